@@ -1,8 +1,60 @@
+import type { KelmResult } from './kelm-result.ts'
+import { told } from './said.ts'
+import { scrubKelm } from './scrub.ts'
+import { whyStopped } from './why-stopped.ts'
+
+const WORDS = {
+  /** The vault's branch has saves that this copy lacks. */
+  behind: /diverged|revisions?\s+behind|sync to merge/i,
+  /** The vault could not merge the push by itself. */
+  mergeHere: /fast-forward merge has conflicts|fast-forward merge failed due to conflicts|sync and merge locally/i,
+  /** The branch begins on a save of its parent that the vault lacks. */
+  lacksParent: /the save it starts from is not on that branch of the vault/i,
+  /** The parent branch takes no saves from this person. */
+  parentRefuses: /main is protected|main_protected|required actions have passed|required_actions/i,
+  mainProtected: /main is protected on this project/i,
+  mayNotPush: /Failed to store fragments, remote error: Not authorized to access repository/i,
+  projectUnknown: /Failed to load repository metadata/i,
+  mayBeAccount: /url|upload|denied|quota|limit|refus|permission/i,
+  /** Trying again is no use. */
+  refusedForGood: /Not authorized to access repository|permission denied|permission_denied|main_protected|no_write/i,
+  connectionLost: /Disconnected|connection|connect:|refused|timed out|timeout|unreachable|no route/i,
+  /** The branch moved on while an action's run was going. */
+  runIsStale: /run_stale|branch moved while|not a fast-forward/i,
+  nothingToSend: /already pushed and at remote latest|already at latest/i,
+}
+
+/** What a push answers, and what it came to. */
+export type PushRun = ReturnType<typeof pushRun>
+
+export function pushRun({ ok, out }: KelmResult) {
+  return {
+    ok,
+    out,
+    ...whyStopped(out),
+    ...told(out, WORDS),
+    /** The vault merged the push at once. */
+    fastForwarded: ok && /fast-forward merged on server/i.test(out),
+    /** The vault took the push and merges it later. */
+    accepted: ok && /^Accepted: merged onto the branch behind this answer\./m.test(out),
+    /** The save that it brought to the vault. */
+    save: /Pushed revision \d+ -> ([0-9a-f]{64})/i.exec(out)?.[1]?.toLowerCase(),
+    /** How many saves the vault lacked; nothing when the engine did not say. */
+    ahead: savesAhead(out),
+    sent: pushedTotals(out),
+    requiredActions: requiredActionsIn(out),
+    broughtBack: broughtBackIn(out),
+    /** The vault's sentence on another free account that pushes from this computer. */
+    otherAccount: OTHER_FREE_ACCOUNT.exec(scrubKelm(out))?.[0],
+  }
+}
+
+const OTHER_FREE_ACCOUNT = /we detected another free account pushing from this computer.*?https?:\/\/\S+/i
 const UNITS = { bytes: 1, KiB: 1024, MiB: 1024 ** 2, GiB: 1024 ** 3 }
 const PUSHED = /Pushed (\d+) fragment\(s\)(?:, (\d+(?:\.\d+)?) (bytes|KiB|MiB|GiB))?/g
 
 /** What a push sent, summed over its output. */
-export function pushedTotals(output: string): { fragments: number; bytes: number } {
+function pushedTotals(output: string): { fragments: number; bytes: number } {
   const sent = { fragments: 0, bytes: 0 }
   for (const [, fragments, size, unit] of output.matchAll(PUSHED)) {
     sent.fragments += Number(fragments)
@@ -11,13 +63,7 @@ export function pushedTotals(output: string): { fragments: number; bytes: number
   return sent
 }
 
-/** The save that a push brought to the vault. */
-export function pushedSave(output: string): string | null {
-  return /Pushed revision \d+ -> ([0-9a-f]{64})/i.exec(output)?.[1]?.toLowerCase() ?? null
-}
-
-/** How many saves the vault lacked; nothing when the engine did not say. */
-export function savesAhead(output: string): number | undefined {
+function savesAhead(output: string): number | undefined {
   const ahead = /(\d+) revision\(s\) ahead of remote/i.exec(output)?.[1]
   return ahead === undefined ? undefined : Number(ahead)
 }
@@ -42,7 +88,7 @@ export function pushedSoFar(line: string): Partial<SentSoFar> | undefined {
 }
 
 /** The actions that must pass before main takes a refused push. */
-export function requiredActionsIn(output: string): string | undefined {
+function requiredActionsIn(output: string): string | undefined {
   const actions = /main takes a save only once its required actions have passed: ([^\n]*)/i.exec(output)?.[1]
   return actions
     ?.trim()
@@ -51,7 +97,7 @@ export function requiredActionsIn(output: string): string | undefined {
 }
 
 /** What a refused push would have brought back of what was erased, as far as it is named, and the refusal itself. */
-export function broughtBackIn(output: string): { paths: string[]; words: string } | undefined {
+function broughtBackIn(output: string): { paths: string[]; words: string } | undefined {
   const found = /this save brings back ([^\n]*?), erased from history[^\n]*/i.exec(output)
   if (!found) return undefined
   const what = found[1] ?? ''

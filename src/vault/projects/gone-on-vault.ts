@@ -6,16 +6,14 @@ import { fetchFromCloud } from '../cloud/foreign-listener.ts'
 import { TAKEN_DOWN_CODE } from '../cloud/gone-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
-import { takenDownWords } from '../engine/gone-from-vault.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 
 const TIMEOUT_MS = 10_000
 const SECOND_LOOK_MS = 3000
 
-/** Why a project was taken down, from an engine run's output, the hub or the vault; null when it was not. */
-export async function takenDownReason(root: string, output: string): Promise<string | null> {
-  const said = takenDownWords(output)
-  if (said) return said
+/** Why a project was taken down, as an engine run heard it, the hub or the vault tells it; null when it was not. */
+export async function takenDownReason(root: string, heard: string | null): Promise<string | null> {
+  if (heard) return heard
   const repository = repoIdAt(root)
   if (!repository) return null
   const known = mintTakenDown(repository)

@@ -68,9 +68,9 @@ test('deleting asks the site who may, and a kept answer does not count', async (
 
 test('a take-down is told in its own words', async () => {
   const { folder, id } = notes
-  expect(await takenDownReason(folder, 'some failure')).toBeNull()
+  expect(await takenDownReason(folder, null)).toBeNull()
   await cloud.change('take-down', { project: id, sentence: 'taken down under our content policy: spam' })
-  expect(await takenDownReason(folder, 'some failure')).toContain('content policy')
+  expect(await takenDownReason(folder, null)).toContain('content policy')
   expect(await goneOnVault(folder)).toBe(false)
   await cloud.change('take-down', { project: id, sentence: '' })
 })

@@ -15,7 +15,7 @@ import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
-import { pushedSoFar } from '../engine/push-output.ts'
+import { pushedSoFar, pushRun } from '../engine/push-output.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
@@ -192,16 +192,16 @@ type NotSent = { words: string; atWall: boolean }
 /** Pushes, telling how far it is. */
 async function push(root: string, args: string[], first: boolean): Promise<NotSent | null> {
   tellPublish({ path: root, phase: 'pushing' })
-  const sent = await kelmTransfer(root, args, {
+  const run = await kelmTransfer(root, args, {
     ...(first ? { env: FIRST_PUSH_ENV } : {}),
     onLine(line) {
       const progress = pushedSoFar(line)
       if (progress) tellPublish({ path: root, phase: 'pushing', ...progress })
     },
   })
-  if (sent.ok) return null
-  const wall = await pushFailedAtWall(sent.out, root)
-  return { words: wall ?? cutKelm(sent.out, -200), atWall: wall !== null }
+  if (run.ok) return null
+  const wall = await pushFailedAtWall(root, pushRun(run))
+  return { words: wall ?? cutKelm(run.out, -200), atWall: wall !== null }
 }
 
 /** A first push sends the branch the copy is on; a share link shows main, and a bundle came with all its branches. */

@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { autoPush } from '../copy/transfer/auto-push.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
+import { pushRun } from '../engine/push-output.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
@@ -32,7 +33,8 @@ function listed(record: Partial<ProjectRecord> = {}): void {
   saveProjects(file)
 }
 
-const answers = (push: Partial<PushResult>) => vi.mocked(autoPush).mockResolvedValue({ ok: false, out: '', ...push })
+const answers = ({ ok = false, out = '', ...push }: Partial<PushResult>) =>
+  vi.mocked(autoPush).mockResolvedValue({ ...pushRun({ ok, out }), ...push })
 const record = () => loadProjects().projects[0]
 
 test('a push that fails is tried again after 15 s, then ever later up to 10 minutes', async () => {
@@ -98,7 +100,7 @@ test('nothing is tried while the project is busy or the vault out of reach', asy
 
 test('no save is made while a push is tried, which may merge', async () => {
   listed()
-  vi.mocked(autoPush).mockImplementationOnce(async () => ({ ok: entry.busy === true, out: '' }))
+  vi.mocked(autoPush).mockImplementationOnce(async () => pushRun({ ok: entry.busy === true, out: '' }))
   await followTick('/a')
   expect(entry).toMatchObject({ busy: false, pushPending: false })
 })

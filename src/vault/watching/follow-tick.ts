@@ -3,7 +3,6 @@ import { autoPush } from '../copy/transfer/auto-push.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { pushFailDetail, pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { detailSaid } from '../engine/older-saves.ts'
-import { engineSaid } from '../engine/said.ts'
 import type { LastPush, ProjectRecord } from '../projects/project-record.ts'
 import { projectsNow, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
@@ -95,8 +94,7 @@ function wentThrough(root: string, entry: ProjectRuntime, push: PushResult): voi
 
 async function failed(root: string, entry: ProjectRuntime, push: PushResult): Promise<void> {
   const tries = (entry.retryTries ?? 0) + 1
-  const refused = engineSaid(push.out, 'refused for good')
-  const delay = pushRetryAfter(tries, push.clash !== undefined, refused)
+  const delay = pushRetryAfter(tries, push.clash !== undefined, push.refusedForGood)
   if (delay === null) {
     entry.pushPending = false
     givenUp.set(root, recordAt(root)?.unpushedAt)
@@ -106,8 +104,8 @@ async function failed(root: string, entry: ProjectRuntime, push: PushResult): Pr
     entry.retryAt = Date.now() + delay
   }
   if (push.clash) return
-  entry.detail = await pushFailDetail(root, push.out)
-  const state = refused ? 'refused' : 'failed'
+  entry.detail = await pushFailDetail(root, push)
+  const state = push.refusedForGood ? 'refused' : 'failed'
   recordAgain(root, { state, outcome: state, error: detailSaid(entry.detail) || 'push failed' })
 }
 

@@ -14,7 +14,7 @@ export async function pushClashSave(root: string, runtime: ProjectRuntime): Prom
   if (push.clash) return push
   runtime.status = 'ready'
   if (push.ok) delete runtime.detail
-  else runtime.detail = await pushFailDetail(root, push.out)
+  else runtime.detail = await pushFailDetail(root, push)
   return push
 }
 

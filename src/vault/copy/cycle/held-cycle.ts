@@ -6,11 +6,13 @@ import { tellTreeChanged } from '../../engine/buses.ts'
 import { type CommitRun, saveMadeIn } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
+import { type KelmResult, notRun } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
+import { pushRun } from '../../engine/push-output.ts'
 import { engineSaid } from '../../engine/said.ts'
 import { stagedDeletions, stagedFileCount } from '../../engine/stage-summary.ts'
+import { syncRun } from '../../engine/sync-output.ts'
 import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
@@ -84,8 +86,8 @@ function failed(error: string): CycleOutcome {
 async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cycle): Promise<CycleOutcome> {
   const startedAt = Date.now()
   const vault = await vaultOf(root)
-  const sync = vault.reachable ? await syncOnce(root) : { ok: true, merged: false, out: '' }
-  const mayClash = sync.merged || (!sync.ok && engineSaid(sync.out, 'may have clashed'))
+  const sync = vault.reachable ? await syncOnce(root) : syncRun({ ok: true, out: '' })
+  const mayClash = sync.merged || (!sync.ok && sync.mayHaveClashed)
   const clash = mayClash ? await detectConflict(root, project) : undefined
   if (clash?.found === 'waiting') return { outcome: 'clash', clash }
 
@@ -249,13 +251,13 @@ async function afterSave(root: string, project: ProjectRuntime, vault: Vault, st
   // Before the push, which may move the copy on.
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
   const push: PushResult = vault.reachable
-    ? await autoPush(root, project, startedAt - 1000).catch((error: Error) => ({ ok: false, out: error.message }))
-    : { ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' }
+    ? await autoPush(root, project, startedAt - 1000).catch(error => pushRun(notRun(error)))
+    : pushRun({ ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' })
   if (push.clash) return { save, parts, clash: push.clash }
   if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
   if (!vault.auto || push.ok) return { save, parts }
   pushOwed.tell(root)
-  return { save, parts, notSent: await pushFailDetail(root, push.out) }
+  return { save, parts, notSent: await pushFailDetail(root, push) }
 }
 
 function couldNotSave({ out }: KelmResult): string {

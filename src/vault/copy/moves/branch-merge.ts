@@ -2,8 +2,8 @@ import { resolve } from 'node:path'
 import { refused } from '../../../base/refused.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { syncRun } from '../../engine/sync-output.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -68,13 +68,13 @@ async function pushBoth(root: string, target: string, name: string): Promise<str
 async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergeAnswer> {
   const merged = await holdingCopy<MergeAnswer>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
-    const run = await kelm(root, args)
-    const mayClash = engineSaid(run.out, run.ok ? 'files clash' : 'may have clashed')
+    const run = syncRun(await kelm(root, args))
+    const mayClash = run.ok ? run.filesClash : run.mayHaveClashed
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }
     if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }
     if (clash.found === 'none') {
       if (run.ok) return { ok: true, target, detail: lastLines(run.out) }
-      return { ok: false, target, error: (await saveFirstWords(root, run.out)) ?? scrubKelm(run.out).slice(0, 240) }
+      return { ok: false, target, error: (await saveFirstWords(root, run.edits)) ?? scrubKelm(run.out).slice(0, 240) }
     }
     const conflictFiles = clash.files
     const list = conflictFiles.length > 0 ? `: ${conflictFiles.slice(0, 3).join(', ')}` : ''

@@ -4,13 +4,10 @@ import { vaultGet } from '../../cloud/vault-requests.ts'
 import { VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
-import { heldOpenWords } from '../../engine/held-open.ts'
 import { announceMoved } from '../../engine/history-moved.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
-import { jsonLine, kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { type SwitchRun, switchedSoFar, switchRun } from '../../engine/switch-output.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
@@ -70,11 +67,14 @@ async function switchHere(
   onProgress: ((progress: SwitchProgress) => void) | undefined,
 ): Promise<SwitchAnswer> {
   const progress = progressTeller(root, branch, onProgress)
+  const current = await currentBranchOf(root)
   const run = await pastAddedRules(root, () => runSwitch(root, branch, progress))
-  if (!(await isSwitched(root, branch, run))) {
+  // A copy that was on the branch already tells nothing by being on it still.
+  const wasThere = current.ok && current.branch === branch
+  if (!run.switched && (wasThere || !(await isOn(root, branch)))) {
     // The engine names the address that does not answer.
-    const unreached = engineSaid(run.out, 'vault busy') ? await unreachedRefusal(root) : undefined
-    const refusal = unreached ?? { ok: false, error: await failureWords(root, branch, run.out) }
+    const unreached = run.vaultBusy ? await unreachedRefusal(root) : undefined
+    const refusal = unreached ?? { ok: false, error: await failureWords(root, branch, run) }
     progress.end({ phase: 'failed', error: refusal.error })
     return refusal
   }
@@ -105,31 +105,15 @@ async function newestOnVault(repository: string, branch: string): Promise<string
   return /^(?!0+$)[0-9a-f]{64}$/.test(latest) ? latest : null
 }
 
-type SwitchRun = KelmResult & {
-  /** The engine said that it had switched. */
-  ended: boolean
-  /** The branch the copy was on. */
-  before: string | undefined
-}
-
 async function runSwitch(root: string, branch: string, progress: ProgressTeller): Promise<SwitchRun> {
-  const current = await currentBranchOf(root)
-  const before = current.ok ? current.branch : undefined
-  let ended = false
-  const run = (offline: boolean) =>
-    kelmStream(root, [...(offline ? [] : ['--cache']), '--json', 'branch', 'switch', branch], {
-      offline,
-      ceilingMs: SWITCH_MS,
-      viaResident: true,
-      onLine(line) {
-        ended ||= progress.hear(line)
-      },
-    })
-  const published = isPublished(root)
-  if (published && !isKnownHere(root, branch)) return { ...(await run(false)), ended, before }
-  let result = await run(true)
-  if (!result.ok && !ended && published && engineSaid(result.out, 'switch needs the vault')) result = await run(false)
-  return { ...result, ended, before }
+  const run = async (offline: boolean) => {
+    const args = [...(offline ? [] : ['--cache']), '--json', 'branch', 'switch', branch]
+    const options = { offline, ceilingMs: SWITCH_MS, viaResident: true, onLine: progress.hear }
+    return switchRun(await kelmStream(root, args, options), branch)
+  }
+  if (!isPublished(root)) return run(true)
+  const here = isKnownHere(root, branch) ? await run(true) : undefined
+  return here && (here.ok || here.switched || !here.needsVault) ? here : run(false)
 }
 
 function isKnownHere(root: string, branch: string): boolean {
@@ -139,39 +123,21 @@ function isKnownHere(root: string, branch: string): boolean {
   return known?.names.includes(branch) === true && !known.remote?.includes(branch)
 }
 
-async function isSwitched(root: string, branch: string, { ended, out, before }: SwitchRun): Promise<boolean> {
-  const said = `Switched to branch ${branch}`
-  if (ended || out.split('\n').some(line => `${line.trim()} `.startsWith(`${said} `))) return true
-  // A copy that was on the branch already tells nothing by being on it still.
-  if (before === branch) return false
+async function isOn(root: string, branch: string): Promise<boolean> {
   currentMemo.delete(root)
   const current = await currentBranchOf(root)
   return current.ok && current.branch === branch
 }
 
-async function failureWords(root: string, branch: string, out: string): Promise<string> {
-  if (engineSaid(out, 'unknown branch')) return `no version called ${branch}`
-  const messages = failureMessages(out)
-  const plain = out.split('\n').filter(line => line.trim() !== '' && !line.startsWith('{'))
-  const all = [...messages, ...plain].join('\n')
+async function failureWords(root: string, branch: string, run: SwitchRun): Promise<string> {
+  if (run.unknownBranch) return `no version called ${branch}`
   const error =
-    heldOpenWords(all) ??
-    (await saveFirstWords(root, all)) ??
-    (engineSaid(out, 'vault busy') ? VAULT_BUSY_PULL : undefined) ??
-    messages[0] ??
-    plain.find(line => line.startsWith('[Error]')) ??
-    plain.at(-1)?.trim() ??
+    run.heldOpen ??
+    (await saveFirstWords(root, run.edits)) ??
+    (run.vaultBusy ? VAULT_BUSY_PULL : undefined) ??
+    run.refusal ??
     `could not switch to ${branch}`
   return error.replace(/^\[Error\] /, '').slice(0, 200)
-}
-
-function failureMessages(out: string): string[] {
-  const ended = kelmRows<{ status?: unknown; error?: { message?: unknown } }>(out, 'complete')
-  const logged = kelmRows<{ level?: unknown; message?: unknown }>(out, 'log')
-  return [
-    ...logged.filter(({ level }) => level === 'error').map(({ message }) => message),
-    ...ended.filter(({ status }) => status).map(({ error }) => error?.message),
-  ].flatMap(message => (typeof message === 'string' && message !== '' ? [message.split('\n', 1)[0]!] : []))
 }
 
 /** Keeps what is remembered of the copy's branches in step with the switch. */
@@ -202,8 +168,8 @@ function noteCurrent(root: string, branch: string): void {
 }
 
 type ProgressTeller = {
-  /** Takes one line of the engine's output; true when it says that the switch is done. */
-  hear(line: string): boolean
+  /** Takes one line of the engine's output. */
+  hear(line: string): void
   end(last: Pick<SwitchProgress, 'phase' | 'error'>): void
 }
 
@@ -223,19 +189,10 @@ function progressTeller(
   }
   return {
     hear(line) {
-      const record = line.startsWith('{') ? jsonLine(line) : undefined
-      if (record?.tagName === 'branchSwitchEnd') return true
-      const data = (record?.data ?? {}) as Record<string, unknown>
-      const count = (...names: string[]) => names.reduce((sum, name) => sum + (Number(data[name]) || 0), 0)
-      if (record?.tagName === 'revisionSyncProgress') {
-        progress.files = count('fileUpdate', 'fileDelete', 'fileAutomerge')
-        progress.total = count('fileUpdateTotal', 'fileDeleteTotal')
-        progress.bytesDone = count('bytesUpdate')
-        progress.bytesTotal = count('bytesUpdateTotal')
-      } else if (record?.tagName === 'revisionSyncFile' && typeof data.path === 'string') progress.last = data.path
-      else return false
+      const soFar = switchedSoFar(line)
+      if (!soFar) return
+      Object.assign(progress, soFar)
       if (Date.now() - toldAt >= TELL_EVERY_MS) tell()
-      return false
     },
     end(last) {
       Object.assign(progress, last)

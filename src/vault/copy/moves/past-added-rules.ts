@@ -1,7 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
+import type { WhyStopped } from '../../engine/why-stopped.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
 import { addedAtEnd } from '../../rules/joined-never-share.ts'
 import { keptTo } from '../record/file-at.ts'
@@ -14,9 +13,12 @@ import { pastNewName } from './past-new-name.ts'
  * earlier move does itself, are no edits to stop at: such a run is made again over the list as it was saved, and the
  * rules are put back after it.
  */
-export async function pastAddedRules<Run extends KelmResult>(root: string, run: () => Promise<Run>): Promise<Run> {
+export async function pastAddedRules<Run extends { ok: boolean } & Pick<WhyStopped, 'edits'>>(
+  root: string,
+  run: () => Promise<Run>,
+): Promise<Run> {
   const first = await pastNewName(root, run)
-  if (first.ok || editsInTheWay(first.out)?.join() !== DOT_IGNORE) return first
+  if (first.ok || first.edits?.join() !== DOT_IGNORE) return first
   const scratch = tmpIn(root, 'rules')
   try {
     const saved = await keptTo(root, DOT_IGNORE, scratch)

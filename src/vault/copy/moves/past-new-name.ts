@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
-import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
+import type { WhyStopped } from '../../engine/why-stopped.ts'
 import { MANIFEST_FILE, onlyNames } from '../../projects/manifest.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
@@ -10,9 +9,12 @@ import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
  * Makes a run that takes the copy to another save. A new name of the project, which others gave it and we wrote into its
  * folder, is no edit to stop at: nobody sees that file, and the name comes with the saves of whoever gave it.
  */
-export async function pastNewName<Run extends KelmResult>(root: string, run: () => Promise<Run>): Promise<Run> {
+export async function pastNewName<Run extends { ok: boolean } & Pick<WhyStopped, 'edits'>>(
+  root: string,
+  run: () => Promise<Run>,
+): Promise<Run> {
   const first = await run()
-  if (first.ok || !editsInTheWay(first.out)?.includes(MANIFEST_FILE)) return first
+  if (first.ok || !first.edits?.includes(MANIFEST_FILE)) return first
   const text = onlyNames(root)
   const scratch = tmpIn(root, 'name')
   try {

@@ -3,11 +3,8 @@ import { REMOTE_GONE, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
-import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
-import { heldOpenWords } from '../../engine/held-open.ts'
 import { remoteBranchGone } from '../../engine/remote-branch-gone.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
 import { pinOf } from '../../history/pin-of.ts'
 import { readPosition } from '../../history/position.ts'
@@ -88,10 +85,11 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   const pulled = await holdingCopy(root, async project => {
     const reach = vaultReachable(root)
     const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring }))
-    return readSync(root, project, sync)
+    const read = await readSync(root, project, sync)
+    const isUnknown = revision !== '' && !signature && !read.ok && !read.code && sync.lacksPiece
+    return isUnknown ? notPulled(unknown) : read
   })
   if (!pulled) return notPulled(`${basename(root)} is still working`)
-  if (revision && !signature && engineSaid(pulled.error ?? '', 'piece not here')) return notPulled(unknown)
   const waiting = pulled.ok ? clashesWaiting(root) : undefined
   return waiting ? { ...pulled, waiting } : pulled
 }
@@ -118,9 +116,8 @@ async function toOwnNewest(root: string, revision: string): Promise<PullResult> 
 /** What a sync came to, in words for the person, and noted in the project's records. */
 async function readSync(root: string, project: ProjectRuntime, sync: SyncResult): Promise<PullResult> {
   if (!sync.ok) return readFailure(root, project, sync)
-  const { changed, out } = sync
-  const mayBeGone = !changed && (sync.remoteEmpty || sync.mayBeGone) && engineSaid(out, 'already there')
-  if (mayBeGone && (await remoteBranchGone(root))) return remoteGone(root)
+  const { changed, unfilled } = sync
+  if (sync.mayBeGone && (await remoteBranchGone(root))) return remoteGone(root)
   clearRemoteGone(root)
   const clash = sync.merged ? await readClash(root, project) : NO_CLASH
   if (changed) {
@@ -132,35 +129,30 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
     delete project.detail
   }
   if (clash.found === 'waiting') return { ok: false, changed, error: clash.words }
-  const unfilled = out.split('\n').filter(line => engineSaid(line, 'a link brings nothing'))
   return { ok: true, changed: changed || clash.found === 'kept', ...(unfilled.length > 0 && { unfilled }) }
 }
 
-async function readFailure(
-  root: string,
-  project: ProjectRuntime,
-  { out, unreachable }: SyncResult,
-): Promise<PullResult> {
+async function readFailure(root: string, project: ProjectRuntime, sync: SyncResult): Promise<PullResult> {
   const failed = { ok: false, changed: false }
-  if (unreachable) {
+  if (sync.unreachable) {
     const why = unreachableWhy(root)
     return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, detail: why }
   }
-  const blocked = heldOpenWords(out) ?? (await saveFirstWords(root, out))
+  const blocked = sync.heldOpen ?? (await saveFirstWords(root, sync.edits))
   // A file that stopped the run may be called like words of the vault, which has the project then.
-  const takenDown = blocked ? null : await takenDownReason(root, out)
+  const takenDown = blocked ? null : await takenDownReason(root, sync.takenDown)
   if (takenDown) return { ...failed, code: TAKEN_DOWN_CODE, error: takenDown }
   // Somebody who was taken off a project gets no token for it.
-  const keptOff = engineSaid(out, 'stale token') && mintRefused(repoIdAt(root) ?? '')
-  if (!blocked && (remoteGoneWords(out) || keptOff)) return remoteGone(root)
-  const clash = engineSaid(out, 'may have clashed') ? await readClash(root, project) : NO_CLASH
+  const keptOff = sync.staleToken && mintRefused(repoIdAt(root) ?? '')
+  if (!blocked && (sync.goneFromVault || keptOff)) return remoteGone(root)
+  const clash = sync.mayHaveClashed ? await readClash(root, project) : NO_CLASH
   if (clash.found === 'kept') return { ok: true, changed: true }
   if (clash.found === 'waiting') return { ...failed, error: clash.words }
   if (blocked) return { ...failed, error: blocked }
-  if (engineSaid(out, 'vault busy')) {
-    return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(out, -600) }
+  if (sync.vaultBusy) {
+    return { ...failed, code: VAULT_BUSY, error: VAULT_BUSY_PULL, detail: cutKelm(sync.out, -600) }
   }
-  return { ...failed, error: cutKelm(out, -240) || 'the sync failed' }
+  return { ...failed, error: cutKelm(sync.out, -240) || 'the sync failed' }
 }
 
 async function remoteGone(root: string): Promise<PullResult> {

@@ -3,10 +3,9 @@ import { join, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
-import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { kelm } from '../../engine/kelm.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
 import { pathArg } from '../../engine/path-arg.ts'
+import { type SyncRun, syncRun } from '../../engine/sync-output.ts'
 import type { Unsaved } from '../../engine/unsaved.ts'
 import { readPosition } from '../../history/position.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
@@ -78,8 +77,12 @@ async function goBack(root: string, project: ProjectRuntime, save: string): Prom
 }
 
 /** The engine's own reset writes over what a person changes while it runs. A pull stops there. */
-function goAsPulled(root: string, save: string): Promise<KelmResult> {
-  return pastAddedRules(root, () => kelm(root, ['sync', save], { offline: !isPublished(root) }))
+function goAsPulled(root: string, save: string): Promise<SyncRun> {
+  return pastAddedRules(root, () => goTo(root, save))
+}
+
+async function goTo(root: string, save: string, ...flags: string[]): Promise<SyncRun> {
+  return syncRun(await kelm(root, ['sync', save, ...flags], { offline: !isPublished(root) }))
 }
 
 async function goPastEdits(
@@ -90,16 +93,15 @@ async function goPastEdits(
 ): Promise<VersionRestored> {
   const { here, deleted } = await onDisk(root, unsaved)
   const aside = await undoEdits(root, here)
-  const online = { offline: !isPublished(root) }
   const areMany = deleted.length > MOST_ONE_BY_ONE
-  if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], online)
-  let run: KelmResult = isThere || areMany ? { ok: true, out: '' } : await goAsPulled(root, save)
+  if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root) })
+  let run = isThere || areMany ? syncRun({ ok: true, out: '' }) : await goAsPulled(root, save)
   // What is staged or waits for a merge ends with the engine's reset, which also brings many files back in one run.
-  if (areMany || (!run.ok && !editsInTheWay(run.out))) run = await kelm(root, ['sync', save, '--reset'], online)
+  if (areMany || (!run.ok && !run.edits)) run = await goTo(root, save, '--reset')
   const setAside = run.ok ? await keepEditsAside(root, aside.run) : aside.putBack()
   return {
     ok: run.ok,
-    ...(run.ok ? {} : { error: (await saveFirstWords(root, run.out)) ?? refusalLine(run.out, 'the reset') }),
+    ...(run.ok ? {} : { error: (await saveFirstWords(root, run.edits)) ?? refusalLine(run.out, 'the reset') }),
     setAside,
   }
 }

@@ -1,3 +1,4 @@
+import { pushRun } from '../../engine/push-output.ts'
 import { readPosition } from '../../history/position.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
@@ -6,7 +7,7 @@ import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
 /** A push nobody waits for: after a save made since `madeAt`, and when the follow tick tries again. */
 export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
-  if (askedAsGone(root)) return { ok: false, waiting: true, out: ASKED_SIGNIN_ENDED }
+  if (askedAsGone(root)) return { ...pushRun({ ok: false, out: ASKED_SIGNIN_ENDED }), waiting: true }
   return pushMade(root, runtime, madeAt)
 }
 

@@ -2,10 +2,8 @@ import { currentShareCredential } from '../../cloud/credential.ts'
 import { REMOTE_GONE, SIGNED_OUT, SIGNED_OUT_WORDS } from '../../cloud/gone-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { VAULT_BUSY, VAULT_BUSY_PUSH } from '../../cloud/vault-words.ts'
-import { remoteGoneWords } from '../../engine/gone-from-vault.ts'
-import { broughtBackIn, requiredActionsIn } from '../../engine/push-output.ts'
+import type { PushRun } from '../../engine/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { cutKelm } from '../../engine/scrub.ts'
 import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../../projects/project-fields.ts'
@@ -25,57 +23,58 @@ const KEY_ONLY_READS =
 const BADGE_ONLY_READS =
   'You can read this project but not push to it: your badge in its team only reads. Your saves stay on this machine; an admin of the team can change your badge.'
 
-/** Turns the output of a push that failed into what it means and what to do. */
-export async function pushFailure(root: string, runtime: ProjectRuntime, out: string): Promise<PushOutcome> {
+/** What a push that failed means, and what to do. */
+export async function pushFailure(root: string, runtime: ProjectRuntime, push: PushRun): Promise<PushOutcome> {
   // First, as a file that stands in the way may be called like any words of the vault.
-  const edits = await saveFirstWords(root, out)
+  const edits = await saveFirstWords(root, push.edits)
   if (edits) {
     runtime.pushPending = true
     return { ok: false, changed: false, outcome: 'failed', error: edits }
   }
-  const refusal = await pushRefusal(root, out)
+  const refusal = await pushRefusal(root, push)
   if (refusal) return { ok: false, changed: false, ...refusal }
   runtime.pushPending = true
-  if (engineSaid(out, 'vault busy')) {
-    const detail = out.slice(-600)
+  if (push.vaultBusy) {
+    const detail = push.out.slice(-600)
     return { ok: false, changed: false, outcome: 'failed', code: VAULT_BUSY, error: VAULT_BUSY_PUSH, detail }
   }
-  const wall = await pushFailedAtWall(out, root)
+  const wall = await pushFailedAtWall(root, push)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
-  return { ok: false, changed: false, outcome: 'failed', error: cutKelm(out, -240) || 'push failed' }
+  return { ok: false, changed: false, outcome: 'failed', error: cutKelm(push.out, -240) || 'push failed' }
 }
 
 type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
 
 /** Who or what refused a push that trying again would not bring through. */
-export async function pushRefusal(root: string, out: string): Promise<Refusal | undefined> {
-  const refusal = refusedByRules(out) ?? (await refusedByCloud(root, out))
-  if (refusal || !engineSaid(out, 'may not push')) return refusal
+export async function pushRefusal(root: string, push: PushRun): Promise<Refusal | undefined> {
+  const refusal = refusedByRules(push) ?? (await refusedByCloud(root, push))
+  if (refusal || !push.mayNotPush) return refusal
   const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
   return { outcome: 'refused', code: 'no_write', error }
 }
 
 /** What the project's own rules refuse. */
-function refusedByRules(out: string): Refusal | undefined {
-  const actions = requiredActionsIn(out)
+function refusedByRules({
+  requiredActions: actions,
+  broughtBack: erased,
+  mainProtected,
+}: PushRun): Refusal | undefined {
   if (actions !== undefined) {
     const error = `main takes a save only once its required actions have passed: ${actions}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
     return { outcome: 'refused', code: 'required_actions', error }
   }
-  const erased = broughtBackIn(out)
   if (erased) return { outcome: 'refused', code: 'obliterated', paths: erased.paths, error: erased.words }
-  if (engineSaid(out, 'main is protected'))
-    return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
+  if (mainProtected) return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
   return undefined
 }
 
 /** What the state of the sign-in or of the cloud copy refuses. */
-async function refusedByCloud(root: string, out: string): Promise<Refusal | undefined> {
+async function refusedByCloud(root: string, push: PushRun): Promise<Refusal | undefined> {
   if ((await checkSignIn()) === false) return { outcome: 'refused', code: SIGNED_OUT, error: SIGNED_OUT_WORDS }
-  const takenDown = await takenDownReason(root, out)
+  const takenDown = await takenDownReason(root, push.takenDown)
   if (takenDown) return { outcome: 'refused', code: 'taken_down', error: takenDown }
-  const maybeGone = remoteGoneWords(out) || (engineSaid(out, 'stale token') && mintRefused(repoIdAt(root) ?? ''))
+  const maybeGone = push.goneFromVault || (push.staleToken && mintRefused(repoIdAt(root) ?? ''))
   if (!maybeGone || !(await goneOnVault(root))) return undefined
   markRemoteGone(root)
-  return { outcome: 'gone', code: REMOTE_GONE, error: await whyGone(root), detail: out.slice(-600) }
+  return { outcome: 'gone', code: REMOTE_GONE, error: await whyGone(root), detail: push.out.slice(-600) }
 }

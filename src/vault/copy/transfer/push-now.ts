@@ -4,9 +4,7 @@ import { notOnItWords } from '../../cloud/gone-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, unreachablePush } from '../../cloud/vault-words.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { pushedTotals, savesAhead } from '../../engine/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
 import { goneOnVault } from '../../projects/gone-on-vault.ts'
@@ -42,8 +40,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachable(root, runtime)
-    const pushed = savesAhead(push.out)
-    const counted = pushed === undefined ? {} : { pushed }
+    const counted = push.ahead === undefined ? {} : { pushed: push.ahead }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
     return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }
   })
@@ -54,12 +51,10 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
 async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
   await hearOfAccess(root)
   const push = await pushWithMerge(root, runtime, { reach })
-  if (push.ok || push.unreachable || !engineSaid(push.out, 'project unknown to the vault') || (await goneOnVault(root)))
-    return push
+  if (push.ok || push.unreachable || !push.projectUnknown || (await goneOnVault(root))) return push
   if ((await readPosition(root))?.branchName === 'main') {
     const main = await projectProtect(root)
-    if (main.ok && main.protected && main.you === false)
-      return { ...push, out: `${push.out.trimEnd()}\nmain is protected on this project` }
+    if (main.ok && main.protected && main.you === false) return { ...push, mainProtected: true }
   }
   await kelmTransfer(root, ['sync'])
   return pushWithMerge(root, runtime)
@@ -102,7 +97,7 @@ async function refusedPerson(root: string, known: Rung): Promise<PushOutcome | u
 }
 
 async function failedOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
-  if (!push.clash) return pushFailure(root, runtime, push.out)
+  if (!push.clash) return pushFailure(root, runtime, push)
   const { files, words } = push.clash
   return { ok: false, changed: false, outcome: 'conflict', conflictFiles: files, error: words }
 }
@@ -112,17 +107,22 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
   runtime.pushPending = false
   markUnpushed(root, null)
   clearRemoteGone(root)
-  const nothing = engineSaid(push.out, 'nothing to send')
-  const outcome = push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : nothing ? 'nothing' : 'sent'
+  const outcome = push.merged
+    ? 'merged'
+    : push.fastForwarded
+      ? 'fast-forwarded'
+      : push.nothingToSend
+        ? 'nothing'
+        : 'sent'
   const save = push.accepted ? (await readPosition(root))?.revision.toLowerCase() : undefined
   if (save) markPendingVerdict(root, { save, at: Date.now() })
-  else if (!nothing) markPendingVerdict(root, null)
+  else if (!push.nothingToSend) markPendingVerdict(root, null)
   return {
     ok: true,
     changed: outcome !== 'nothing',
     outcome,
     ...(outcome === 'nothing' ? { pushed: 0 } : {}),
-    sent: pushedTotals(push.out),
+    sent: push.sent,
     ...(save ? { accepted: true, save } : {}),
     detail: lastLines(push.out),
   }

@@ -2,7 +2,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { lastOutputLine } from '../../engine/last-output-line.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { type PushRun, pushRun } from '../../engine/push-output.ts'
 import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4
@@ -36,7 +36,7 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
 
   let push = await pushBranch(root, parent)
   let above: ParentsPushed = { ...NOT_PUSHED, ok: true }
-  if (!push.ok && engineSaid(push.out, 'begins on a save the vault lacks')) {
+  if (!push.ok && push.lacksParent) {
     above = await pushParents(root, parent, depth + 1)
     if (above.ok) push = await pushBranch(root, parent)
   }
@@ -44,13 +44,12 @@ export async function pushParents(root: string, branch?: string, depth = 0): Pro
   return {
     ok: false,
     notes: [...above.notes, `the parent branch's push: ${lastOutputLine(push.out, 200) ?? 'failed'}`],
-    kept: above.kept || engineSaid(push.out, 'parent branch takes no saves'),
-    clashes: above.clashes || engineSaid(push.out, 'merge it here'),
+    kept: above.kept || push.parentRefuses,
+    clashes: above.clashes || push.mergeHere,
   }
 }
 
-function pushBranch(root: string, id: string) {
-  return kelmTransfer(root, ['branch', 'push', id, '--fast-forward-merge'], {
-    onLine: line => pushProgressLine(root, line),
-  })
+async function pushBranch(root: string, id: string): Promise<PushRun> {
+  const args = ['branch', 'push', id, '--fast-forward-merge']
+  return pushRun(await kelmTransfer(root, args, { onLine: line => pushProgressLine(root, line) }))
 }

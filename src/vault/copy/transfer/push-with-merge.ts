@@ -1,18 +1,16 @@
-import type { KelmResult } from '../../engine/kelm-result.ts'
+import { type CutOff, cutOffUnreached } from '../../engine/cut-off-unreached.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { lastOutputLine } from '../../engine/last-output-line.ts'
-import { pushedSave } from '../../engine/push-output.ts'
+import { type PushRun, pushRun } from '../../engine/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict, type WaitingClash } from '../merging/detect-conflict.ts'
 import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
-import { type CutOff, cutOffUnreached } from './cut-off-unreached.ts'
 import { pushParents } from './push-parents.ts'
 import { pushProgressLine, tellPushProgress } from './push-progress.ts'
-import { noteUpToDate, syncOnce } from './sync-once.ts'
+import { noteUpToDate, type SyncResult, syncOnce } from './sync-once.ts'
 import { transferBegins } from './transfer-begins.ts'
 
 /** How often one push syncs and tries again. */
@@ -24,15 +22,9 @@ const KEPT_FROM_YOU =
 const PARENT_CLASHES =
   'This branch began on saves that clash with the vault: switch to the branch it began on, push that one, then come back and push this.'
 
-export type PushResult = {
-  ok: boolean
-  out: string
+export type PushResult = PushRun & {
   /** A sync during the push merged. */
   merged?: boolean
-  /** The vault merged the push at once. */
-  fastForwarded?: boolean
-  /** The vault took the push and merges it later. */
-  accepted?: boolean
   /** It met a clash that waits for the person. */
   clash?: WaitingClash
   unreachable?: boolean
@@ -48,63 +40,57 @@ export async function pushWithMerge(
 ): Promise<PushResult> {
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
-  const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), 'heard the vault at a push')
+  const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), 'push')
   let push = await pushOnce(root, cutOff)
   if (cutOff.signal?.aborted && !push.ok) {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
-    return { ok: false, out: push.out, unreachable: true }
+    return { ...push, unreachable: true }
   }
 
   let merged = false
-  let notSynced = ''
-  for (let round = 0; round < ROUNDS && !push.ok && isBehind(push.out); round++) {
+  let notSynced: SyncResult | undefined
+  for (let round = 0; round < ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
     const sync = await syncOnce(root)
     merged ||= sync.merged
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
     if (clash?.found === 'waiting') {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
-      return { ok: false, out: sync.out, clash }
+      return { ...pushRun({ ok: false, out: sync.out }), clash }
     }
-    notSynced = sync.ok ? '' : sync.out
-    if (engineSaid(notSynced, 'edits in the way')) break
+    notSynced = sync.ok ? undefined : sync
+    if (notSynced?.edits) break
     push = await pushOnce(root)
   }
   // Why the copy stays behind tells more than that it does.
-  if (!push.ok && notSynced) push = { ok: false, out: `${push.out.trimEnd()}\n${notSynced}` }
-  if (!push.ok && engineSaid(push.out, 'begins on a save the vault lacks')) push = await pushAfterParents(root, push)
+  if (!push.ok && notSynced) push = pushRun({ ok: false, out: `${push.out.trimEnd()}\n${notSynced.out}` })
+  if (!push.ok && push.lacksParent) push = await pushAfterParents(root, push)
 
-  const { ok, out } = push
   tellPushProgress(
-    ok
+    push.ok
       ? { path: root, phase: 'sent' }
-      : { path: root, phase: 'failed', error: lastOutputLine(out, 300) ?? 'the push failed' },
+      : { path: root, phase: 'failed', error: lastOutputLine(push.out, 300) ?? 'the push failed' },
   )
-  const fastForwarded = ok && engineSaid(out, 'merged at once')
-  const accepted = ok && engineSaid(out, 'accepted')
-  if (ok && merged) noteUpToDate(root)
+  if (push.ok && merged) noteUpToDate(root)
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
-  if (fastForwarded && !accepted) await syncOnce(root).catch(() => {})
-  if (accepted) markPending(root, pushedSave(out) ?? (await localRevision(root)))
-  return { ok, out, merged, fastForwarded, accepted }
+  if (push.fastForwarded && !push.accepted) await syncOnce(root).catch(() => {})
+  if (push.accepted) markPending(root, push.save ?? (await localRevision(root)))
+  return { ...push, merged }
 }
 
-function isBehind(out: string): boolean {
-  return engineSaid(out, 'behind the branch') || engineSaid(out, 'merge it here')
-}
-
-function pushOnce(root: string, cutOff?: CutOff): Promise<KelmResult> {
-  return kelmTransfer(root, ['push', '--fast-forward-merge'], {
+async function pushOnce(root: string, cutOff?: CutOff): Promise<PushRun> {
+  const run = await kelmTransfer(root, ['push', '--fast-forward-merge'], {
     signal: cutOff?.signal,
     onLine: line => {
       cutOff?.hear(line)
       pushProgressLine(root, line)
     },
   })
+  return pushRun(run)
 }
 
-async function pushAfterParents(root: string, refused: KelmResult): Promise<KelmResult> {
+async function pushAfterParents(root: string, refused: PushRun): Promise<PushRun> {
   const parents = await pushParents(root)
   const push = parents.ok ? await pushOnce(root) : refused
   const notes = [...parents.notes, ...(parents.kept ? [KEPT_FROM_YOU] : parents.clashes ? [PARENT_CLASHES] : [])]
-  return { ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') }
+  return pushRun({ ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') })
 }

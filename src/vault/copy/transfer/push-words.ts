@@ -1,4 +1,4 @@
-import { engineSaid } from '../../engine/said.ts'
+import type { PushRun } from '../../engine/push-output.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { pushRefusal } from './push-failure.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
@@ -7,17 +7,16 @@ const RETRY_MS = 15_000
 const RETRY_MOST_MS = 600_000
 
 /** The status words of a save made here whose push did not go through. */
-export async function pushFailDetail(root: string, out: string): Promise<string> {
-  const said = out.replace(/\s+/g, ' ').trim()
+export async function pushFailDetail(root: string, push: PushRun): Promise<string> {
+  const said = push.out.replace(/\s+/g, ' ').trim()
   if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
   if (said === '') return 'saved here, the upload did not go through'
-  const refusal = (await pushRefusal(root, out))?.error
+  const refusal = (await pushRefusal(root, push))?.error
   if (refusal) return refusedWords(refusal)
-  if (engineSaid(said, 'vault busy'))
-    return 'saved here; the vault could not take it just now, and it goes up on the next try'
-  const wall = await pushFailedAtWall(out, root)
+  if (push.vaultBusy) return 'saved here; the vault could not take it just now, and it goes up on the next try'
+  const wall = await pushFailedAtWall(root, push)
   if (wall) return refusedWords(wall)
-  if (engineSaid(said, 'connection lost')) return 'saved here, uploads when the vault is reachable'
+  if (push.connectionLost) return 'saved here, uploads when the vault is reachable'
   return refusedWords(said.replace(/\[Error\] /gi, '').slice(0, 200))
 }
 

@@ -1,5 +1,4 @@
 import { firstFew } from '../../../base/first-few.ts'
-import { editsInTheWay } from '../../engine/edits-in-the-way.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { markedViews } from '../record/marked-views.ts'
@@ -7,9 +6,8 @@ import { markedViews } from '../record/marked-views.ts'
 /** How the refusal begins where a link or another project has the place of files that come. */
 export const MOVE_AWAY = 'move this out of the way first'
 
-/** The refusal of a move that would write over unsaved edits; undefined when the engine's output tells of none. */
-export async function saveFirstWords(root: string, out: string): Promise<string | undefined> {
-  const paths = editsInTheWay(out)
+/** The refusal of a move that would write over unsaved edits; undefined when none were in its way. */
+export async function saveFirstWords(root: string, paths: string[] | undefined): Promise<string | undefined> {
   if (!paths) return undefined
   const views = await markedViews(root)
   const marked = paths.filter(path => views.some(({ at }) => at === path))

@@ -1,12 +1,11 @@
-import type { KelmResult } from '../../engine/kelm-result.ts'
-import { kelmTransfer, type TransferOptions } from '../../engine/kelm-transfer.ts'
+import { cutOffUnreached } from '../../engine/cut-off-unreached.ts'
+import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
+import { type SyncRun, syncRun } from '../../engine/sync-output.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
-import { cutOffUnreached } from './cut-off-unreached.ts'
 import { transferBegins } from './transfer-begins.ts'
 
 export type SyncOptions = {
@@ -18,16 +17,10 @@ export type SyncOptions = {
   ring?: string | undefined
 }
 
-export type SyncResult = {
-  ok: boolean
+export type SyncResult = SyncRun & {
   /** The copy's files or position changed. */
   changed: boolean
-  /** The engine merged, also when the sync failed then. */
-  merged: boolean
-  out: string
-  /** The copy was on the vault's save already, and the vault's branch holds none. */
-  remoteEmpty?: boolean
-  /** The copy was on the vault's save already, but the vault did not know the project a moment ago. */
+  /** The copy was on the vault's save already, but the vault's branch holds none, or it did not know the project. */
   mayBeGone?: boolean
   unreachable?: boolean
 }
@@ -37,56 +30,42 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const repository = repoIdAt(root)
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
-  const { run, unreached, branchEmpty } = await runSync(root, options, repository, onlyFollow)
+  const { run, unreached } = await runSync(root, options, repository, onlyFollow)
 
-  if (onlyFollow && !run.ok && engineSaid(run.out, 'not merged on the vault yet')) {
-    if (!(await pendingLanded(root))) return { ok: true, changed: false, merged: false, out: STILL_MERGING }
+  if (onlyFollow && !run.ok && run.notMergedYet) {
+    if (!(await pendingLanded(root))) return { ...run, ok: true, changed: false, merged: false }
     clearPending(root)
     return syncOnce(root, options)
   }
-  const ok = run.ok && !engineSaid(run.out, 'local history only')
-  if (onlyFollow && ok) {
+  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false }
+  if (!sync.ok) {
+    early?.drop()
+    return unreached && !run.ok ? { ...sync, merged: false, unreachable: true } : sync
+  }
+  if (onlyFollow) {
     clearPending(root)
     if (saveTagsWait(root)) await drainSaveTags(root).catch(() => {})
   }
-
-  const merged = engineSaid(run.out, 'merging')
-  if (!ok) early?.drop()
-  if (unreached && !run.ok) return { ok, changed: false, merged: false, out: run.out, unreachable: true }
-  if (!ok) return { ok, changed: false, merged, out: run.out }
-
   if (!options.revision) noteUpToDate(root)
-  if (engineSaid(run.out, 'already there')) {
-    const tags = await early?.tags
-    const mayBeGone = tags === null || tags?.status === 404 || tags?.status === 410
-    return { ok, changed: false, merged, out: run.out, remoteEmpty: branchEmpty, mayBeGone }
-  }
-  return { ok, changed: engineSaid(run.out, 'copy moved') || (await countMoved(root)), merged, out: run.out }
+  if (!run.alreadyThere) return { ...sync, changed: run.copyMoved || (await countMoved(root)) }
+  const tags = await early?.tags
+  return { ...sync, mayBeGone: run.branchEmpty || tags === null || tags?.status === 404 || tags?.status === 410 }
 }
-
-const STILL_MERGING = 'Your save is being merged on the vault; this copy moves to it once it lands.'
-
-type SyncRun = { run: KelmResult; unreached: boolean; branchEmpty: boolean }
 
 async function runSync(
   root: string,
   { revision, reach, ring }: SyncOptions,
   repository: string | null,
   onlyFollow: boolean,
-): Promise<SyncRun> {
-  const cutOff = cutOffUnreached(reach, 'heard the vault at a sync')
-  let branchEmpty = false
-  const transfer: TransferOptions = {
+): Promise<{ run: SyncRun; unreached: boolean }> {
+  const cutOff = cutOffUnreached(reach, 'sync')
+  const run = await kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
     signal: cutOff.signal,
     env: onlyFollow ? { KELM_SYNC_FAST_FORWARD_ONLY: '1' } : undefined,
     ring: ring && repository && !revision ? { repository, save: ring } : undefined,
-    onLine: line => {
-      cutOff.hear(line)
-      branchEmpty ||= engineSaid(line, 'branch is empty there')
-    },
-  }
-  const run = await kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], transfer)
-  return { run, unreached: cutOff.signal?.aborted ?? false, branchEmpty }
+    onLine: cutOff.hear,
+  })
+  return { run: syncRun(run), unreached: cutOff.signal?.aborted ?? false }
 }
 
 /** The copy has every save that the vault's branch has. */

@@ -1,12 +1,10 @@
 import { within } from '../../../base/within.ts'
 import { accountSummary } from '../../cloud/account-summary.ts'
+import type { PushRun } from '../../engine/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
-import { scrubKelm } from '../../engine/scrub.ts'
 
 /** The push has failed already, and the copy is held until its answer. */
 const PATIENCE_MS = 8000
-const OTHER_FREE_ACCOUNT = /we detected another free account pushing from this computer.*?https?:\/\/\S+/i
 
 /** The account's own sentence when it may not push now, or null. Never throws. */
 export async function wallRefusal(root: string): Promise<string | null> {
@@ -19,9 +17,7 @@ export async function wallRefusal(root: string): Promise<string | null> {
   }
 }
 
-/** The refusal behind a failed push's output: another free account on this computer, or the account's allowance. */
-export async function pushFailedAtWall(out: string, root: string): Promise<string | null> {
-  const other = OTHER_FREE_ACCOUNT.exec(scrubKelm(out))?.[0]
-  if (other) return other
-  return engineSaid(out, 'may be about the account') ? wallRefusal(root) : null
+/** The refusal behind a failed push: another free account on this computer, or the account's allowance. */
+export async function pushFailedAtWall(root: string, push: PushRun): Promise<string | null> {
+  return push.otherAccount ?? (push.mayBeAccount ? wallRefusal(root) : null)
 }

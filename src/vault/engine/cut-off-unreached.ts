@@ -1,4 +1,8 @@
-import { engineSaid, type Meaning } from '../../engine/said.ts'
+/** What tells that the vault was heard. */
+const HEARD = {
+  push: /ahead of remote|Pushing \d+ fragment|Pushed |Remote latest revision|nothing to push|up to date/i,
+  sync: /Remote latest revision|Sync from remote|Synchronizing to revision|could not read remote revision/i,
+}
 
 export type CutOff = {
   signal: AbortSignal | undefined
@@ -7,7 +11,7 @@ export type CutOff = {
 }
 
 /** Stops a transfer early when the vault turns out to be out of reach and has not been heard by then. */
-export function cutOffUnreached(reach: Promise<boolean> | undefined, sign: Meaning): CutOff {
+export function cutOffUnreached(reach: Promise<boolean> | undefined, verb: keyof typeof HEARD): CutOff {
   const stop = new AbortController()
   let heard = false
   reach?.then(
@@ -19,7 +23,7 @@ export function cutOffUnreached(reach: Promise<boolean> | undefined, sign: Meani
   return {
     signal: reach && stop.signal,
     hear: line => {
-      heard ||= engineSaid(line, sign)
+      heard ||= HEARD[verb].test(line)
     },
   }
 }

@@ -1,0 +1,27 @@
+import { editsInTheWay } from './edits-in-the-way.ts'
+import { remoteGoneWords, takenDownWords } from './gone-from-vault.ts'
+import { STALE_TOKEN, told } from './said.ts'
+
+const WORDS = {
+  /** The vault was there and could not answer. */
+  vaultBusy:
+    /Disconnected|\b503\b|\bunavailable\b|could not answer; try again|cannot be read right now|could not read remote revision/i,
+  /** The vault refused the run's token. */
+  staleToken: STALE_TOKEN,
+  mayHaveClashed: /staged state|conflict/i,
+}
+
+/** What can keep a run from moving files or saves, as far as its output tells of it. */
+export type WhyStopped = ReturnType<typeof whyStopped>
+
+export function whyStopped(out: string) {
+  return {
+    ...told(out, WORDS),
+    /** The unsaved files in its way, as far as they are named; absent when it stopped at none. */
+    edits: editsInTheWay(out),
+    /** The vault's sentence on a project that was taken down. */
+    takenDown: takenDownWords(out),
+    /** The project is gone from the vault, or this person was taken off it. */
+    goneFromVault: remoteGoneWords(out),
+  }
+}
