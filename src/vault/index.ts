@@ -119,7 +119,6 @@ export { besideNameFor } from './copy/record/copy-names.ts'
 export { heldOutOfSaves } from './copy/record/held-out-of-saves.ts'
 export { readSuperposed, recordRefusals, SUPERPOSED_FILE, VERSIONS_DIR } from './copy/record/superposition-record.ts'
 export { swapOwnAfterTransfer, swapSuperposition } from './copy/record/swap.ts'
-export { blockText, diffBlocks } from './copy/saving/block-listing.ts'
 export { commitRefusal, refusalLine } from './copy/saving/commit-words.ts'
 export { setFirstVersionMessage } from './copy/saving/first-save-message.ts'
 export { globRegex } from './copy/saving/glob.ts'
@@ -196,27 +195,19 @@ export { chainBroken } from './history/chain.ts'
 export { createBranch } from './history/create-branch.ts'
 export { currentBranchOf } from './history/current-branch.ts'
 export { DIFF_PAGE } from './history/diff-cache.ts'
-export { fileAtRevision } from './history/file-at-revision.ts'
-export { fileDiff } from './history/file-diff.ts'
-export { fileHistory, fileHistoryPage } from './history/file-history.ts'
-export { fileInVersion } from './history/file-in-version.ts'
 export { fileSizeAt } from './history/file-size-at.ts'
 export { projectFreshness } from './history/freshness.ts'
 export { HISTORY_MOST } from './history/history-cache.ts'
-export { historyPage } from './history/history-page.ts'
 export { historyTally } from './history/history-tally.ts'
-export { getHistory, getHistoryWindow } from './history/history-window.ts'
 export { refreshIncoming } from './history/incoming.ts'
 export { ensureNumberIndex } from './history/number-index.ts'
 export { outgoing, unsentRange } from './history/outgoing.ts'
 export { saveCount, vaultPosition } from './history/position.ts'
-export { projectStatus } from './history/project-status.ts'
 export { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './history/published-files.ts'
 export { saveAt } from './history/save-at.ts'
 export { saveAtTime } from './history/save-at-time.ts'
 export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
 export { savesHeld } from './history/saves-held.ts'
-export { versionDiff } from './history/version-diff.ts'
 export { viewOf, viewRulesOf, viewVerdict } from './history/view-rules-file.ts'
 export { warmHistory } from './history/warm-history.ts'
 export { heldBackWords } from './never-share/held-back.ts'
@@ -267,6 +258,20 @@ export { restoreFromVault } from './publishing/restore-cloud-copy.ts'
 export { createSubproject } from './publishing/subproject.ts'
 export { copyHolds, takeDownload } from './publishing/take-download.ts'
 export { setVisibility } from './publishing/visibility.ts'
+export {
+  blockText,
+  diffBlocks,
+  fileAtRevision,
+  fileDiff,
+  fileHistory,
+  fileHistoryPage,
+  fileInVersion,
+  getHistory,
+  getHistoryWindow,
+  historyPage,
+  projectStatus,
+  versionDiff,
+} from './read-verbs.ts'
 export { resumeProjects } from './resume-projects.ts'
 export { parseAction, problemLine } from './rules/action-definition.ts'
 export { ACTION_EXT, ACTIONS_DIR, RUNS_ON, RUNS_ON_DEFAULT } from './rules/action-words.ts'

@@ -1,6 +1,6 @@
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ProjectStatus } from '../../src/vault/history/project-status.ts'
-import { versionDiff } from '../../src/vault/history/version-diff.ts'
+import { versionDiff } from '../../src/vault/read-verbs.ts'
 
 /** A file that differs; `from` is where it lay before it was moved. */
 export type Changed = { path: string; change: 'A' | 'M' | 'D' | 'R'; from?: string }

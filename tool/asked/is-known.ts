@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileHistoryPage } from '../../src/vault/history/file-history.ts'
+import { fileHistoryPage } from '../../src/vault/read-verbs.ts'
 import { isFolder } from './is-folder.ts'
 
 /** Whether a path is here, or was in a save: a partial copy lacks what people name. */

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileSystemIgnoresCase } from '../../src/vault/engine/folds-case.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
-import { projectStatus } from '../../src/vault/history/project-status.ts'
+import { projectStatus } from '../../src/vault/read-verbs.ts'
 import { type Changed, changedFiles } from '../answers/changed-files.ts'
 import { alikeForm, hasOneForm } from './spelled-on-disk.ts'
 

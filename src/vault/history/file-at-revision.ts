@@ -1,7 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
-import { readVerb } from '../engine/read-context.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { writeSavedFile } from '../engine/write-saved-file.ts'
 import { shadowBudget } from './cache-limits.ts'
@@ -38,8 +37,6 @@ export async function fileAtRevisionQuiet(
   }
   return { ok: true, path }
 }
-
-export const fileAtRevision = readVerb(fileAtRevisionQuiet)
 
 /**
  * Has the engine write the file and puts it in its place whole. Answers why that failed, if it did. It never lies in the

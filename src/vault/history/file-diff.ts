@@ -1,6 +1,5 @@
 import { kelm } from '../engine/kelm.ts'
 import { pathArg } from '../engine/path-arg.ts'
-import { readVerb } from '../engine/read-context.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 
@@ -29,5 +28,3 @@ export async function fileDiffQuiet(
   if (!run.ok) run = await kelm(place.root, args)
   return run.ok ? { ok: true, diff: run.out } : { ok: false, error: run.out.slice(0, 400) }
 }
-
-export const fileDiff = readVerb(fileDiffQuiet)

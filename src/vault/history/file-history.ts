@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
-import { readVerb } from '../engine/read-context.ts'
 import { changeLetter } from './change-letter.ts'
 import { rootFor } from './file-in-copy.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
@@ -59,13 +58,6 @@ export async function fileHistoryQuiet(
   if ('failed' in read) throw new Error(read.failed)
   return read.entries
 }
-
-export const fileHistoryPage = readVerb(fileHistoryPageQuiet, 'list')
-export const fileHistory = readVerb(
-  async (root: string, file: string, options?: FileHistoryOptions) =>
-    (await fileHistoryPageQuiet(root, file, options)).entries,
-  'list',
-)
 
 async function readPage(
   root: string,

@@ -1,7 +1,6 @@
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { pathArg } from '../engine/path-arg.ts'
-import { readVerb } from '../engine/read-context.ts'
 import { rootFor } from './file-in-copy.ts'
 import { ZERO_HASH } from './save-row.ts'
 
@@ -9,8 +8,6 @@ import { ZERO_HASH } from './save-row.ts'
 export async function fileInVersionQuiet(root: string, file: string): Promise<boolean> {
   return (await fileInCurrentSave(root, file)) === 'held'
 }
-
-export const fileInVersion = readVerb(fileInVersionQuiet)
 
 /** The same for who acts on a missing file: tells a save that lacks it from one that could not be read. */
 export async function fileInCurrentSave(root: string, file: string): Promise<'held' | 'absent' | 'unread'> {

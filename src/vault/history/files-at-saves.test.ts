@@ -3,16 +3,13 @@ import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../test/support/real-copy.ts'
+import { fileAtRevision, fileDiff, projectStatus, versionDiff } from '../read-verbs.ts'
 import { diffCachePath, resetForTests as forgetDiffs } from './diff-cache.ts'
-import { fileAtRevision } from './file-at-revision.ts'
-import { fileDiff } from './file-diff.ts'
 import { fileHistoryPageQuiet, fileHistoryQuiet } from './file-history.ts'
 import { rootFor } from './file-in-copy.ts'
 import { fileInCurrentSave } from './file-in-version.ts'
 import { fileSizeAt } from './file-size-at.ts'
-import { projectStatus } from './project-status.ts'
 import { revisionBytes, revisionFileSizes } from './save-sizes.ts'
-import { versionDiff } from './version-diff.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

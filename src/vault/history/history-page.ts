@@ -1,6 +1,5 @@
 import { resolve } from 'node:path'
 import { pageMemo, positionEpoch } from '../engine/copy-memos.ts'
-import { readVerb } from '../engine/read-context.ts'
 import { chainPage } from './chain.ts'
 import { ensureNumberIndex, numberStart } from './number-index.ts'
 import { type Position, readPosition, topNumber } from './position.ts'
@@ -45,8 +44,6 @@ export async function historyPageQuiet(
     more: (kept.at(-1)?.version ?? 0) > 1,
   }
 }
-
-export const historyPage = readVerb(historyPageQuiet, 'list')
 
 async function readPage(
   root: string,

@@ -1,4 +1,3 @@
-import { readVerb } from '../engine/read-context.ts'
 import { cloudBranchSaves } from './cloud-branch-saves.ts'
 import { HISTORY_MOST } from './history-cache.ts'
 import { type HistoryScope, historyRows, type MoreNote, newestFirst } from './history-rows.ts'
@@ -39,6 +38,3 @@ async function rowsAlsoOfCloud(
   const listed = new Set(rows.map(row => row.signature))
   return newestFirst([...rows, ...away.filter(row => !listed.has(row.signature))])
 }
-
-export const getHistory = readVerb(getHistoryQuiet, 'list')
-export const getHistoryWindow = readVerb(getHistoryWindowQuiet, 'list')

@@ -5,7 +5,6 @@ import { remoteGoneWords } from '../engine/gone-from-vault.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { wholeRead } from '../engine/missing-piece.ts'
-import { readVerb } from '../engine/read-context.ts'
 import { residentDiffJson } from '../engine/resident-call.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { type Unheld, unheldIn } from '../engine/unheld.ts'
@@ -74,8 +73,6 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
     remoteGone: found.remoteGone,
   }
 }
-
-export const projectStatus = readVerb(projectStatusQuiet)
 
 type Diff = KelmResult & { files: Unsaved[]; unheld: Unheld[] }
 

@@ -2,7 +2,6 @@ import { sep } from 'node:path'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { jsonLine } from '../engine/kelm-rows.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
-import { readVerb } from '../engine/read-context.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { changeLetter } from './change-letter.ts'
 import { DIFF_PAGE, type DiffRow, type DiffSlice, diffCachePath, readDiffCache, remember } from './diff-cache.ts'
@@ -42,8 +41,6 @@ export async function versionDiffQuiet(
   if (!page) remember(file, diff.files)
   return { ok: true, files: diff.files, total: diff.total }
 }
-
-export const versionDiff = readVerb(versionDiffQuiet)
 
 function sliceOf({ offset, limit }: DiffPage): DiffSlice {
   return {

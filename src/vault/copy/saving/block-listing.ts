@@ -1,5 +1,4 @@
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
-import { readVerb } from '../../engine/read-context.ts'
 import type { ChangedFile } from '../../history/project-status.ts'
 import { blocksOf, type ChangeBlock } from '../../rules/change-blocks.ts'
 import { splitLines } from '../../rules/match-lines.ts'
@@ -31,8 +30,6 @@ export type BlockOptions = {
 }
 
 /** The change blocks of a project's changed files, or of those that the names select; staged files first. */
-export const diffBlocks = readVerb(diffBlocksQuiet)
-
 export async function diffBlocksQuiet(
   root: string,
   names: readonly string[] = [],
@@ -73,8 +70,6 @@ export type BlockText =
   | { ok: false; path?: string; error: string }
 
 /** Every line of one change block. */
-export const blockText = readVerb(blockTextQuiet)
-
 export async function blockTextQuiet(root: string, rel: string, id: string): Promise<BlockText> {
   const listing = await diffBlocksQuiet(root, [rel])
   const file = listing.files[0]

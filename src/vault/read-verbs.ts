@@ -1,0 +1,31 @@
+import { blockTextQuiet, diffBlocksQuiet } from './copy/saving/block-listing.ts'
+import { readVerb } from './engine/read-context.ts'
+import { fileAtRevisionQuiet } from './history/file-at-revision.ts'
+import { fileDiffQuiet } from './history/file-diff.ts'
+import { type FileHistoryOptions, fileHistoryPageQuiet } from './history/file-history.ts'
+import { fileInVersionQuiet } from './history/file-in-version.ts'
+import { historyPageQuiet } from './history/history-page.ts'
+import { getHistoryQuiet, getHistoryWindowQuiet } from './history/history-window.ts'
+import { projectStatusQuiet } from './history/project-status.ts'
+import { versionDiffQuiet } from './history/version-diff.ts'
+
+/*
+ * The vault's reads as others call them, which tell of an older save that they met. They are marked as pure, so that a
+ * program that needs one of them is built without the others.
+ */
+export const projectStatus = /* @__PURE__ */ readVerb(projectStatusQuiet)
+export const diffBlocks = /* @__PURE__ */ readVerb(diffBlocksQuiet)
+export const blockText = /* @__PURE__ */ readVerb(blockTextQuiet)
+export const fileDiff = /* @__PURE__ */ readVerb(fileDiffQuiet)
+export const fileAtRevision = /* @__PURE__ */ readVerb(fileAtRevisionQuiet)
+export const fileInVersion = /* @__PURE__ */ readVerb(fileInVersionQuiet)
+export const versionDiff = /* @__PURE__ */ readVerb(versionDiffQuiet)
+export const getHistory = /* @__PURE__ */ readVerb(getHistoryQuiet, 'list')
+export const getHistoryWindow = /* @__PURE__ */ readVerb(getHistoryWindowQuiet, 'list')
+export const historyPage = /* @__PURE__ */ readVerb(historyPageQuiet, 'list')
+export const fileHistoryPage = /* @__PURE__ */ readVerb(fileHistoryPageQuiet, 'list')
+export const fileHistory = /* @__PURE__ */ readVerb(
+  async (root: string, file: string, options?: FileHistoryOptions) =>
+    (await fileHistoryPageQuiet(root, file, options)).entries,
+  'list',
+)
