@@ -130,8 +130,11 @@ function pageRules(needs: MainWindowNeeds, loading: PageLoading, window: () => W
     newWindow: needs.openInBrowser,
     mayGo(address, main) {
       if (main ? windowMayGo(address, origin) : frameMayGo(address, origin)) return true
-      if (main) needs.openInBrowser(address)
-      else console.warn(`[frames] refused a frame's navigation to ${address.slice(0, 120)}`)
+      if (main) {
+        needs.openInBrowser(address)
+        // One that leaves while it loads never finishes, and would leave again each time that it is asked for.
+        loading.rules.ready()
+      } else console.warn(`[frames] refused a frame's navigation to ${address.slice(0, 120)}`)
       return false
     },
   }

@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { earlierUserDataDirs } from '../../src/app/earlier-data.ts'
 import { folderOf } from '../../src/app/ui-pointer.ts'
@@ -78,6 +79,14 @@ test('the window gets up again, whatever its page does', async () => {
   execFileSync('pkill', ['-KILL', '-P', String(app.process.pid), 'chrom'])
   await expect.poll(() => page.asked).toBeGreaterThan(asked)
   expect(await page.run('return document.title')).toBe('test')
+})
+
+test('a page that leaves while it loads opens the browser once', async () => {
+  const page = await testPage("location = 'ftp://elsewhere/'")
+  const app = startApplication(newPerson('ann'), [], { VELLORAN_URL: page.address, VELLORAN_PACE: '0.05' })
+  await app.logged('[openInBrowser] refused')
+  await wait(1000)
+  expect(page.asked).toBe(1)
 })
 
 test('a start with the computer shows nothing until somebody asks for the window', async () => {
