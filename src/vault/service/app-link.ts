@@ -1,13 +1,12 @@
-import { type ClientRequest, request } from 'node:http'
-import { asFields, fieldsOf, words } from '../../base/json-of.ts'
-import { lineCutter } from '../../base/line-cutter.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { tellLiveChanged, tellTreeChanged } from '../engine/buses.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
+import { serviceEvents } from '../service-calls/service-events.ts'
 import { type FoundService, findService } from '../service-calls/service-file.ts'
 import { joinServiceLink } from '../service-calls/service-link.ts'
-import { agentsChanged, eventsPath, uiAsked } from '../service-calls/show-in-app.ts'
+import { agentsChanged, uiAsked } from '../service-calls/show-in-app.ts'
 import { openDoorbells, startDoorbell, stopDoorbell } from '../watching/project-notifications.ts'
 import { watches } from '../watching/watched.ts'
 import { holdAppTeamBells, releaseAppTeamBells } from './app-team-bells.ts'
@@ -15,8 +14,6 @@ import { onCopyMoved } from './copy-moved.ts'
 import { onServiceRing } from './service-ring.ts'
 import { serviceStart } from './service-start.ts'
 
-/** Three of the service's beats, and a little more. */
-const QUIET_MS = 65_000
 const REDIAL_MS = 2000
 const REDIAL_MOST_MS = 60_000
 
@@ -34,7 +31,7 @@ type ServiceLink = ServiceLinkState & {
   script: string | null
   failures: number
   closed: boolean
-  asked?: ClientRequest
+  hangUp?: () => void
   redial?: NodeJS.Timeout
 }
 
@@ -63,7 +60,7 @@ export function closeServiceLink(): void {
   if (!link) return
   link.closed = true
   clearTimeout(link.redial)
-  link.asked?.destroy()
+  link.hangUp?.()
   releaseAppTeamBells()
 }
 
@@ -75,7 +72,12 @@ async function dial(link: ServiceLink): Promise<void> {
   if (link.closed) return
   const service = await serviceOrStart(link).catch(() => null)
   if (link.closed) return
-  if (service) follow(link, service)
+  if (service)
+    link.hangUp = serviceEvents(
+      service.file,
+      event => heard(link, event),
+      why => wentDown(link, why),
+    )
   else wentDown(link, 'the service is not running and could not be started')
 }
 
@@ -86,32 +88,6 @@ async function serviceOrStart({ script, error }: ServiceLink): Promise<FoundServ
   const isOld = error === undefined && found && serviceAge(found.file, engineStamp()) === 'older'
   if (script === null || (found && !isOld)) return found
   return (await serviceStart(script)).ok ? findService(folder) : found
-}
-
-/** Reads the service's events until they end, for whatever reason. */
-function follow(link: ServiceLink, { file: { port, token } }: FoundService): void {
-  let why: string | undefined
-  const headers = { authorization: `Bearer ${token}` }
-  const asked = request({ host: '127.0.0.1', port, path: eventsPath(), headers, agent: false }, answer => {
-    if (answer.statusCode !== 200) {
-      why = `the service answered ${answer.statusCode}`
-      answer.resume()
-      return
-    }
-    const lines = lineCutter(line => heard(link, fieldsOf(line)))
-    answer.on('data', chunk => lines.push(chunk))
-    answer.on('end', () => (why ??= "the service's stream ended"))
-    answer.on('error', error => (why ??= error.message))
-  })
-  link.asked = asked
-  // Each of its lines counts anew.
-  asked.setTimeout(QUIET_MS, () => {
-    why = 'the service went quiet'
-    asked.destroy()
-  })
-  asked.on('error', error => (why ??= error.message))
-  asked.on('close', () => wentDown(link, why ?? "the service's stream ended"))
-  asked.end()
 }
 
 /** Without the service this process listens for itself, and calls again. */

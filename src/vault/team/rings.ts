@@ -1,22 +1,17 @@
-import { request } from 'node:http'
 import { every } from '../../base/every.ts'
-import { asFields, fieldsOf, recordsWith } from '../../base/json-of.ts'
-import { lineCutter } from '../../base/line-cutter.ts'
+import { asFields, recordsWith } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/notification-socket.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, mintRefused, vaultJwt } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { ownService } from '../service-calls/own-service.ts'
-import type { ServiceFile } from '../service-calls/service-file.ts'
-import { eventsPath } from '../service-calls/show-in-app.ts'
+import { serviceEvents } from '../service-calls/service-events.ts'
 
 /** What the vault rang; `open` when a line to it has just opened, and anything may have been missed. */
 export type Ring = BellMessage
 type OnRing = (ring: Ring) => void
 
-/** The service says something every 20 s; one that is silent for three times as long is gone. */
-const SILENT_MS = 65_000
 /** A service that is replaced is back within this time, or the caller listens for itself. */
 const AGAIN_MS = 1000
 const LOOK_MS = 30_000
@@ -112,24 +107,4 @@ async function serviceHears(): Promise<boolean> {
 function ownBell({ bell, token, forgetToken }: Line, onRing: OnRing, wanted: () => boolean): Doorbell {
   const url = vaultHttpsBase().replace(/^http/, 'ws') + bell
   return openDoorbell({ url, token, forgetToken, wanted, onOpen: () => onRing({ kind: 'open' }), onMessage: onRing })
-}
-
-/** Reads the service's events until it ends, which `ended` is told once; the answered function ends it from here. */
-function serviceEvents(
-  { port, token }: ServiceFile,
-  onEvent: (event: Record<string, unknown>) => void,
-  ended: () => void,
-): () => void {
-  const headers = { authorization: `Bearer ${token}` }
-  const lines = lineCutter(line => onEvent(fieldsOf(line)))
-  const asked = request({ host: '127.0.0.1', port, path: eventsPath(), headers, agent: false }, answer => {
-    answer.on('data', chunk => lines.push(chunk))
-    answer.on('error', () => asked.destroy())
-    answer.on('end', () => asked.destroy())
-  })
-  asked.setTimeout(SILENT_MS, () => asked.destroy())
-  asked.on('error', () => {})
-  asked.on('close', ended)
-  asked.end()
-  return () => asked.destroy()
 }
