@@ -2,27 +2,11 @@ import { type IncomingMessage, STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { type Door, doorOf, type Frame, GONE } from './bell-doors.ts'
-import type { Cloud } from './cloud-context.ts'
+import type { Bells, Cloud } from './cloud-context.ts'
 import type { Answer } from './http/answer.ts'
 import { BATCH_MOST } from './http/batch.ts'
 import { isOwnHost } from './http/own-host.ts'
-import { ruleFor } from './test-control.ts'
-
-/** The open notification sockets: of projects, of teams' boards, and of machines that run actions. */
-export type Bells = {
-  /** Sends a frame to every socket of a project. */
-  ring(project: string, frame: Record<string, unknown>): void
-  /** The same, but for those who only opened a public link. */
-  ringPeople(project: string, frame: Record<string, unknown>): void
-  ringBoard(team: string, frame: Record<string, unknown>): void
-  ringRunners(team: string, frame: Record<string, unknown>): void
-  /** Tells the sockets whose project is gone, or whose token no longer holds. */
-  review(): void
-  connect(request: IncomingMessage, socket: Duplex, head: Buffer): void
-  /** Cuts every connection, as a failing network does. */
-  drop(): void
-  close(): void
-}
+import { ruleFor } from './test-rules.ts'
 
 type Bell = Door & { socket: WebSocket }
 

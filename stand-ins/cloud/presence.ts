@@ -1,14 +1,8 @@
 import { agentWords, noteAgent } from './agent-words.ts'
-import type { Cloud } from './cloud-context.ts'
+import type { Cloud, Holder, Machine, Presence } from './cloud-context.ts'
 import { text } from './http/answer.ts'
 import { numbersByPresence, presenceKey } from './state/agent-numbers.ts'
 import { type Project, projectsOfTeam } from './state/projects.ts'
-
-/** Which agents are at work, by project and machine. It lives as long as the sockets on which it was said. */
-export type Presence = Map<string, Map<string, { holder: Holder; said: Machine }>>
-/** A socket on which presence is said, and whose it is. */
-export type Holder = { account: string }
-type Machine = { machine: string; name?: string; sessions: Record<string, unknown>[] }
 
 const SAID_MOST = 64 * 1024
 

@@ -5,7 +5,7 @@ import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, fact, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk-names.ts'
 import { Failure } from './failure.ts'
-import type { ReadyFiles } from './ready-files.ts'
+import type { SeenFolder } from './seen.ts'
 
 export const DOT = '.quarn'
 
@@ -18,9 +18,14 @@ export type Copy = {
   diskNames: DiskNames | undefined
   /** Whether the disk tells which files can be run; known once a run has tried it. */
   keepsMarks?: boolean
-  /** Files of a new copy that only have to be moved into its folder. */
   ready?: ReadyFiles
 }
+
+/**
+ * Files of a new copy that were written beside its folder while their content arrived, by several threads. Folders of them
+ * are then moved into place whole: a copy of very many small files spends most of its time on writing them.
+ */
+export type ReadyFiles = { folders: Map<string, SeenFolder> }
 
 /** What a copy knows of its working files. A change needs another version. */
 const VERSION = 4

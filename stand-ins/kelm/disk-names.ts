@@ -1,13 +1,13 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { LONGEST_NAME } from '../../src/base/fitted-name.ts'
-import type { Copy } from './copy.ts'
 
 /**
  * The names in the folders of a disk that folds letter case, each under its folded form. Such a disk finds a file under
  * names that are not its own, and a run that took one for another would replace or lose it.
  */
 export type DiskNames = Map<string, Map<string, string>>
+type OnDisk = { folder: string; diskNames: DiskNames | undefined }
 
 /** Undefined for a disk that tells letter case. `dot` is the engine's folder, which has a name in small letters. */
 export function namesOfDisk(dot: string): DiskNames | undefined {
@@ -15,7 +15,7 @@ export function namesOfDisk(dot: string): DiskNames | undefined {
 }
 
 /** What the disk has in the place of a path, or of a folder above it, under a name that differs in letter case. */
-export function inPlaceOf(copy: Copy, path: string): string | undefined {
+export function inPlaceOf(copy: OnDisk, path: string): string | undefined {
   if (!copy.diskNames) return undefined
   let above = ''
   for (const name of path.split('/')) {
@@ -28,7 +28,7 @@ export function inPlaceOf(copy: Copy, path: string): string | undefined {
   return undefined
 }
 
-function namesIn({ folder }: Copy, known: DiskNames, path: string): Map<string, string> {
+function namesIn({ folder }: OnDisk, known: DiskNames, path: string): Map<string, string> {
   let names = known.get(path)
   if (names) return names
   names = new Map()
@@ -42,13 +42,13 @@ function namesIn({ folder }: Copy, known: DiskNames, path: string): Map<string, 
   return names
 }
 
-export function noteWritten({ diskNames }: Copy, path: string): void {
+export function noteWritten({ diskNames }: OnDisk, path: string): void {
   const name = path.slice(path.lastIndexOf('/') + 1)
   diskNames?.get(path.slice(0, Math.max(0, path.length - name.length - 1)))?.set(folded(name), name)
 }
 
 /** A path is gone, and the folders above it that it left empty. */
-export function noteRemoved({ folder, diskNames }: Copy, path: string): void {
+export function noteRemoved({ folder, diskNames }: OnDisk, path: string): void {
   for (let at = path; diskNames && at !== '' && !existsSync(join(folder, at)); ) {
     const above = at.slice(0, Math.max(0, at.lastIndexOf('/')))
     diskNames.delete(at)
@@ -58,7 +58,7 @@ export function noteRemoved({ folder, diskNames }: Copy, path: string): void {
 }
 
 /** Gives a folder the letter case that a save has it in. */
-export function respell(copy: Copy, there: string, path: string): void {
+export function respell(copy: OnDisk, there: string, path: string): void {
   const [from, to] = [join(copy.folder, there), join(copy.folder, path.slice(0, there.length))]
   renameSync(from, to)
   copy.diskNames?.clear()
@@ -76,8 +76,8 @@ function folded(name: string): string {
 const WINDOWS_REFUSES = /[<>:"|?*\\\0-\x1f]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?: *\.|$)/i
 
 /** Whether this system can have a file at this path; saves come from systems that allow other names. */
-export function canBeHere(path: string, platform = process.platform): boolean {
-  if (platform === 'win32')
+export function canBeHere(path: string): boolean {
+  if (process.platform === 'win32')
     return path.split('/').every(name => name.length <= LONGEST_NAME && !WINDOWS_REFUSES.test(name))
   return path.length * 3 <= LONGEST_NAME || path.split('/').every(name => Buffer.byteLength(name) <= LONGEST_NAME)
 }

@@ -7,19 +7,13 @@ import { leadsElsewhere } from '../store/own-names.ts'
 import type { Arrived } from '../store/piece-transfer.ts'
 import { isOnePart } from '../store/pieces.ts'
 import { isInView } from './content-rules.ts'
-import type { Copy } from './copy.ts'
+import type { Copy, ReadyFiles } from './copy.ts'
 import { entryAt } from './disk-files.ts'
 import { canBeHere } from './disk-names.ts'
 import type { Parcel, ParcelFile, Written } from './file-writer.ts'
 import { isFresh } from './fresh.ts'
 import { mayBeGitHead } from './git-head.ts'
-import type { SeenFile, SeenFolder } from './seen.ts'
-
-/**
- * Files of a new copy that were written beside its folder while their content arrived, by several threads. Folders of them
- * are then moved into place whole: a copy of very many small files spends most of its time on writing them.
- */
-export type ReadyFiles = { folders: Map<string, Map<string, SeenFile>> }
+import type { SeenFolder } from './seen.ts'
 
 export type ReadyWriters = {
   /** Takes content as it arrives. */

@@ -1,5 +1,8 @@
 import type { IncomingHttpHeaders } from 'node:http'
 
+/** The services of the cloud. One listener serves them all, since no two share a route. */
+export type Service = 'site' | 'api' | 'hub' | 'share' | 'vault' | 'control'
+
 export type Answer = {
   status: number
   headers?: Record<string, string>

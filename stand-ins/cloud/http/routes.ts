@@ -3,10 +3,7 @@ import type { Cloud } from '../cloud-context.ts'
 import { type Entered, enterProject, staleness, tokenHolder } from '../project-entry.ts'
 import { type Account, accountOfCredential } from '../state/accounts.ts'
 import { type Access, accessOf, type Project, projectById } from '../state/projects.ts'
-import { type Answer, type Ask, refuse, text } from './answer.ts'
-
-/** The services of the cloud. One listener serves them all, since no two share a route. */
-export type Service = 'site' | 'api' | 'hub' | 'share' | 'vault' | 'control'
+import { type Answer, type Ask, refuse, type Service, text } from './answer.ts'
 
 export type Route = {
   service: Service

@@ -10,7 +10,8 @@ import { secretValue } from '../state/secrets.ts'
 import { badgeOf } from '../state/teams.ts'
 import { signToken } from '../state/tokens.ts'
 import { waitsForApproval } from './run-records.ts'
-import type { RunPlace } from './runs.ts'
+
+export type RunPlace = { action: string; branch: string }
 
 /** A machine stops a run's steps half a minute before its lease ends. */
 const REPORT_MS = 30_000

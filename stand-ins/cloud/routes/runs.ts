@@ -8,7 +8,7 @@ import type { Entered } from '../project-entry.ts'
 import type { Account } from '../state/accounts.ts'
 import { actionLines, currentRun, endedRun, keepRun, logOf, runByNumber, runsOf, waitingRun } from '../state/runs.ts'
 import { answerForSecrets } from '../state/secrets.ts'
-import { beatRun, claimRun, finishRun } from './run-claims.ts'
+import { beatRun, claimRun, finishRun, type RunPlace } from './run-claims.ts'
 import { isHeld, needsApproval, secretPlaces, toldEnded, toldOpen, toldRow } from './run-records.ts'
 import { branchNamed } from './saves.ts'
 
@@ -30,8 +30,6 @@ export const runs: Route[] = [
 const PAGE = 100
 const HISTORY = 500
 const SAVES_MOST = 100
-
-export type RunPlace = { action: string; branch: string }
 
 /** A change of the runs of one action on one branch, which is named by its id, its name or as the default. */
 function byPlace(

@@ -9,7 +9,7 @@ import { answerOf, keepAnswer } from '../state/answered.ts'
 import { changeTags, normalTag, type TagChange, type TagGroup } from '../state/tag-words.ts'
 import { putTags, type TagRow, type TagValue, tagsAt, tagsSince, tagValue, tagVersion } from '../state/tags.ts'
 import { ringTags } from '../tag-rings.ts'
-import { ruledAnswer, ruleFor } from '../test-control.ts'
+import { ruledAnswer, ruleFor } from '../test-rules.ts'
 import { branchNamed } from './saves.ts'
 
 export const tags: Route[] = [
