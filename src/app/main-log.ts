@@ -11,7 +11,6 @@ type Level = keyof typeof LEVELS
 let held: string[] | undefined
 let written = 0
 let echoes = false
-let consoleBefore: Pick<Console, Level> | undefined
 
 /**
  * From here on the console's lines go to `main.log`, and errors that nobody caught are noted there instead of ending the
@@ -26,7 +25,6 @@ export function installMainLog(echo: boolean): void {
   } catch {}
   const { log, warn, error, info } = console
   const before = { log, warn, error, info }
-  consoleBefore = before
   for (const level of Object.keys(LEVELS) as Level[]) {
     console[level] = (...values: unknown[]) => {
       write(LEVELS[level], values)
@@ -94,11 +92,4 @@ const noteRejection = (error: unknown) => noteCrash('unhandledRejection:', error
 function noteCrash(what: string, error: unknown): void {
   openMainLog(false)
   write('CRASH', [what, error])
-}
-
-export function resetForTests(): void {
-  if (consoleBefore) Object.assign(console, consoleBefore)
-  process.off('uncaughtException', noteException)
-  process.off('unhandledRejection', noteRejection)
-  held = undefined
 }

@@ -18,13 +18,13 @@ export function vlcPath(): Promise<string | null> {
   return vlc
 }
 
-async function findVlc(platform = process.platform): Promise<string | null> {
-  if (platform === 'linux') {
+async function findVlc(): Promise<string | null> {
+  if (process.platform === 'linux') {
     const found = await promisify(execFile)('which', ['vlc']).catch(() => undefined)
     return found?.stdout.trim() || null
   }
   const places =
-    platform === 'darwin'
+    process.platform === 'darwin'
       ? ['/Applications/VLC.app/Contents/MacOS/VLC']
       : ['C:\\Program Files\\VideoLAN\\VLC\\vlc.exe', 'C:\\Program Files (x86)\\VideoLAN\\VLC\\vlc.exe']
   return places.find(existsSync) ?? null

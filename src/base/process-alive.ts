@@ -26,8 +26,8 @@ export function ownPidAlive(pid: number): boolean {
  * Whether the process that wrote this id at `writtenAt` still runs. After a restart of the machine the same id may
  * belong to any program, so an id written before the machine started counts as gone.
  */
-export function recordedPidAlive(pid: number, writtenAt: number, machineStartedAt = machineStart()): boolean {
-  return writtenAt >= machineStartedAt - CLOCK_SLACK_MS && pidAlive(pid)
+export function recordedPidAlive(pid: number, writtenAt: number): boolean {
+  return writtenAt >= machineStart() - CLOCK_SLACK_MS && pidAlive(pid)
 }
 
 /** On Linux a process that has ended keeps its id until its parent asks how, which in a container may be never. */

@@ -8,7 +8,13 @@ export function endWithoutWindow(why: string): never {
 }
 
 /** Why no program could show a window here; without the reason a browser would be started again and again. */
-export function missingDisplay(env = process.env, platform = process.platform): string | undefined {
-  if (platform !== 'linux' || env.VELLORAN_UNSEEN === '1' || env.DISPLAY || env.WAYLAND_DISPLAY) return undefined
+export function missingDisplay(): string | undefined {
+  if (
+    process.platform !== 'linux' ||
+    process.env.VELLORAN_UNSEEN === '1' ||
+    process.env.DISPLAY ||
+    process.env.WAYLAND_DISPLAY
+  )
+    return undefined
   return 'there is no display'
 }

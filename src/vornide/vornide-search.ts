@@ -79,8 +79,3 @@ export function searchRequest(asked: FileSearchQuery): { cmd: string; [field: st
   const set = Object.entries(fields).filter(([, value]) => value !== undefined)
   return { cmd: 'search', query: asked.query, ...Object.fromEntries(set) }
 }
-
-export function resetForTests(): void {
-  hooks = undefined
-  starting = undefined
-}

@@ -6,7 +6,3 @@ export const isQuitting = (): boolean => quitting
 export function startQuitting(): void {
   quitting = true
 }
-
-export function resetForTests(): void {
-  quitting = false
-}

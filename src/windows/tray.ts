@@ -7,8 +7,8 @@ import { startQuitting } from './quitting.ts'
 let tray: { destroy(): void } | undefined
 
 /** The icon near the clock, where Velloran lives on while its window is closed. */
-export function createTray(desktop: Desktop, platform = process.platform): void {
-  const side = platform === 'darwin' ? 22 : 32
+export function createTray(desktop: Desktop): void {
+  const side = process.platform === 'darwin' ? 22 : 32
   tray = desktop.tray({
     picture: appIcon(desktop.facts.applicationFolder, side),
     tip: identity().productName,

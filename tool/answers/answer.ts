@@ -135,6 +135,6 @@ export function jsonText(value: unknown): string {
 }
 
 /** "1 file", "3 files". */
-export function count(number: number, thing: string, things = `${thing}s`): string {
-  return `${number} ${number === 1 ? thing : things}`
+export function count(number: number, thing: string): string {
+  return `${number} ${number === 1 ? thing : `${thing}s`}`
 }

@@ -1,6 +1,6 @@
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf, words } from '../../src/base/json-of.ts'
+import { readFields } from '../../src/base/json-file.ts'
+import { words } from '../../src/base/json-of.ts'
 import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
 import { loginFingerprint } from '../../src/vault/cloud/credential.ts'
 
@@ -17,7 +17,7 @@ export type SignInIdentity = {
 /** The sign-in of a process that was started with this environment, as it stands now. */
 export function signInIdentity(env: NodeJS.ProcessEnv): SignInIdentity {
   const given = (env.VELLORAN_TOKEN ?? '').trim()
-  const login = storedLogin()
+  const login = readFields(join(getBaseDataDir(), 'cli-token.json'))
   const credential = given || words(login.token) || (env.VELLORAN_SHARE_TOKEN ?? '')
   const isStored = credential !== '' && credential === login.token
   // A new key of the same account is the same sign-in.
@@ -28,13 +28,5 @@ export function signInIdentity(env: NodeJS.ProcessEnv): SignInIdentity {
     identity: `${account}@${server}`,
     source: credential === '' ? 'none' : isStored && !given ? 'stored' : 'environment',
     words: server ? `${name} at ${server}` : name,
-  }
-}
-
-function storedLogin(): Record<string, unknown> {
-  try {
-    return fieldsOf(readFileSync(join(getBaseDataDir(), 'cli-token.json'), 'utf8'))
-  } catch {
-    return {}
   }
 }

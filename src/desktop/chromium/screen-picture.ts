@@ -8,11 +8,11 @@ import { Picture } from '../picture.ts'
 const run = promisify(execFile)
 
 /** The primary display's pixels. A browser can't see them, but a program of the platform may. */
-export async function screenPicture(platform = process.platform): Promise<Picture | undefined> {
+export async function screenPicture(): Promise<Picture | undefined> {
   try {
     // It fails when a window closes under it.
-    if (platform === 'linux') return fromXwd(await xwd().catch(xwd))
-    if (platform === 'darwin') return await throughScreencapture()
+    if (process.platform === 'linux') return fromXwd(await xwd().catch(xwd))
+    if (process.platform === 'darwin') return await throughScreencapture()
   } catch {
     // No display, no such program, or no right to look.
   }

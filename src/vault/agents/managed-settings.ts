@@ -1,15 +1,11 @@
-import { readFileSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
-import { fieldsOf, jsonOf } from '../../base/json-of.ts'
+import { readJsonOr } from '../../base/json-file.ts'
+import { asFields } from '../../base/json-of.ts'
 
 /** Claude Code's settings for everybody on this machine, or null. */
-export function claudeManaged(platform: NodeJS.Platform = process.platform): Record<string, unknown> | null {
-  try {
-    const text = readFileSync(managedFile(platform), 'utf8')
-    return jsonOf(text) === null ? null : fieldsOf(text)
-  } catch {
-    return null
-  }
+export function claudeManaged(): Record<string, unknown> | null {
+  const held = readJsonOr<unknown>(managedFile(), null)
+  return held === null ? null : asFields(held)
 }
 
 /** Whether those settings leave the person no hooks. */
@@ -28,10 +24,10 @@ export function httpRefused(managed: Record<string, unknown> | null, port: numbe
   )
 }
 
-function managedFile(platform: NodeJS.Platform): string {
-  if (platform === 'win32') {
+function managedFile(): string {
+  if (process.platform === 'win32') {
     return win32.join(process.env.ProgramData || 'C:\\ProgramData', 'ClaudeCode', 'managed-settings.json')
   }
-  const folder = platform === 'darwin' ? '/Library/Application Support/ClaudeCode' : '/etc/claude-code'
+  const folder = process.platform === 'darwin' ? '/Library/Application Support/ClaudeCode' : '/etc/claude-code'
   return posix.join(folder, 'managed-settings.json')
 }

@@ -17,8 +17,9 @@ import {
 let connectedNow: string[] = []
 
 /** How AI agents start our MCP server. */
-export function ourMcpEntry(platform: NodeJS.Platform = process.platform): { command: string; args: string[] } {
-  const command = platform === 'win32' ? 'velloran-mcp' : posix.join(getBaseDataDir(platform), 'bin', 'velloran-mcp')
+export function ourMcpEntry(): { command: string; args: string[] } {
+  const command =
+    process.platform === 'win32' ? 'velloran-mcp' : posix.join(getBaseDataDir(process.platform), 'bin', 'velloran-mcp')
   return { command, args: [] }
 }
 

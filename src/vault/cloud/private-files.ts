@@ -3,9 +3,9 @@ import { dirname } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 
 /** Makes a folder that only its owner can open; an existing one is closed to others. */
-export function privateDir(folder: string, platform = process.platform): void {
+export function privateDir(folder: string): void {
   mkdirSync(folder, { recursive: true, mode: 0o700 })
-  if (platform !== 'win32' && (statSync(folder).mode & 0o077) !== 0) chmodSync(folder, 0o700)
+  if (process.platform !== 'win32' && (statSync(folder).mode & 0o077) !== 0) chmodSync(folder, 0o700)
 }
 
 /**

@@ -146,10 +146,10 @@ export function viewKeyOf(args: readonly string[]): string {
 }
 
 /** Hides a folder where its leading dot does not, or shows it again. */
-export function hideFolder(path: string, hidden = true, platform: NodeJS.Platform = process.platform): void {
-  if (platform !== 'win32') return
+export function hideFolder(path: string, hidden = true): void {
+  if (process.platform !== 'win32') return
   try {
-    execFileSync(systemProgram('attrib', platform), [hidden ? '+h' : '-h', path], {
+    execFileSync(systemProgram('attrib'), [hidden ? '+h' : '-h', path], {
       windowsHide: true,
       stdio: 'ignore',
     })

@@ -1,7 +1,6 @@
-type Input = NodeJS.ReadableStream & { isTTY?: boolean; destroy?(): void }
-
 /** What has arrived on standard input when it ends, or when the time is up: some agents never close it. */
-export function readStdin(limitMs = 2000, input: Input = process.stdin): Promise<string> {
+export function readStdin(limitMs = 2000): Promise<string> {
+  const input = process.stdin
   if (input.isTTY) return Promise.resolve('')
   return new Promise(resolve => {
     const chunks: Buffer[] = []
@@ -10,7 +9,7 @@ export function readStdin(limitMs = 2000, input: Input = process.stdin): Promise
       input.removeListener('data', take)
       // An open pipe would keep this process alive.
       input.pause()
-      input.destroy?.()
+      input.destroy()
       resolve(Buffer.concat(chunks).toString('utf8'))
     }
     const take = (chunk: Buffer | string) => chunks.push(Buffer.from(chunk))

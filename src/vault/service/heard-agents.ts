@@ -48,7 +48,8 @@ export function sessionKey({ client, session }: { client: string; session: strin
 }
 
 /** Takes an event into what is known of its session, and tells the linked processes. */
-export function hear(service: RunningService, event: AgentEvent, now = Date.now()): AgentSession {
+export function hear(service: RunningService, event: AgentEvent): AgentSession {
+  const now = Date.now()
   const agents = heardAgents(service)
   dropOld(agents, now)
   const key = sessionKey(event)

@@ -1,10 +1,12 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { byText } from '../../base/by-text.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { readJsonOr } from '../../base/json-file.ts'
+import { jsonOf } from '../../base/json-of.ts'
+import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -295,16 +297,10 @@ function waitingFiles(spool: string): { name: string; at: bigint }[] {
 }
 
 function callIn(file: string): SpooledCall | null {
-  let text: string
-  try {
-    text = readFileSync(file, 'utf8')
-  } catch {
-    return null
-  }
-  try {
-    const call = JSON.parse(text) as SpooledCall | null
-    if (typeof call?.op === 'string' && Array.isArray(call.paths)) return call
-  } catch {}
+  const text = readableText(file)
+  if (text === undefined) return null
+  const call = jsonOf(text) as SpooledCall | null
+  if (typeof call?.op === 'string' && Array.isArray(call.paths)) return call
   rmSync(file, { force: true })
   return null
 }

@@ -102,8 +102,3 @@ async function refreshPrivateWorkingSetMB(ids: number[]): Promise<void> {
   const ramMB = Number.parseInt(out.trim(), 10)
   if (status === 0 && ramMB > 0) privateSet = { ramMB, at: Date.now() }
 }
-
-export function resetForTests(): void {
-  privateSet = { ramMB: 0, at: 0 }
-  measuring = false
-}

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readJsonOr } from '../../../base/json-file.ts'
 import { replaceOrOverwrite } from '../../../base/replace-file.ts'
 import { sameBytes } from './file-sha256.ts'
 import { noPaths, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
@@ -31,11 +32,9 @@ export type Lifter = { pid: number; at: number }
 export type SwapsRecord = { v: 1; paths: Record<string, PathSwap>; kept?: KeptCopy[]; lifter?: Lifter }
 
 export function readSwaps(root: string): SwapsRecord {
-  try {
-    const read = JSON.parse(readFileSync(join(root, SWAPS_FILE), 'utf8')) as SwapsRecord | null
-    if (read?.v === 1 && read.paths && typeof read.paths === 'object')
-      return { ...read, paths: Object.assign(noPaths<PathSwap>(), read.paths) }
-  } catch {}
+  const read = readJsonOr<SwapsRecord | null>(join(root, SWAPS_FILE), null)
+  if (read?.v === 1 && read.paths && typeof read.paths === 'object')
+    return { ...read, paths: Object.assign(noPaths<PathSwap>(), read.paths) }
   return { v: 1, paths: existsSync(join(root, SWAPS_FILE)) ? versionsShown(root) : noPaths() }
 }
 

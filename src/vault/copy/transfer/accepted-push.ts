@@ -1,5 +1,6 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readableText } from '../../../base/readable-text.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 
@@ -38,10 +39,8 @@ export async function pendingLanded(root: string): Promise<boolean> {
 }
 
 function markOf(root: string): { at: number; save: string | null } | null {
-  try {
-    const [at, save] = readFileSync(join(root, MARK), 'utf8').trim().split(' ')
-    return { at: Number(at) || 0, save: /^[0-9a-f]{64}$/.test(save ?? '') ? save! : null }
-  } catch {
-    return null
-  }
+  const mark = readableText(join(root, MARK))
+  if (mark === undefined) return null
+  const [at, save] = mark.trim().split(' ')
+  return { at: Number(at) || 0, save: /^[0-9a-f]{64}$/.test(save ?? '') ? save! : null }
 }
