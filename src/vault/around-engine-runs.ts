@@ -7,7 +7,7 @@ import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
-import { engineSaid } from './engine/said.ts'
+import { syncRun } from './engine/sync-output.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
@@ -56,7 +56,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     name: 'obeyed files',
     concerns: merges,
     before: run => saveBefore(run.root),
-    succeeded: (run, { out }, before) => (engineSaid(out, 'already there') ? undefined : noteObeyed(run.root, before)),
+    succeeded: (run, result, before) => (syncRun(result).alreadyThere ? undefined : noteObeyed(run.root, before)),
   }),
   { name: 'synced mark', concerns: merges, succeeded: markSynced, failed: forgetFollowing },
   { name: 'linked push', concerns: onlineRun('push'), succeeded: run => afterLinkedPush(run.copy) },

@@ -1,7 +1,6 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
-import { engineSaid } from '../../src/vault/engine/said.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, answer, refuseCall, shown } from '../answers/answer.ts'
@@ -35,8 +34,8 @@ const ACTIONS: Record<string, Work> = {
   },
   async merge(asked, name, { message }) {
     const merged = asBranch(await tellingOfRules(asked.root, () => mergeBranch(asked.root, name, message)), name)
-    answer(merged, ({ target, superposed = [], detail = '' }) => {
-      if (engineSaid(detail, 'already there')) return `nothing to merge: ${shown(target)} holds all of ${shown(name)}`
+    answer(merged, ({ target, superposed = [], upToDate }) => {
+      if (upToDate) return `nothing to merge: ${shown(target)} holds all of ${shown(name)}`
       return [
         `${shown(name)} is merged into ${shown(target)}`,
         superposed.length > 0 ? `kept in two versions: ${superposed.map(shown).join(', ')}` : undefined,

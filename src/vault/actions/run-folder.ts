@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { readableText } from '../../base/readable-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { statusIn } from '../engine/copy-status.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { type RunView, runView } from '../rules/action-paths.ts'
@@ -100,8 +101,6 @@ export async function tipOf(host: RunnerHost, folder: string): Promise<string | 
 }
 
 async function placeOf(host: RunnerHost, folder: string): Promise<{ branch: string; save: string } | null> {
-  const { out } = await host.kelm(folder, ['status'], { offline: true, timeoutMs: 60_000 })
-  const plain = out.replace(/\u001b\[[\d;]*m/g, '')
-  const found = /^\s*On branch\s*(.*?)\s*revision\s*\d+\s*->\s*([0-9a-f]{64})\b/im.exec(plain)
-  return found ? { branch: found[1]!, save: found[2]!.toLowerCase() } : null
+  const { branch, here } = statusIn(await host.kelm(folder, ['status'], { offline: true, timeoutMs: 60_000 }))
+  return branch && here ? { branch, save: here } : null
 }

@@ -2,10 +2,12 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { AI_KEYS } from '../../install/ai-tag.ts'
+import { type CommitRun, commitRun } from '../engine/commit-output.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { lastOutputLine, outputLines } from '../engine/last-output-line.ts'
+import { needsVault } from '../engine/missing-piece.ts'
 import { pathArg } from '../engine/path-arg.ts'
-import { engineSaid } from '../engine/said.ts'
+import { pushRun } from '../engine/push-output.ts'
 import { DOT_IGNORE } from '../never-share/ignore-file.ts'
 import { ignoredIn } from '../never-share/ignored-in.ts'
 import { nodeOf } from '../rules/action-paths.ts'
@@ -33,7 +35,7 @@ export async function saveResults(place: RunPlace, message: string, writable: re
   const failed = (await stageResults(place, writable)) ?? (await markSave(place))
   if (failed) return failed
   const args = ['--identity', host.commitIdentity(), 'commit', message, '--non-interactive']
-  const committed = await offlineFirst(place, args, HOUR_MS)
+  const committed = commitRun(await offlineFirst(place, args, HOUR_MS))
   const made = await tipOf(host, folder)
   if (committed.ok && made === null) {
     const why = "the run's save was made, and the folder could not say which save it stands on, so it was not pushed"
@@ -80,11 +82,11 @@ async function markSave(place: RunPlace): Promise<RunEnd | undefined> {
 
 async function nothingSaved(
   { host, folder, note }: RunPlace,
-  committed: KelmResult,
+  committed: CommitRun,
   writable: readonly string[],
 ): Promise<RunEnd> {
   await host.kelm(folder, ['revision', 'metadata', 'clear'], { offline: true, timeoutMs: MINUTE_MS })
-  if (!committed.ok && !engineSaid(committed.out, 'nothing to save')) {
+  if (!committed.ok && committed.noSave !== 'nothing new') {
     note(`\nthe commit said:\n${outputLines(committed.out).slice(-8).join('\n').slice(-1200)}`)
     const why = `what the run wrote could not be saved: ${lastOutputLine(committed.out, 400) ?? ''}`
     return { outcome: 'failed', why: why.slice(0, 400) }
@@ -101,19 +103,14 @@ async function nothingSaved(
 
 async function pushSave({ host, repository, claim, folder, note }: RunPlace): Promise<RunEnd | undefined> {
   host.setRunToken(folder, claim.token)
-  let pushed: KelmResult
-  try {
-    pushed = await whileAway(async () => {
-      const push = await host.kelm(folder, ['push'], { timeoutMs: HOUR_MS, repoHint: repository })
-      return { ...push, ...(engineSaid(push.out, 'vault busy') && { code: 'offline' }) }
-    })
-  } finally {
-    host.setRunToken(folder)
-  }
+  const pushed = await whileAway(async () => {
+    const push = pushRun(await host.kelm(folder, ['push'], { timeoutMs: HOUR_MS, repoHint: repository }))
+    return { ...push, ...(push.vaultBusy && { code: 'offline' }) }
+  }).finally(() => host.setRunToken(folder))
   if (pushed.ok) return undefined
   note(`\nthe push said:\n${outputLines(pushed.out).slice(-14).join('\n').slice(-1800)}`)
   await host.kelm(folder, ['sync', claim.ask.save, '--reset'], { timeoutMs: HOUR_MS, repoHint: repository })
-  if (engineSaid(pushed.out, 'run is stale'))
+  if (pushed.runIsStale)
     return { outcome: 'stale', why: 'the branch moved while the run was going: its save was not pushed' }
   const said = lastOutputLine(pushed.out, 480) ?? 'the push failed'
   return { outcome: 'failed', why: `the run's save was refused: ${said}`.slice(0, 480) }
@@ -131,6 +128,6 @@ async function offlineFirst(
   timeoutMs: number,
 ): Promise<KelmResult> {
   const result = await host.kelm(folder, args, { offline: true, timeoutMs })
-  if (result.ok || !engineSaid(result.out, 'piece not here')) return result
+  if (!needsVault(result)) return result
   return host.kelm(folder, args, { timeoutMs, repoHint: repository })
 }

@@ -1,20 +1,24 @@
 import type { KelmResult } from './kelm-result.ts'
-import { engineSaid } from './said.ts'
 
-/** What a commit answers, and why there is no save where the copy itself is the reason. */
-export type CommitRun = KelmResult & { noSave?: 'nothing new' | 'branch moved on' | 'files clash' }
-
-export function commitRun(run: KelmResult): CommitRun {
-  if (run.ok) return run
-  if (engineSaid(run.out, 'branch moved on meanwhile')) return { ...run, noSave: 'branch moved on' }
-  if (engineSaid(run.out, 'still in conflict')) return { ...run, noSave: 'files clash' }
-  return engineSaid(run.out, 'nothing to save') ? { ...run, noSave: 'nothing new' } : run
+/** What a commit answers: the save it made, or why there is none where the copy or the engine is the reason. */
+export type CommitRun = KelmResult & {
+  save?: SaveMade | undefined
+  noSave?: 'nothing new' | 'branch moved on' | 'files clash' | 'takes no metadata'
 }
 
 export type SaveMade = { number: number; signature: string }
 
+export function commitRun(run: KelmResult): CommitRun {
+  const { ok, out } = run
+  if (ok) return { ...run, save: saveMadeIn(out) }
+  if (/branch has been advanced by another instance/i.test(out)) return { ...run, noSave: 'branch moved on' }
+  if (/still in conflict/i.test(out)) return { ...run, noSave: 'files clash' }
+  if (/unexpected argument '--metadata'/.test(out)) return { ...run, noSave: 'takes no metadata' }
+  return /nothing (?:is )?staged|nothing to commit|no changes/i.test(out) ? { ...run, noSave: 'nothing new' } : run
+}
+
 /** The last save that a commit's output names. */
-export function saveMadeIn(out: string): SaveMade | undefined {
+function saveMadeIn(out: string): SaveMade | undefined {
   const plain = out.replace(/\x1b\[[\d;]*m/g, '')
   const signature = [...plain.matchAll(/Signature\s*:\s*([0-9a-f]{64})/g)].at(-1)?.[1]
   const number = [...plain.matchAll(/Revision\s*:\s*(\d+)/g)].at(-1)?.[1]

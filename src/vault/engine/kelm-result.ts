@@ -5,6 +5,11 @@ export type KelmResult = {
   out: string
 }
 
+/** Whether a run failed: the engine may end well although something inside it did not. */
+export function hasFailed({ ok, out }: KelmResult): boolean {
+  return !ok || /\[error\]/i.test(out)
+}
+
 /** The last word of an engine that ended in the middle of a run, as one does that the system stops for want of memory. */
 export const BROKEN_OFF = 'kelm stopped before it answered'
 

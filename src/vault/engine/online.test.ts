@@ -12,7 +12,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { resetForTests as measureAgain } from './free-space.ts'
 import { resetForTests as forgetAnswers, joinFromAbove, type RefusedClone } from './from-above.ts'
 import { kelm } from './kelm.ts'
-import { engineSaid } from './said.ts'
+import { whyStopped } from './why-stopped.ts'
 
 const cloud = await startCloud()
 
@@ -94,7 +94,7 @@ test('a run that got no token, as the hub was away, is refused as by a vault tha
   await cloud.rule({ path: '/token/scoped', drop: true })
   process.env.VELLORAN_KELM_DIR = refusing(1, 'Not authenticated').folder
   const { ok, out } = await kelm(newCopy(), ['push'])
-  expect([ok, engineSaid(out, 'vault busy')]).toEqual([false, true])
+  expect([ok, whyStopped(out).vaultBusy]).toEqual([false, true])
 })
 
 test.each([

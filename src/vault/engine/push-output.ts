@@ -1,6 +1,6 @@
 import type { KelmResult } from './kelm-result.ts'
-import { told } from './said.ts'
 import { scrubKelm } from './scrub.ts'
+import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
 
 const WORDS = {

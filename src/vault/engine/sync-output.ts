@@ -1,13 +1,16 @@
 import { heldOpenWords } from './held-open.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { lacksPiece } from './missing-piece.ts'
-import { told } from './said.ts'
+import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
+
+/** A sync that did not hear the vault. */
+export const LOCAL_HISTORY_ONLY = /could not read remote revision.*synchronizing against local history only/i
 
 const WORDS = {
   /** The vault has not merged this copy's saves yet. */
   notMergedYet: /Not a fast-forward: the remote does not hold this copy's saves yet/,
-  localHistoryOnly: /could not read remote revision.*synchronizing against local history only/i,
+  localHistoryOnly: LOCAL_HISTORY_ONLY,
   /** The engine merged, also when the sync failed then. */
   merged: /performing merge|Starting merge of branch|3-way diff/i,
   filesClash: /\b[1-9]\d* conflicted/i,

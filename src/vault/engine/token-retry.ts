@@ -5,8 +5,9 @@ import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { cloneDestination } from './clone-destination.ts'
 import { fromAbove } from './from-above.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
-import { engineSaid } from './said.ts'
+import { LOCAL_HISTORY_ONLY } from './sync-output.ts'
 import { traceStale } from './trace.ts'
+import { STALE_TOKEN } from './why-stopped.ts'
 
 export type Minted = ReadyInvocation['minted']
 export type Attempt = { result: KelmResult; minted?: Minted }
@@ -14,7 +15,7 @@ export type Attempt = { result: KelmResult; minted?: Minted }
 /** Whether a run is to be made once more with a fresh token. */
 export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {
   if (!minted) return false
-  return (!result.ok && engineSaid(result.out, 'stale token')) || engineSaid(result.out, 'local history only')
+  return (!result.ok && STALE_TOKEN.test(result.out)) || LOCAL_HISTORY_ONLY.test(result.out)
 }
 
 /** Makes an attempt, and a second one with a fresh token when the vault found the first one's stale. */

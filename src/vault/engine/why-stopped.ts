@@ -1,13 +1,16 @@
 import { editsInTheWay } from './edits-in-the-way.ts'
 import { remoteGoneWords, takenDownWords } from './gone-from-vault.ts'
-import { STALE_TOKEN, told } from './said.ts'
+import { told } from './told.ts'
+
+/** The vault refused a run's token. */
+export const STALE_TOKEN = /token_stale|\bNot authenticated\b/
 
 const WORDS = {
   /** The vault was there and could not answer. */
   vaultBusy:
     /Disconnected|\b503\b|\bunavailable\b|could not answer; try again|cannot be read right now|could not read remote revision/i,
-  /** The vault refused the run's token. */
   staleToken: STALE_TOKEN,
+  diskFull: /no space left|not enough space|disk full|disk is full|ENOSPC/i,
   mayHaveClashed: /staged state|conflict/i,
 }
 

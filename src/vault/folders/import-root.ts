@@ -11,9 +11,8 @@ import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
-import { stagedDeletions } from '../engine/stage-summary.ts'
+import { stageAll } from '../engine/stage-all.ts'
 import { stopSignal } from '../engine/stopping.ts'
-import { unheldIn } from '../engine/unheld.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
@@ -119,17 +118,17 @@ async function makeCopy(root: string): Promise<string | undefined> {
 }
 
 async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {
-  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
-  entry.unheld = unheldIn(staged.out)
+  const staged = await stageAll(root)
+  entry.unheld = staged.unheld
   // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
-  if (massDelete(root, stagedDeletions(staged.out), staged.out)) {
+  if (massDelete(root, staged.deleted, staged.added)) {
     await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
     return undefined
   }
   // A folder that was a project before may show another version of a clashing file than everybody has.
   await holdSwapped(root)
   const message = takeFirstVersionMessage(root) ?? 'initial version'
-  const saved = await commitMaybeInParts(root, message, staged.out, (part, of) => {
+  const saved = await commitMaybeInParts(root, message, staged.files, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })
   if (saved.ok) return undefined

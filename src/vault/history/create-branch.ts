@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { branchMemo } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
-import { hasFailed } from '../engine/said.ts'
+import { hasFailed } from '../engine/kelm-result.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { branchNameRefusal } from './branch-name.ts'

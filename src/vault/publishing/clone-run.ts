@@ -12,9 +12,9 @@ import {
 } from '../downloads/partial-downloads.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
-import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { whyStopped } from '../engine/why-stopped.ts'
 import { dirBytes } from '../history/dir-bytes.ts'
 import { noteClone } from './arriving.ts'
 import { deleteFolder } from './delete-folder.ts'
@@ -130,7 +130,7 @@ export async function cutShort(job: CloneJob, args: string[], run: KelmResult): 
     await clearClone(destination)
     return { ok: false, error: cutKelm(run.out, 0, shown) || silent }
   }
-  const reason = engineSaid(run.out, 'disk full')
+  const reason = whyStopped(run.out).diskFull
     ? 'the disk filled before the clone finished'
     : cutKelm(run.out, 0, 160) || silent
   const aside = keepPart(job, args)

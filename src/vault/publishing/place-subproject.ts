@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { moveFolder } from '../../base/replace-file.ts'
 import { kelm } from '../engine/kelm.ts'
-import { engineSaid } from '../engine/said.ts'
+import { stageRun } from '../engine/stage-all.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { addProjectLink } from '../projects/links.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
@@ -35,9 +35,9 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
       mkdirSync(dirname(aside), { recursive: true })
       moveFolder(place, aside)
     }
-    const stage = await kelm(project, ['stage', at, '--scan'], { offline: true })
+    const stage = stageRun(await kelm(project, ['stage', at, '--scan'], { offline: true }))
     staged = stage.ok
-    if (!stage.ok && !engineSaid(stage.out, 'no such place')) {
+    if (!stage.ok && !stage.nothingThere) {
       throw new Error(`the move could not be staged: ${stage.out.trim().slice(-200) || 'kelm refused'}`)
     }
     const linked = await addProjectLink(project, at, id)

@@ -13,12 +13,12 @@ import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
-import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
+import { createVaultRepository } from '../engine/create-repository.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { pushedSoFar, pushRun } from '../engine/push-output.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { engineSaid } from '../engine/said.ts'
 import { cutKelm } from '../engine/scrub.ts'
+import { stageAll } from '../engine/stage-all.ts'
 import { nameVaultInUse } from '../engine/vault-address.ts'
 import { vaultBaseFor, vaultDir } from '../engine/vault-paths.ts'
 import { renameProject } from '../folders/rename-project.ts'
@@ -136,9 +136,9 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
 /** Saves the whole folder; answers why it could not be saved. */
 async function saveAll(root: string): Promise<string | null> {
   tellPublish({ path: root, phase: 'saving' })
-  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
+  const staged = await stageAll(root)
   await holdSwapped(root)
-  const saved = await commitMaybeInParts(root, 'initial version', staged.out)
+  const saved = await commitMaybeInParts(root, 'initial version', staged.files)
   if (saved.ok) return null
   if (saved.noSave !== 'nothing new') return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.
@@ -165,8 +165,8 @@ async function createOnVault(
   rmSync(desk, { recursive: true, force: true })
   mkdirSync(desk, { recursive: true })
   const address = `${vaultBaseFor(root)}/${slug}`
-  const made = await kelm(desk, ['repository', 'create', address, '--id', repository])
-  if (!made.ok && !(registered && engineSaid(made.out, 'already exists'))) return refused(createRefusal(made.out))
+  const made = await createVaultRepository(desk, address, repository)
+  if (!made.ok && !(registered && made.exists)) return refused(createRefusal(made))
   const found = await resolveHostedAddress(slug)
   if (!found.ok || found.repository !== repository) {
     const why = found.ok ? 'no answer' : found.error || found.code
@@ -177,11 +177,9 @@ async function createOnVault(
   return { ok: true, publicLink: found.publicLink }
 }
 
-function createRefusal(out: string): string {
+function createRefusal({ out, signedOut }: { out: string; signedOut: boolean }): string {
   if (out.includes(TOKEN_UNANSWERED)) return CLOUD_SILENT
-  if (engineSaid(out, 'not signed in')) {
-    return "sign in to publish: this creates the project's repository in the cloud"
-  }
+  if (signedOut) return "sign in to publish: this creates the project's repository in the cloud"
   const lines = out.trim().split('\n')
   return cutKelm(lines.find(line => line.includes('[Error]')) ?? lines[0] ?? '', 0, 600)
 }

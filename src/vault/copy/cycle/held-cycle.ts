@@ -3,17 +3,15 @@ import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
-import { type CommitRun, saveMadeIn } from '../../engine/commit-output.ts'
+import type { CommitRun } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import { type KelmResult, notRun } from '../../engine/kelm-result.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { pushRun } from '../../engine/push-output.ts'
-import { engineSaid } from '../../engine/said.ts'
-import { stagedDeletions, stagedFileCount } from '../../engine/stage-summary.ts'
+import { type StageRun, stageAll, stageRun } from '../../engine/stage-all.ts'
 import { syncRun } from '../../engine/sync-output.ts'
-import { unheldIn } from '../../engine/unheld.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow } from '../../history/position.ts'
@@ -92,7 +90,7 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
   if (clash?.found === 'waiting') return { outcome: 'clash', clash }
 
   const staged = await stageChanges(root, asked)
-  if (!staged.ok && engineSaid(staged.out, 'piece not here')) return failed(couldNotSave(staged))
+  if (!staged.ok && staged.lacksPiece) return failed(couldNotSave(staged))
   const refused = asked.yes || sync.merged ? undefined : await refuseMassDelete(root, asked, staged)
   if (refused) return refused
 
@@ -101,7 +99,7 @@ async function syncStageAndSave(root: string, project: ProjectRuntime, asked: Cy
   const first = await commitOnce(root, project, cycle, sync.merged, staged)
   const commit = await commitPast(root, project, cycle, first)
   if ('outcome' in commit) return commit
-  const unheld = unheldIn(staged.out)
+  const { unheld } = staged
   if (commit.ok) return { outcome: 'saved', unheld, ...(await afterSave(root, project, vault, startedAt, commit)) }
   if (commit.noSave !== 'nothing new') return failed(await commitFailDetail(root, commit))
   // Nothing was staged because staging failed: that is no "nothing to save".
@@ -118,21 +116,24 @@ async function vaultOf(root: string): Promise<Vault> {
   return { published, auto, reachable: auto && (await vaultReachable(root)) }
 }
 
+const NOT_STAGED = stageRun({ ok: true, out: '' })
+
 /** Named paths are staged by their commit. Known names spare the engine the reading of the whole folder. */
-async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise<KelmResult> {
-  if (namedPaths) return { ok: true, out: '' }
+async function stageChanges(root: string, { names, namedPaths }: Cycle): Promise<StageRun> {
+  if (namedPaths) return NOT_STAGED
+  const scan = () => hereElseOnVault(root, offline => stageAll(root, offline))
+  if (!names?.length || !names.every(isListable)) return scan()
   const run = (...args: string[]) =>
     hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
-  if (!names?.length || !names.every(isListable)) return run('stage', '.', '--scan')
   const known = await withPathList(names, list => run('dirty', '--targets', list))
-  return known.ok ? run('stage', '.') : run('stage', '.', '--scan')
+  return known.ok ? stageRun(await run('stage', '.')) : scan()
 }
 
 type Refusal = Extract<CycleOutcome, { outcome: 'refused' }>
 
-async function refuseMassDelete(root: string, { namedPaths }: Cycle, staged: KelmResult): Promise<Refusal | undefined> {
+async function refuseMassDelete(root: string, { namedPaths }: Cycle, staged: StageRun): Promise<Refusal | undefined> {
   const gone = namedPaths?.filter(path => !lstatAt(join(root, path))).length
-  const refused = massDelete(root, gone ?? stagedDeletions(staged.out), staged.out)
+  const refused = massDelete(root, gone ?? staged.deleted, staged.added)
   if (refused && !namedPaths) await unstageAll(root)
   return refused ? { outcome: 'refused', ...refused } : undefined
 }
@@ -154,26 +155,26 @@ async function commitOnce(
   project: ProjectRuntime,
   cycle: Cycle,
   merged: boolean,
-  staged: KelmResult,
+  staged: StageRun,
 ): Promise<Commit> {
   if (merged || cycle.namedPaths) return commitStaged(root, cycle, staged)
   const message = await messageFor(root, cycle, staged)
-  return commitMaybeInParts(root, message, staged.out, (part, of) => {
+  return commitMaybeInParts(root, message, staged.files, (part, of) => {
     project.detail = `saving part ${part} of ${of}`
     tellTreeChanged(root)
   })
 }
 
-async function commitStaged(root: string, cycle: Cycle, staged: KelmResult): Promise<Commit> {
+async function commitStaged(root: string, cycle: Cycle, staged: StageRun): Promise<Commit> {
   const message = await messageFor(root, cycle, staged)
   return commitVersion(root, message, { offline: true, paths: cycle.namedPaths })
 }
 
-async function messageFor(root: string, { message }: Cycle, staged: KelmResult): Promise<string> {
+async function messageFor(root: string, { message }: Cycle, staged: StageRun): Promise<string> {
   if (typeof message === 'string') return message
   // What saves hold out was staged and counted, and is unstaged again.
   const isExact = (await heldOutOfSaves(root)).length === 0
-  return message(isExact ? stagedFileCount(staged.out) : (await copyStatus(root)).staged.length || undefined)
+  return message(isExact ? staged.files : (await copyStatus(root)).staged.length || undefined)
 }
 
 /** Goes on where a commit met something that can be got over; the first answer stands where nothing can. */
@@ -203,12 +204,11 @@ async function commitPastClash(root: string, project: ProjectRuntime, cycle: Cyc
   const isMade = clash.found === 'kept' && rest.noSave === 'nothing new'
   const position = isMade ? await readPositionNow(root) : null
   if (!position) return rest
-  return { ok: true, out: `Revision : ${position.revisionNumber}\nSignature : ${position.revision}` }
+  return { ok: true, out: '', save: { number: position.revisionNumber, signature: position.revision } }
 }
 
-async function restage(root: string, { namedPaths }: Cycle): Promise<KelmResult> {
-  if (namedPaths) return { ok: true, out: '' }
-  return kelm(root, ['stage', '.', '--scan'], { offline: true })
+async function restage(root: string, { namedPaths }: Cycle): Promise<StageRun> {
+  return namedPaths ? NOT_STAGED : stageAll(root)
 }
 
 /**
@@ -244,8 +244,7 @@ async function commitOverTip(
 
 /** What follows a save: its words go to the cloud, and the save itself where the project wants that. */
 async function afterSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
-  const { parts = 1 } = commit
-  const save = saveMadeIn(commit.out)
+  const { parts = 1, save } = commit
   await queueStickyTags(root, parts).catch(() => {})
   saved.tell(root, save?.number)
   // Before the push, which may move the copy on.

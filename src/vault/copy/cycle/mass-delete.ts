@@ -1,6 +1,5 @@
 import { join } from 'node:path'
 import { entriesRead } from '../../../base/folder-entries.ts'
-import { stagedAdditions } from '../../engine/stage-summary.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/ignore-file.ts'
 import { ignoreTest, KELM_DIR, type PathTest, QUARN_DIR } from '../../rules/never-share-rules.ts'
@@ -15,9 +14,9 @@ export const MASS_DELETE_ANY = 1000
 export type MassDelete = { deleting: number; of: number | null }
 
 /** Whether a save deletes so much that it needs a yes: more than a thousand files, or a quarter of the last save. */
-export function massDelete(root: string, deleting: number, stageOutput: string): MassDelete | null {
+export function massDelete(root: string, deleting: number, adding: number): MassDelete | null {
   if (deleting <= MASS_DELETE_SOME) return null
-  const of = deleting > MASS_DELETE_ANY ? null : parentFilesHere(root, deleting, stagedAdditions(stageOutput))
+  const of = deleting > MASS_DELETE_ANY ? null : parentFilesHere(root, deleting, adding)
   return of === null || deleting * 4 >= of ? { deleting, of } : null
 }
 

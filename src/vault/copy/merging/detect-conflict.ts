@@ -34,7 +34,7 @@ async function lookForClash(root: string, { markOnly }: DetectOptions): Promise<
   const files = status.clashing
   if (!status.mergeWaits) return { found: 'none' }
   if (files.length > 0 && !markOnly) {
-    const superposed = await superposeClash(root, status.out, files)
+    const superposed = await superposeClash(root, status)
     if (superposed.ok) return { found: 'kept', paths: superposed.paths }
     console.warn(`[superposition] ${root}: ${superposed.error}`)
   }

@@ -5,7 +5,7 @@ import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { inSteps, pause } from '../../../base/pause.ts'
 import { insideCopy, storedNameProblem } from '../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../install/author.ts'
-import { copyStatus, statusIn } from '../../engine/copy-status.ts'
+import { type CopyStatus, copyStatus } from '../../engine/copy-status.ts'
 import { DOT_IGNORE } from '../../never-share/ignore-file.ts'
 import { neverSharedByName } from '../../never-share/never-shared-test.ts'
 import { joinedNeverShare } from '../../rules/joined-never-share.ts'
@@ -44,7 +44,8 @@ export type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error
  * Turns a waiting merge into a superposition: of every clashing file one version stays at its path and the other is set
  * aside, as one save that ends the merge. Where that cannot be done whole, nothing is moved and the clash waits.
  */
-export async function superposeClash(root: string, status: string, clashing: string[]): Promise<SuperposeAnswer> {
+export async function superposeClash(root: string, status: CopyStatus): Promise<SuperposeAnswer> {
+  const { clashing } = status
   const scratch: string[] = []
   try {
     const sides = await sidesOf(root, status)
@@ -105,8 +106,7 @@ type Sides = {
   base: SuperpositionRecord
 }
 
-async function sidesOf(root: string, status: string): Promise<Sides> {
-  const { here, vault, incoming } = statusIn({ ok: true, out: status })
+async function sidesOf(root: string, { here, vault, incoming }: CopyStatus): Promise<Sides> {
   if (!here) throw new Error('the status names no revision for this copy')
   const other = incoming && incoming !== here ? incoming : vault
   if (!other) throw new Error('the status names no other side to keep')

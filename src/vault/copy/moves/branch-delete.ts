@@ -3,11 +3,9 @@ import { asFields, fieldsOf, words } from '../../../base/json-of.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
+import { archiveBranch } from '../../engine/archive-branch.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
-import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid, hasFailed } from '../../engine/said.ts'
-import { scrubKelm } from '../../engine/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { currentBranchOf } from '../../history/current-branch.ts'
@@ -50,9 +48,9 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   const onVault = repository ? await deleteOnVault(repository, branch) : { ok: true as const, vault: false }
   if (!onVault.ok) return onVault
   const { vault } = onVault
-  const run = await kelm(root, ['branch', 'archive', branch], { offline: true })
-  if (hasFailed(run) && !(vault && engineSaid(run.out, 'not found'))) {
-    const said = scrubKelm(run.out).slice(0, 300) || 'it could not be archived'
+  const failed = await archiveBranch(root, branch)
+  if (failed && !(vault && failed.isUnknown)) {
+    const { said } = failed
     return { ok: false, vault, error: vault ? `deleted on the vault, but this copy kept it: ${said}` : said }
   }
   branchMemo.delete(root)

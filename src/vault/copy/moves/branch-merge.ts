@@ -16,8 +16,8 @@ import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 
 export type MergeAnswer =
-  /** `target` is the branch the copy stands on. */
-  | { ok: true; target: string; superposed?: string[]; detail?: string }
+  /** `target` is the branch the copy stands on; `upToDate` tells that it held all of the other. */
+  | { ok: true; target: string; superposed?: string[]; detail?: string; upToDate?: boolean }
   | { ok: false; target?: string; code?: string; conflictFiles?: string[]; error: string }
 
 /** Merges another branch into the one the copy stands on. The engine reads both from the vault. */
@@ -73,7 +73,7 @@ async function mergeHere(root: string, target: string, name: string, message: st
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }
     if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }
     if (clash.found === 'none') {
-      if (run.ok) return { ok: true, target, detail: lastLines(run.out) }
+      if (run.ok) return { ok: true, target, detail: lastLines(run.out), upToDate: run.alreadyThere }
       return { ok: false, target, error: (await saveFirstWords(root, run.edits)) ?? scrubKelm(run.out).slice(0, 240) }
     }
     const conflictFiles = clash.files

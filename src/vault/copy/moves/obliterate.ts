@@ -10,9 +10,8 @@ import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/kelm-rows.ts'
+import { obliterateOne } from '../../engine/obliterate-one.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { fileHistoryPageQuiet } from '../../history/file-history.ts'
 import { forgetShadows } from '../../history/shadow-folders.ts'
@@ -154,14 +153,14 @@ async function obliterateHere(
   const erased = await holdingCopy(root, async (): Promise<Obliterated> => {
     const onDisk = paths.filter(path => existsSync(join(root, path)))
     for (const path of paths) {
-      const run = await obliterateIn(root, '--path', join(root, path))
+      const run = await obliterateOne(root, '--path', join(root, path))
       if (run.done) done.local!++
       // A file gone from the folder may be one that this copy never had, when the cloud knew it.
       else if (!report || onDisk.includes(path))
-        return refused(`this copy could not obliterate ${path}: ${detailOf(run.out)}`)
+        return refused(`this copy could not obliterate ${path}: ${oneLine(run.said)}`)
     }
     for (const { hash, context } of report?.found ?? [])
-      if ((await obliterateIn(root, '--address', `${hash}-${context}`)).done) done.local!++
+      if ((await obliterateOne(root, '--address', `${hash}-${context}`)).done) done.local!++
     // The vault's report tells the same of a published project.
     const stayedPieces = report ? 0 : await stillSaved(root, paths)
     branchMemo.delete(root)
@@ -213,23 +212,6 @@ function forgetShadowsOf(root: string): void {
       console.warn(`[obliterate] ${copy}: an old file kept to be shown again stays: ${(error as Error).message}`)
     }
   }
-}
-
-async function obliterateIn(
-  root: string,
-  how: '--path' | '--address',
-  what: string,
-): Promise<{ done: boolean; out: string }> {
-  const args = ['--json', 'file', 'obliterate', how, what]
-  const { out } = await kelm(root, args, { offline: true })
-  return { done: engineSaid(out, 'erased'), out }
-}
-
-function detailOf(out: string): string {
-  const ended = kelmRows<{ error?: { message?: unknown } }>(out, 'complete').map(({ error }) => error?.message)
-  const logged = kelmRows(out, 'log').filter(data => /error/i.test(JSON.stringify(data)))
-  const said = [...logged.map(({ message }) => message), ...ended].filter(message => typeof message === 'string')
-  return oneLine(said.at(-1) || out)
 }
 
 async function saveDeletion(

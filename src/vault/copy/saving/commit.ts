@@ -9,7 +9,6 @@ import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { engineSaid } from '../../engine/said.ts'
 import { underNamed } from '../../engine/staged-status.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
@@ -35,8 +34,8 @@ export async function commitVersion(root: string, message: string, options: Comm
   const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
   try {
     const { paths } = options
-    if (paths) return commitRun(await commitNamed(root, holdId, message, options, paths))
-    return commitRun(await commitHoldingKeys(root, holdId, message, options))
+    if (paths) return await commitNamed(root, holdId, message, options, paths)
+    return await commitHoldingKeys(root, holdId, message, options)
   } finally {
     await releaseUnread(root, holdId)
   }
@@ -56,7 +55,7 @@ async function commitHoldingKeys(
   holdId: string,
   message: string,
   options: CommitOptions,
-): Promise<KelmResult> {
+): Promise<CommitRun> {
   const held = await holdPrivateKeys(root, holdId)
   return held.ok ? commitStaged(root, message, options) : held
 }
@@ -67,14 +66,15 @@ async function commitNamed(
   message: string,
   options: CommitOptions,
   paths: readonly string[],
-): Promise<KelmResult> {
+): Promise<CommitRun> {
   const names = paths.map(namedPath)
   const odd = names.filter(name => !isListable(name))
   if (odd.length > 0) return notMade(`${odd.join(', ')} can't be saved by name: save every change`)
   const status = await copyStatus(root, { timeoutMs: 60_000 })
   if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
   // A merge is saved whole or not at all, whatever a save names.
-  if (status.clashing.length > 0) return { ok: false, out: 'Commit failed: files are still in conflict' }
+  if (status.clashing.length > 0)
+    return { ok: false, out: 'Commit failed: files are still in conflict', noSave: 'files clash' }
   const isNamed = underNamed(names)
   const others = status.staged.filter(path => !isNamed(path))
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
@@ -111,16 +111,16 @@ function notMade(why: string): KelmResult {
 }
 
 /** Makes the save of what is staged now, with its author and its metadata. */
-async function commitStaged(root: string, message: string, options: CommitOptions): Promise<KelmResult> {
+async function commitStaged(root: string, message: string, options: CommitOptions): Promise<CommitRun> {
   const { offline = false, timeoutMs } = options
   const marks = Object.entries({ ...saveTag(), ...options.metadata })
-  const commit = (flags: string[]) => {
+  const commit = async (flags: string[]) => {
     const args = ['--identity', commitIdentity(), 'commit', message, '--non-interactive', ...flags]
     const run = (away: boolean) => kelm(root, args, { offline: away, timeoutMs })
-    return offline ? hereElseOnVault(root, run) : run(false)
+    return commitRun(await (offline ? hereElseOnVault(root, run) : run(false)))
   }
   let saved = await commit(marks.flatMap(mark => ['--metadata', ...mark]))
-  if (!saved.ok && engineSaid(saved.out, 'metadata unknown')) {
+  if (saved.noSave === 'takes no metadata') {
     // An older engine takes the marks before the save.
     const args = ['revision', 'metadata', 'set', ...marks.flat()]
     const marked = await kelm(root, args, { offline })

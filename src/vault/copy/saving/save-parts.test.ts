@@ -4,6 +4,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 
 vi.hoisted(() => Object.assign(process.env, { VELLORAN_FILES_PER_SAVE: '3', VELLORAN_BYTES_PER_SAVE: '1000' }))
 
+import { stageAll } from '../../engine/stage-all.ts'
 import { commitMaybeInParts, planSaveParts } from './save-parts.ts'
 import { addToTree, treeOf } from './staged-tree.ts'
 
@@ -37,7 +38,7 @@ test('a very large save is made in parts, and the rest takes what is deleted', a
   copy.save('first', { 'old.txt': 'old' })
   copy.write({ 'old.txt': null, 'a/1': '1', 'a/2': '2', 'b/1': '3', 'b/2': '4', 'c.txt': 'c' })
   const told: string[] = []
-  const run = await commitMaybeInParts(copy.root, 'much', copy.kelm('stage', '.', '--scan'), (part, of) =>
+  const run = await commitMaybeInParts(copy.root, 'much', (await stageAll(copy.root)).files, (part, of) =>
     told.push(`${part} of ${of}`),
   )
   expect(run).toMatchObject({ ok: true, parts: 3 })

@@ -5,7 +5,7 @@ import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
-import { stagedFileCount } from '../../engine/stage-summary.ts'
+import { stageAll } from '../../engine/stage-all.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
@@ -29,14 +29,14 @@ export type PartsProgress = (part: number, of: number) => void
 export async function commitMaybeInParts(
   root: string,
   message: string,
-  stageOutput: string,
+  files = 0,
   progress?: PartsProgress,
 ): Promise<PartsRun> {
   const inOne = async () => {
     const saved = await commitVersion(root, message, { offline: true, timeoutMs: LONG_WORK_MS })
     return { ...saved, parts: saved.ok ? 1 : 0 }
   }
-  if ((stagedFileCount(stageOutput) ?? 0) <= FILES_PER_SAVE) return inOne()
+  if (files <= FILES_PER_SAVE) return inOne()
   const staged = await readStagedTree(root)
   if (!staged.ok) {
     const why = staged.out.slice(-200)
@@ -73,7 +73,7 @@ async function commitParts(
     else if (saved.noSave !== 'nothing new') return { ...saved, parts: last.parts }
   }
   // What no part held: deletions and moves among them.
-  const staged = await kelm(root, ['stage', '.', '--scan'], { offline: true, timeoutMs: LONG_WORK_MS })
+  const staged = await stageAll(root)
   if (!staged.ok) return { ...staged, parts: last.parts }
   const rest = await commit(`${message} (the rest)`)
   if (rest.ok) return { ...rest, parts: last.parts + 1 }

@@ -1,0 +1,27 @@
+import { kelm, LONG_WORK_MS } from './kelm.ts'
+import type { KelmResult } from './kelm-result.ts'
+import { lacksPiece } from './missing-piece.ts'
+import { stagedAdditions, stagedDeletions, stagedFileCount } from './stage-summary.ts'
+import { unheldIn } from './unheld.ts'
+
+/** What a stage answers, and what it came to. */
+export type StageRun = ReturnType<typeof stageRun>
+
+export function stageRun({ ok, out }: KelmResult) {
+  return {
+    ok,
+    out,
+    nothingThere: /Invalid path/.test(out),
+    lacksPiece: lacksPiece(out),
+    /** How many files are staged; nothing when it did not say. */
+    files: stagedFileCount(out),
+    added: stagedAdditions(out),
+    deleted: stagedDeletions(out),
+    unheld: unheldIn(out),
+  }
+}
+
+/** Stages every change of a copy, found by reading its whole folder. */
+export async function stageAll(root: string, offline = true): Promise<StageRun> {
+  return stageRun(await kelm(root, ['stage', '.', '--scan'], { offline, timeoutMs: LONG_WORK_MS }))
+}
