@@ -29,7 +29,7 @@ const server = createServer((request, answer) => {
   if (request.url === '/hangs') return
   answer.setHeader('content-type', 'text/html')
   answer.setHeader('access-control-allow-origin', '*')
-  answer.end('<title>Elsewhere</title>')
+  answer.end(`<title>Elsewhere</title>${request.url === '/loops' ? '<script>for (;;);</script>' : ''}`)
 })
 
 beforeAll(async () => {
@@ -254,6 +254,19 @@ test('a page that crashes or hangs is told of, and works again after a reload', 
   await hears('loaded app://local/app/a/b')
   expect(await inPage('testAPI.echo(3)')).toEqual([3])
   await endless
+})
+
+test('a page that hangs while it loads ends also on its way elsewhere', async () => {
+  const loops = window.page.load(`${other}/loops`).catch(() => {})
+  await hears('stuck true')
+  const next = window.page.load(`${other}/next`).catch(() => {})
+  await expect.poll(() => asked).toContain('/next')
+  window.page.crash()
+  await hears('gone crashed')
+  await Promise.all([loops, next])
+  await window.page.load('app://local/app/a/b')
+  expect(await inPage('testAPI.echo(4)')).toEqual([4])
+  seen = await person.window('Page')
 })
 
 test('zoom makes the page smaller, and pictures show it', async () => {

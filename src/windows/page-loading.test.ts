@@ -71,6 +71,15 @@ test('a load that never ends is begun anew after half a minute', async () => {
   loading.end()
 })
 
+test('a load that began anew after a crash has half a minute of its own', async () => {
+  const { browser, loading } = opened('hangs')
+  await vi.advanceTimersByTimeAsync(24_000)
+  loading.lost()
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(browser.stops).toBe(0)
+  loading.end()
+})
+
 test('a page that was lost is asked for again where nobody else brings it back', async () => {
   const { browser, loading } = opened('loads')
   await vi.advanceTimersByTimeAsync(100)

@@ -115,6 +115,7 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
     lost: () => {
       up = false
       domReady = false
+      looks = 0
     },
     isUp: () => up,
     end: () => {

@@ -6,11 +6,15 @@ import { loadError } from './failures.ts'
 import type { Session } from './protocol.ts'
 import type { Tab } from './tab.ts'
 
+/** So soon the browser tells that a process has ended. */
+const CRASH_MS = 1000
+
 let pages = 0
 
 export class ChromiumPage implements Page {
   readonly id = ++pages
   readonly #patienceMs: number
+  readonly #openAgain: () => void
   #tab: Tab | undefined
   #coming: Promise<Tab> | undefined
   /** What the page shows is there again. */
@@ -20,12 +24,14 @@ export class ChromiumPage implements Page {
   #loads = 0
   #unfinished = 0
   #moves = 0
+  #crashes = 0
   /** It has still to come up in its new place. */
   #moving = false
   #zoom: number | undefined
 
-  constructor(patienceMs: number) {
+  constructor(patienceMs: number, openAgain: () => void) {
     this.#patienceMs = patienceMs
+    this.#openAgain = openAgain
   }
 
   /** The page goes on in what is being opened, from the address it is at. */
@@ -95,7 +101,14 @@ export class ChromiumPage implements Page {
     this.#tab?.stop()
   }
   crash(): void {
-    this.#tab?.session.tell('Page.crash')
+    const [tab, crashes] = [this.#tab, this.#crashes]
+    tab?.session.tell('Page.crash')
+    // The browser passes over one that hangs on its way to another address.
+    setTimeout(() => {
+      if (!tab || tab !== this.#tab || crashes !== this.#crashes) return
+      this.crashed('crashed', -1)
+      this.#openAgain()
+    }, CRASH_MS).unref()
   }
   /** The browser looks after that itself. */
   repaint(): void {}
@@ -146,6 +159,7 @@ export class ChromiumPage implements Page {
   }
 
   crashed(reason: string, code: number): void {
+    this.#crashes++
     this.#tab?.crashed(reason, code)
   }
 

@@ -51,7 +51,7 @@ export class ChromiumWindow implements Window {
     this.#ground = ground
     this.#options = options
     this.#bounds = options.bounds
-    this.page = new ChromiumPage(ground.patienceMs)
+    this.page = new ChromiumPage(ground.patienceMs, () => this.openAgain())
     this.#shown = options.shown === true
     // What lies over everything is made ready out of sight, and must not lose it when it is shown.
     if (options.look === 'overlay' && !options.shown) this.#state = 'minimized'
@@ -124,7 +124,7 @@ export class ChromiumWindow implements Window {
   }
 
   /** The browser is another one now, or will be after a moment. What the page was about to load waits for that. */
-  openAgain(afterMs: number): void {
+  openAgain(afterMs = 0): void {
     this.#open(this.#real, afterMs)
   }
 
