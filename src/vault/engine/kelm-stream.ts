@@ -6,6 +6,7 @@ import { inRead, markOlder, noteOlder } from './read-context.ts'
 import { residentTakesOffline, residentTakesOnline } from './resident-call.ts'
 import { streamResident } from './stream-resident.ts'
 import { switches } from './switches.ts'
+import { timeLimit } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
 
 /** The longest a timer can wait: no ceiling in practice. */
@@ -14,7 +15,10 @@ const WORK_IDLE_MS = 30 * 60_000
 
 export type StreamOptions = {
   offline?: boolean
-  /** The run is stopped when this has passed, however lively it is. No ceiling when absent. */
+  /**
+   * The run is stopped when this has passed, however lively it is. When absent it may take as long as such runs usually
+   * do; one that ends when it falls silent has no ceiling.
+   */
   ceilingMs?: number
   /** The run is stopped after this long without output. */
   idleMs?: number
@@ -66,7 +70,7 @@ async function watchingForOlder(
 
 function streamWay(root: string, args: readonly string[], options: StreamOptions): Way {
   const { offline = false, env = {} } = options
-  const run = { ...options, ceilingMs: options.ceilingMs ?? NO_CEILING_MS }
+  const run = { ...options, ceilingMs: options.ceilingMs ?? (options.idleMs ? NO_CEILING_MS : timeLimit(args)) }
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined

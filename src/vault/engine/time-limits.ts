@@ -6,8 +6,8 @@ const LIMITS_MS: Readonly<Record<string, number>> = {
   status: 30_000,
   history: 30_000,
   'revision metadata': 30_000,
-  'link list': 30_000,
   'branch info': 60_000,
+  'link list': 60_000,
   'file info': 60_000,
   'file history': 60_000,
   'link add': 180_000,
@@ -23,7 +23,7 @@ const LIMITS_MS: Readonly<Record<string, number>> = {
 }
 
 /**
- * How long a one-shot run may take. A call names a limit of its own only where somebody waits who can't wait that long,
+ * How long a run may take. A call names a limit of its own only where somebody waits who can't wait that long,
  * or where the run goes through more than such runs do.
  */
 export function timeLimit(args: readonly string[]): number {

@@ -1,6 +1,7 @@
 import { kelm } from '../engine/kelm.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
+import { hereElseOnVault } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 
 export type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
@@ -24,7 +25,6 @@ export async function fileDiffQuiet(
   if (source) args.push('--source', source)
   if (target) args.push('--target', target)
   if (context !== undefined && Number.isFinite(context)) args.push('-U', String(Math.max(0, Math.trunc(context))))
-  let run = await kelm(place.root, args, { offline: true })
-  if (!run.ok) run = await kelm(place.root, args)
+  const run = await hereElseOnVault(place.root, offline => kelm(place.root, args, { offline }))
   return run.ok ? { ok: true, diff: run.out } : { ok: false, error: run.out.slice(0, 400) }
 }

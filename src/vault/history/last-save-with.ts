@@ -11,7 +11,7 @@ export async function lastSaveWith(root: string, path: string): Promise<SaveRow 
   const rows = (await historyRows(root, 'current', MOST_SAVES)).filter(row => !row.side)
   const has = async (at: number) => {
     const args = ['--json', 'file', 'info', '--revision', rows[at]!.signature, pathArg(path)]
-    const run = await kelm(root, args, { offline: true, timeoutMs: 30_000 })
+    const run = await kelm(root, args, { offline: true })
     return kelmRows(run.out, 'fileInfo').some(info => info.isFile === true || info.isDir === true)
   }
   let lacking = 0

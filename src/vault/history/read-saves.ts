@@ -1,7 +1,6 @@
 import { basename } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
-import { timeLimit } from '../engine/time-limits.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { parseHistoryJson, type SaveRow, saveReader } from './save-row.ts'
@@ -37,7 +36,7 @@ export async function readSaves(
   const reader = saveReader(root, basename(root))
   const { ok, out } = await kelmStream(root, args, {
     offline: run.offline,
-    ceilingMs: run.timeoutMs ?? timeLimit(args),
+    ceilingMs: run.timeoutMs,
     onLine: line => reader.take(line),
     viaResident: true,
   })

@@ -72,7 +72,6 @@ async function deltasOf(
   // Streamed: the list of a first save of many files is longer than a one-shot run may print.
   const run = await kelmStream(root, args, {
     offline: true,
-    ceilingMs: 60_000,
     viaResident: true,
     onLine: line => deltas.push(...kelmRows<Delta>(line, 'revisionInfoDelta')),
   })

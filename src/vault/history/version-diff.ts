@@ -12,8 +12,6 @@ import { readableStoreError } from './store-error.ts'
 
 export type { DiffRow } from './diff-cache.ts'
 
-const RUN_MS = 120_000
-
 export type VersionDiff = { ok: true; files: DiffRow[]; total: number } | { ok: false; error: string }
 
 export type DiffPage = { offset?: number; limit?: number }
@@ -56,7 +54,6 @@ async function readDiff(root: string, from: string, to: string, file: string, sl
     const diff = startDiff(file, slice)
     const run = await kelmStream(root, ['--json', 'revision', 'diff', from, '--target', to], {
       offline,
-      ceilingMs: RUN_MS,
       signal,
       onLine(line) {
         const row = rowIn(line)

@@ -38,7 +38,7 @@ export async function projectLinks(root: string): Promise<LinksListed> {
 }
 
 export async function linksListed(root: string): Promise<LinksListed> {
-  const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { timeoutMs: 60_000 })
+  const { ok, out } = await kelm(root, ['--json', 'link', 'list'])
   if (!ok) return { ok: false, error: lastLine(out) || 'the links could not be listed' }
   return { ok: true, links: linkEvents(out).map(linkOf) }
 }

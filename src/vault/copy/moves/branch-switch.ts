@@ -23,7 +23,6 @@ import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
 import { type SwitchProgress, tellSwitchProgress } from './switch-progress.ts'
 
-const SWITCH_MS = 600_000
 const TELL_EVERY_MS = 80
 
 /** What an offline switch lacks and the vault may have. */
@@ -108,7 +107,7 @@ async function newestOnVault(repository: string, branch: string): Promise<string
 async function runSwitch(root: string, branch: string, progress: ProgressTeller): Promise<SwitchRun> {
   const run = async (offline: boolean) => {
     const args = [...(offline ? [] : ['--cache']), '--json', 'branch', 'switch', branch]
-    const options = { offline, ceilingMs: SWITCH_MS, viaResident: true, onLine: progress.hear }
+    const options = { offline, viaResident: true, onLine: progress.hear }
     return switchRun(await kelmStream(root, args, options), branch)
   }
   if (!isPublished(root)) return run(true)

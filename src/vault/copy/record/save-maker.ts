@@ -2,7 +2,7 @@ import { join, resolve } from 'node:path'
 import { idOfMaker, type Maker, makerWord } from '../../../install/author.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 
 const AUTHOR_KEYS = ['created-by', 'creator', 'author', 'user', 'identity', 'committed-by', 'committer', 'owner']
 
@@ -20,9 +20,7 @@ export async function makerOf(root: string, save: string): Promise<Maker> {
  */
 export async function lastMakerOf(root: string, path: string, save: string): Promise<Maker | undefined> {
   const args = ['--json', 'file', 'history', join(resolve(root), path), '1', '--revision', save]
-  let run = await kelm(root, args, { offline: true, timeoutMs: 30_000 })
-  if (!run.ok && isPublished(root)) run = await kelm(root, args, { timeoutMs: 30_000 })
-  return makerIn(run.out)
+  return makerIn((await hereElseOnVault(root, offline => kelm(root, args, { offline }))).out)
 }
 
 function makerIn(out: string): Maker | undefined {
