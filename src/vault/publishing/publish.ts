@@ -8,12 +8,11 @@ import { isRegion, type Region } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { setVaultAccess } from '../cloud/vault-access.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
-import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
 import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitRefusal } from '../copy/saving/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/wall-refusal.ts'
-import { createVaultRepository } from '../engine/create-repository.ts'
+import { createOnVault } from '../engine/create-repository.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { pushedSoFar, pushRun } from '../engine/push-output.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -106,7 +105,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
     const declared = await declareIntent(address.slug, intent)
     if (!declared.ok) return refused(declared.error)
     region = declared.region ?? region
-    const made = await createOnVault(root, repository, address)
+    const made = await register(root, repository, address)
     if (!made.ok) return made
     const mayBeOpen = intent.publicLink ?? !record.openedByPublish
     const notClosed = made.publicLink && !mayBeOpen ? await closeToOthers(repository, record) : null
@@ -156,7 +155,7 @@ async function closeToOthers(repository: string, { name }: ProjectRecord): Promi
 }
 
 /** Has the engine make the repository on the vault; answers whether anyone with its link may open that. */
-async function createOnVault(
+async function register(
   root: string,
   repository: string,
   { slug, registered }: { slug: string; registered: boolean },
@@ -165,8 +164,8 @@ async function createOnVault(
   rmSync(desk, { recursive: true, force: true })
   mkdirSync(desk, { recursive: true })
   const address = `${vaultBaseFor(root)}/${slug}`
-  const made = await createVaultRepository(desk, address, repository)
-  if (!made.ok && !(registered && made.exists)) return refused(createRefusal(made))
+  const made = await createOnVault(desk, address, repository)
+  if (!made.ok && !(registered && made.exists)) return refused(made.error)
   const found = await resolveHostedAddress(slug)
   if (!found.ok || found.repository !== repository) {
     const why = found.ok ? 'no answer' : found.error || found.code
@@ -175,13 +174,6 @@ async function createOnVault(
   // Tokens minted before know nothing of the new repository.
   clearVaultJwt()
   return { ok: true, publicLink: found.publicLink }
-}
-
-function createRefusal({ out, signedOut }: { out: string; signedOut: boolean }): string {
-  if (out.includes(TOKEN_UNANSWERED)) return CLOUD_SILENT
-  if (signedOut) return "sign in to publish: this creates the project's repository in the cloud"
-  const lines = out.trim().split('\n')
-  return cutKelm(lines.find(line => line.includes('[Error]')) ?? lines[0] ?? '', 0, 600)
 }
 
 /** Why a push failed; at the wall when the account may not send more. */
