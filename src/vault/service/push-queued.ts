@@ -3,7 +3,7 @@ import { asFields } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { insideDesktop } from '../engine/switches.ts'
-import { changeProject, isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { askService, type FoundService, findService } from '../service-calls/service-file.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'
 import { serviceStart } from './service-start.ts'
@@ -22,19 +22,12 @@ export async function pushQueued(
   if (projectOf(projectsNow(), root)?.unpushedAt === undefined) return why('nothing unsent')
   const service = await serviceForPush()
   if (typeof service === 'string') return why(service)
-  const askedAt = Date.now()
   const body = { path: root, ...engineStamp(), ...(identity && { identity }), ...(source && { source }) }
   const answer = await askService(service.file, 'POST', '/v1/push', body)
   if (answer?.status === 409 && asFields(answer.json).code === 'identity') {
     return why('the service is signed in as someone else')
   }
-  if (answer?.status !== 200) return why(`the service answered ${answer?.status ?? 'nothing'}`)
-  // The service may have ended the push by now, and what it noted of it stands.
-  changeProject(root, record => {
-    if (record.unpushedAt === undefined || (record.lastPush?.at ?? 0) >= askedAt) return
-    record.lastPush = { at: Date.now(), state: 'queued', ...(identity && { askedAs: identity }) }
-  })
-  return { queued: true }
+  return answer?.status === 200 ? { queued: true } : why(`the service answered ${answer?.status ?? 'nothing'}`)
 }
 
 /** The service that takes this process's pushes, or why there is none. */

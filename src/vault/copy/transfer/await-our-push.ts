@@ -1,11 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { vaultHost } from '../../../install/vault-host.ts'
 import type { VaultAnswer } from '../../cloud/ask-with-token.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
+import { readServiceFile, serviceAlive } from '../../service-calls/service-file.ts'
 import { waitForVerdict } from './wait-for-verdict.ts'
 
 const QUEUE_POLL_MS = 100
@@ -34,7 +36,10 @@ export async function awaitOurPush(root: string): Promise<void> {
 
 function queuedWithService(root: string): boolean {
   const record = projectOf(projectsNow(), root)
-  return record?.lastPush?.state === 'queued' && record.unpushedAt !== undefined
+  if (record?.lastPush?.state !== 'queued' || record.unpushedAt === undefined) return false
+  // One that was killed leaves the push to its successor.
+  const service = readServiceFile(vaultHost().userDataDir())
+  return service !== null && serviceAlive(service)
 }
 
 async function landedOrJudged(
