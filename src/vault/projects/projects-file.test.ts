@@ -156,6 +156,14 @@ test.each(['', '\0'.repeat(200), '{"version": 8, "projects": [{"pa'])(
   },
 )
 
+test('a damaged file is waited for only while somebody may be writing it', () => {
+  lay('{"version": 8, "projects": [')
+  utimesSync(projectsPath(), 1000, 1000)
+  const begun = performance.now()
+  for (let reads = 0; reads < 20; reads++) loadProjects()
+  expect(performance.now() - begun).toBeLessThan(4000)
+})
+
 test('what is kept of projects is closed to the other people of the computer', () => {
   rmSync(dirname(projectsPath()), { recursive: true, force: true })
   expect(saveProjects(loadProjects())).toEqual({ ok: true })

@@ -53,17 +53,13 @@ export function saveProjects(file: ProjectsFile): ProjectsSaved {
   try {
     // What is kept of projects below it, old files too, is as private as they are.
     privateDir(vaultDir())
-    withProjectsFileLock(() => {
+    withFileLock(projectsPath(), () => {
       saved = saveProjectsHeld(file)
     })
   } catch (error) {
     return notWritten((error as Error).message)
   }
   return saved
-}
-
-export function withProjectsFileLock(step: () => void): void {
-  withFileLock(projectsPath(), step)
 }
 
 /** The record whose folder this is, both resolved. */
@@ -193,7 +189,10 @@ function readProjectsFile(): Read {
     const text = textOf(projectsPath())
     if (text === 'missing') return { file: { version: VERSION, projects: [] }, from: 'no file' }
     const file = parsed(text?.text)
-    if (!file) continue
+    if (!file) {
+      if (text && isLeftAlone()) break
+      continue
+    }
     newerVersion = Number.isFinite(file.version) && file.version > VERSION ? file.version : undefined
     file.version = VERSION
     lastGood = structuredClone(file)
@@ -202,6 +201,12 @@ function readProjectsFile(): Read {
   console.warn('[vault] projects.json could not be read; the last good read stands in')
   const standIn = copyOnDisk() ?? structuredClone(lastGood)
   return { file: standIn ?? { version: VERSION, projects: [] }, from: 'last good read' }
+}
+
+/** Whether nobody has just been writing the file: it does not get whole by waiting. */
+function isLeftAlone(): boolean {
+  const changedAt = statSync(projectsPath(), { throwIfNoEntry: false })?.mtimeMs ?? Date.now()
+  return Date.now() - changedAt > READ_TRIES * READ_WAIT_MS
 }
 
 function textOf(path: string): { text: string } | 'missing' | undefined {
