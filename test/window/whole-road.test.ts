@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud } from '../support/cloud.ts'
+import { startCloud, type TestCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
@@ -13,8 +13,9 @@ let bob: AtVelloran
 /** Where each of them has the project. */
 const marsh = { ann: '', bob: '' }
 
+let cloud: TestCloud
 beforeAll(async () => {
-  const cloud = await startCloud()
+  cloud = await startCloud()
   const [first, second] = [member(cloud, 'Ann'), member(cloud, 'Bob')]
   marsh.ann = join(first.home, 'Documents', 'Marsh')
   await paint(marsh.ann, 'cover.png', 'teal')
@@ -145,6 +146,16 @@ test('tags a file, and answers a question about it', async () => {
   await bob.page.click('Talk')
   await bob.page.click('birds.md')
   await bob.page.sees('Is <b>this</b> the last version?')
+})
+
+test('says that the cloud is away, and soon after it is back that it is', async () => {
+  const { page } = ann
+  await page.click('Changes')
+  await cloud.kill()
+  await page.run(`dispatchEvent(new Event('focus'))`)
+  await page.sees('The cloud does not answer.')
+  await cloud.start()
+  await expect.poll(() => page.text()).not.toContain('The cloud does not answer.')
 })
 
 const LINK = `document.querySelector('[aria-label="Link to the project"]')?.value`

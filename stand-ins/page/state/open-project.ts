@@ -7,7 +7,7 @@ import { refreshPastClashes } from './past-clashes.ts'
 import { isAside, place, project, screen } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
-import { checkCloud, forgetSending } from './sending.ts'
+import { checkCloud, forgetSending, standing } from './sending.ts'
 import { forgetTalk, refreshTalk } from './talk.ts'
 import { forgetTime, newest, refreshTime } from './time.ts'
 import { tell } from './told.ts'
@@ -55,6 +55,7 @@ export function refreshProject(): void {
 const isImporting = () => current.value?.status === 'importing'
 
 const CHECK_MS = 60_000
+const SILENT_MS = 5000
 const TALK_MS = 3000
 const IMPORT_MS = 400
 
@@ -91,6 +92,10 @@ export function followProjects(): void {
   })
   effect(() => {
     if (moved.value && newest.peek()) void checkCloud()
+  })
+  // A cloud that is silent may be back in a moment.
+  effect(() => {
+    if (standing.value?.state === 'offline' && !document.hidden) setTimeout(checkCloud, SILENT_MS)
   })
   const look = () => {
     if (document.hidden) return
