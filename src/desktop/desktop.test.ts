@@ -27,6 +27,7 @@ let other: string
 const server = createServer((request, answer) => {
   asked.push(request.url!)
   if (request.url === '/hangs') return
+  if (request.url === '/sends-on') return answer.writeHead(302, { location: '/end' }).end()
   answer.setHeader('content-type', 'text/html')
   answer.setHeader('access-control-allow-origin', '*')
   answer.end(`<title>Elsewhere</title>${request.url === '/loops' ? '<script>for (;;);</script>' : ''}`)
@@ -64,7 +65,7 @@ beforeAll(async () => {
     rules: {
       mayGo(address, main) {
         told.push(`${main ? 'goes' : 'frame goes'} to ${address}`)
-        return address.startsWith('app://local/')
+        return /^app:\/\/local\/|\/sends-on$/.test(address)
       },
       newWindow: address => told.push(`new window ${address}`),
       loaded: address => told.push(`loaded ${address}`),
@@ -154,6 +155,16 @@ test('a page goes nowhere that its owner refuses, and nothing is asked there', a
   expect(asked).toEqual([])
   expect(desktop.windows()).toHaveLength(1)
   expect(await inPage('location.pathname')).toBe('/app/a/b')
+})
+
+test('a page that is sent on comes nowhere either, but for the loads of its owner', async () => {
+  await inPage(`location.href = '${other}/sends-on'; 0`)
+  await hears(`goes to ${other}/end`)
+  expect(asked).toEqual(['/sends-on'])
+  expect(await inPage('location.pathname')).toBe('/app/a/b')
+  await window.page.load(`${other}/sends-on`)
+  expect(window.page.address).toBe(`${other}/end`)
+  await window.page.load('app://local/app/a/b')
 })
 
 test('a frame in the page, a data page and a page of another site may not call', async () => {

@@ -5,8 +5,8 @@ import type { Session } from './protocol.ts'
 
 type Paused = Protocol.Fetch.RequestPausedEvent
 export type Decisions = {
-  /** Whether a frame may go to an address. A redirection belongs to a way that was allowed. */
-  mayGo(url: string, frame: string): boolean
+  /** Whether a frame may go to an address, or on to the one that it is sent to from there. */
+  mayGo(event: Paused): boolean
   /** What the browser gets without asking anybody else. */
   answer(event: Paused): Response | Promise<Response> | undefined
   failed(url: string, error: unknown): void
@@ -32,8 +32,8 @@ export async function holdRequests(session: Session, decisions: Decisions): Prom
 }
 
 async function decide(session: Session, event: Paused, { mayGo, answer }: Decisions): Promise<void> {
-  const { requestId, request, resourceType, frameId, redirectedRequestId } = event
-  if (resourceType === 'Document' && !redirectedRequestId && !mayGo(request.url, frameId)) {
+  const { requestId, resourceType } = event
+  if (resourceType === 'Document' && !mayGo(event)) {
     await session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
     return
   }

@@ -50,6 +50,8 @@ export class Tab {
   #loads = 0
   /** The address of a load that we started: nobody is asked about it. */
   #own: string | undefined
+  /** Its request, which may be sent on to anywhere. */
+  #ownRequest: string | undefined
   /** The browser's own pages, at the start and after a failure, are none that the owner hears of. */
   #browsersOwn = true
   /** The document in the page, and the last one that finished loading. */
@@ -92,7 +94,7 @@ export class Tab {
       session.send('Runtime.enable'),
       session.send('Debugger.enable'),
       holdRequests(session, {
-        mayGo: (url, frame) => this.#mayGo(url, frame),
+        mayGo: event => this.#mayGo(event),
         answer: event => this.#answer(event),
         failed: (url, error) => log(`${fromBrowser(url)}: ${error}`),
       }),
@@ -269,10 +271,12 @@ export class Tab {
     })
   }
 
-  #mayGo(url: string, frame: string): boolean {
-    const main = this.#frames.isMain(frame)
-    const isOwn = main && this.#own !== undefined && isSameAddress(url, this.#own)
-    if (isOwn) this.#own = undefined
+  #mayGo({ request: { url }, frameId, networkId, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): boolean {
+    const main = this.#frames.isMain(frameId)
+    if (main && this.#own !== undefined && isSameAddress(url, this.#own)) {
+      this.#own = undefined
+      this.#ownRequest = networkId
+    } else if (redirectedRequestId && networkId === this.#ownRequest) return true
     else if (this.#rules.mayGo?.(fromBrowser(url), main) === false) return false
     if (main) this.#started(url)
     return true

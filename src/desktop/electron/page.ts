@@ -12,6 +12,8 @@ export class ElectronPage implements Page {
   #given = ''
   /** The browser's own page for a failure is none that the owner hears of. */
   #failed = false
+  /** Loads that we started, which may be sent on to anywhere. */
+  #loads = 0
 
   constructor(contents: WebContents, rules: PageRules, keys: KeyRule[]) {
     this.id = contents.id
@@ -23,6 +25,10 @@ export class ElectronPage implements Page {
     })
     contents.on('will-frame-navigate', event => {
       if (rules.mayGo?.(event.url, event.isMainFrame) === false) event.preventDefault()
+    })
+    contents.on('will-redirect', event => {
+      const isOwn = event.isMainFrame && this.#loads > 0
+      if (!isOwn && rules.mayGo?.(event.url, event.isMainFrame) === false) event.preventDefault()
     })
     contents.on('before-input-event', (event, { type, key, control, shift }) => {
       if (type !== 'keyDown') return
@@ -47,11 +53,14 @@ export class ElectronPage implements Page {
 
   async load(address: string): Promise<void> {
     this.#given = address
+    this.#loads++
     try {
       await this.#contents.loadURL(address)
     } catch (error) {
       const { errno, code } = error as { errno: number; code: string }
       throw new LoadError(errno, code)
+    } finally {
+      this.#loads--
     }
   }
   reload(fresh = false): void {
