@@ -1,4 +1,5 @@
 import { kelm } from '../engine/kelm.ts'
+import { besideRows, kelmRows } from '../engine/kelm-rows.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
@@ -11,10 +12,8 @@ export async function fileSizeAt(
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
   const place = rootFor(root, file, false)
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
-  const args = ['file', 'info', '--revision', save, pathArg(place.rel)]
+  const args = ['--json', 'file', 'info', '--revision', save, pathArg(place.rel)]
   const { out } = await kelm(root, args, { offline: true })
-  const size = /^\s*Size:\s*(\d+)/im.exec(out)?.[1]
-  return size === undefined
-    ? { ok: false, error: out.trim().slice(0, 160) || 'no size' }
-    : { ok: true, size: Number(size) }
+  const info = kelmRows(out, 'fileInfo').find(({ isFile }) => isFile === true)
+  return info ? { ok: true, size: Number(info.size) } : { ok: false, error: besideRows(out).slice(0, 160) || 'no size' }
 }
