@@ -57,7 +57,7 @@ export async function vornideSearch(asked: FileSearchQuery): Promise<FoundRows> 
 }
 
 /** The request as the service takes it: only what is set. */
-export function searchRequest(asked: FileSearchQuery): { cmd: string; [field: string]: unknown } {
+function searchRequest(asked: FileSearchQuery): { cmd: string; [field: string]: unknown } {
   const fields = {
     type: asked.type || undefined,
     limit: asked.limit || undefined,

@@ -15,7 +15,7 @@ import { ConfigUnreadable } from './config-unreadable.ts'
 import { autoConnectOn, type ClientRow, clientRow, isOurs, setClient } from './ledger.ts'
 import { normalizeServerConfig } from './normalize-server-config.ts'
 
-export const SERVER_NAME = 'velloran'
+const SERVER_NAME = 'velloran'
 
 export type AgentResult = { agentId: string; success: boolean; configPath: string; error?: string }
 

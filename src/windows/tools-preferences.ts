@@ -22,7 +22,8 @@ export function showAllMessages(file = preferencesFile()): boolean {
 }
 
 /** The same at the start, while the browser has not read its file yet. With `echo` the terminal hears of it. */
-export function beginWithAllMessages(echo: boolean, file = preferencesFile()): void {
+export function beginWithAllMessages(echo: boolean): void {
+  const file = preferencesFile()
   if (!existsSync(file)) return
   try {
     if (showAllMessages(file) && echo) process.stdout.write(`[DevTools] the console shows every message: ${file}\n`)

@@ -4,7 +4,7 @@ import { hasPiece, PieceDamaged } from '../store/pieces.ts'
 import { SaveNotHere } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 
-export class PiecesNotHere extends Error {
+class PiecesNotHere extends Error {
   constructor(readonly hashes: string[]) {
     super('content is not here')
   }

@@ -101,7 +101,7 @@ export function openToRead(file: string, tables = '', version = 2): Store {
 const MOST_IN_MEMORY = 1024 * 1024 * 1024
 
 /** Whether the disk is full, or lets nobody write. */
-export function isWriteRefused(error: unknown): boolean {
+function isWriteRefused(error: unknown): boolean {
   return /^SQLITE_(?:CANTOPEN|READONLY|FULL|IOERR_SHM)/.test(String((error as { code?: string }).code))
 }
 

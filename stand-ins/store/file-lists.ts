@@ -25,7 +25,7 @@ const MOST_AT_HAND = 400_000
 let atHand = new Map<string, FileList>()
 let namesAtHand = 0
 
-export function resetForTests(): void {
+function forgetLists(): void {
   atHand = new Map()
   namesAtHand = 0
 }
@@ -65,7 +65,7 @@ function keepList(store: Store, list: FileList, base: string): FolderEntry {
 
 export function keepAtHand(hash: string, list: FileList): void {
   const names = list.files.size + list.folders.size
-  if (namesAtHand + names > MOST_AT_HAND) resetForTests()
+  if (namesAtHand + names > MOST_AT_HAND) forgetLists()
   namesAtHand += names
   atHand.set(hash, list)
 }

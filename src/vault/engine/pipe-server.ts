@@ -142,7 +142,7 @@ type Request = {
 }
 
 /** A request as it may be served, or nothing. */
-export function readRequest(line: string): Request | undefined {
+function readRequest(line: string): Request | undefined {
   const asked = fieldsOf(line)
   const folder = typeof asked.root === 'string' ? asked.root : ''
   const args = Array.isArray(asked.args) ? asked.args.map(String) : []

@@ -6,7 +6,7 @@ export type HarnessTraits = Pick<Agent, 'id' | 'name'> &
   Omit<AgentHooks, 'events' | 'matchers'> & { events: readonly HarnessEvent[] }
 
 /** Every agent in the order in which operations visit them. */
-export const HARNESS_TRAITS: readonly HarnessTraits[] = HOOKED_AGENTS.map(({ id, name, hooks }) => {
+const HARNESS_TRAITS: readonly HarnessTraits[] = HOOKED_AGENTS.map(({ id, name, hooks }) => {
   const { events, matchers = {}, ...traits } = hooks
   const listed = Object.entries(events).map(([theirs, ours]): HarnessEvent => {
     const matcher = matchers[theirs]

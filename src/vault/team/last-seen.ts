@@ -34,7 +34,7 @@ export async function projectSeen(folder: string, name?: string): Promise<{ ok: 
 export type AgentSave = SaveRow & { agentName: string }
 
 /** The copy's newest saves that agents with a name made. */
-export async function agentSaves(root: string): Promise<AgentSave[]> {
+async function agentSaves(root: string): Promise<AgentSave[]> {
   const { rows } = await getHistoryWindowQuiet(root, 'all', SEEN_WINDOW).catch(() => ({ rows: [] as SaveRow[] }))
   return rows.filter((row): row is AgentSave => row.by === 'agent' && !!row.agentName)
 }

@@ -14,7 +14,7 @@ import { recordSinceAnchor } from './since-record.ts'
 const USUAL_TAKE_MS = 2000
 
 /** How long a transfer's answer waits for the tags that it brings. */
-export function tagsEarlyTakeMs(): number {
+function tagsEarlyTakeMs(): number {
   return Number(process.env.VELLORAN_TAGS_TAKE_MS) || USUAL_TAKE_MS
 }
 

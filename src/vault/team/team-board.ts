@@ -6,7 +6,7 @@ import { teamIdRefusal } from './team-api.ts'
 /** A team's board: whose it is, and the folder that keeps what this computer knows of it and has yet to send. */
 export type TeamBoard = { ok: true; team: string; dir: string }
 
-export const BOARD_UNKNOWN = "this project's team could not be read (offline, or signed out): the board is the team's"
+const BOARD_UNKNOWN = "this project's team could not be read (offline, or signed out): the board is the team's"
 
 export function teamBoard(team: string): TeamBoard | Refused {
   return teamIdRefusal(team) ?? { ok: true, team, dir: boardDirOf(team) }

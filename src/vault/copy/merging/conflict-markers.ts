@@ -53,6 +53,6 @@ export function wholeFileConflict(text: string): boolean {
 }
 
 /** The lines with their ends. */
-export function linesOf(text: string): string[] {
+function linesOf(text: string): string[] {
   return text.match(/[^\n]*\n|[^\n]+$/g) ?? []
 }

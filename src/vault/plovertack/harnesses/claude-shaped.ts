@@ -27,6 +27,6 @@ export function claudeShaped(id: string, { dir, fileName, present, writer }: Hoo
 }
 
 /** Claude Code has a switch of its own, and Gemini CLI a record of them. */
-export function hooksOff({ disableAllHooks, hooksConfig }: JsonRecord): boolean {
+function hooksOff({ disableAllHooks, hooksConfig }: JsonRecord): boolean {
   return disableAllHooks === true || (isObj(hooksConfig) && hooksConfig.enabled === false)
 }
