@@ -75,6 +75,11 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
     retry = undefined
     painted(true)
   }
+  /** No request is made for such an address, so that nobody could keep the page's script from it. */
+  const emptied = () => {
+    up = false
+    loadLater()
+  }
   const failed = ({ number, text, main }: LoadFailure) => {
     if (!main || number === REPLACED) return
     console.log(`[desktop] Main-frame load failed (${number} ${text}), showing connecting page, retrying`)
@@ -108,7 +113,11 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
       ready: () => {
         domReady = page().address !== connecting
       },
-      loaded: at => (at === connecting ? connectingLoaded() : realLoaded()),
+      loaded(at) {
+        if (at === connecting) connectingLoaded()
+        else if (at === 'about:blank') emptied()
+        else realLoaded()
+      },
       failed,
     },
     showConnecting,

@@ -75,10 +75,14 @@ test('the window gets up again, whatever its page does', async () => {
   await app.logged('Renderer still unresponsive')
   expect(await page.run('return document.title')).toBe('test')
 
-  const asked = page.asked
-  execFileSync('pkill', ['-KILL', '-P', String(app.process.pid), 'chrom'])
-  await expect.poll(() => page.asked).toBeGreaterThan(asked)
-  expect(await page.run('return document.title')).toBe('test')
+  const comesAnewAfter = async (loss: () => unknown) => {
+    const asked = page.asked
+    await loss()
+    await expect.poll(() => page.asked).toBeGreaterThan(asked)
+    expect(await page.run('return document.title')).toBe('test')
+  }
+  await comesAnewAfter(() => page.run("setTimeout(() => { location = 'about:blank' })"))
+  await comesAnewAfter(() => execFileSync('pkill', ['-KILL', '-P', String(app.process.pid), 'chrom']))
 })
 
 test('a page that leaves while it loads opens the browser once', async () => {
