@@ -43,8 +43,14 @@ export function readSettingsFile(path: string, io: SettingsIo): string | null {
 /** The defaults, with what the file says for each of their keys. */
 export function mainSettingsOf<Settings extends object>(text: string, defaults: Settings): Settings {
   const stored = asFields(jsonOf(text))
-  const known = Object.keys(defaults).filter(key => stored[key] !== undefined)
-  return { ...defaults, ...Object.fromEntries(known.map(key => [key, stored[key]])) }
+  const known = Object.entries(defaults).filter(([key, usual]) => isOfKind(stored[key], usual))
+  return { ...defaults, ...Object.fromEntries(known.map(([key]) => [key, stored[key]])) }
+}
+
+/** Whether a value can stand in the place of the usual one: a number for a number, a record for a record. */
+export function isOfKind(value: unknown, usual: unknown): boolean {
+  if (typeof usual === 'number') return Number.isFinite(value)
+  return typeof usual === 'object' ? asFields(value) === value : typeof value === typeof usual
 }
 
 function textOf(path: string, io: SettingsIo): { text: string } | { problem: string } | null {

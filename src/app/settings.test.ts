@@ -61,6 +61,19 @@ test('changed settings are locked by the key store, act at once, and are there a
   expect(() => setSettings(undefined)).toThrow('did not arrive')
 })
 
+test('a value of another kind is refused, and passed over in a file', () => {
+  const wrong = { autoStart: 'no', captureShortcuts: ['Ctrl'], captureDbCapBytes: null, captureCapPolicy: 1 }
+  writeFileSync(join(data, 'settings.json'), JSON.stringify({ ...wrong, zoomFactor: 1.5 }))
+  loadSettings(keys())
+  const before = appSettings()
+  expect(before).toMatchObject({ autoStart: true, captureShortcuts: {}, captureCapPolicy: 'warn', zoomFactor: 1.5 })
+  const { setSettings, done } = handlers()
+  for (const [key, value] of Object.entries(wrong)) {
+    expect(() => setSettings({ hasRecoveryPassphrase: true, [key]: value })).toThrow(`not saved: ${key} can't be`)
+  }
+  expect([appSettings(), done]).toEqual([before, []])
+})
+
 test('a development run never starts at login', () => {
   const { setSettings, done } = handlers(true)
   setSettings({ autoStart: false })

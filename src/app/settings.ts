@@ -3,7 +3,7 @@ import { replaceFile } from '../base/replace-file.ts'
 import { GIB } from '../base/sizes.ts'
 import type { KeyStore } from '../desktop/desktop.ts'
 import { velloranPaths } from '../install/base-data-folder.ts'
-import { mainSettingsOf, nodeIo, readSettingsFile, type SettingsIo } from './settings-file.ts'
+import { isOfKind, mainSettingsOf, nodeIo, readSettingsFile, type SettingsIo } from './settings-file.ts'
 
 export type AppSettings = {
   /** Start at login, hidden. */
@@ -45,10 +45,14 @@ export function loadSettings(store: KeyStore): void {
   settings = text === null ? defaults() : mainSettingsOf(text, defaults())
 }
 
-/** Takes over what differs, and answers which settings those are. Throws when they could not be written down. */
+/** Takes over what differs, and answers which settings those are. Throws when they can't be that, or be written down. */
 export function changeSettings(partial: Record<string, unknown>): Set<string> {
   const now = appSettings() as Record<string, unknown>
   const given = Object.entries(partial).filter(([, value]) => value !== undefined)
+  for (const [key, usual] of Object.entries(defaults())) {
+    const value = partial[key]
+    if (value !== undefined && !isOfKind(value, usual)) throw new Error(`not saved: ${key} can't be ${String(value)}`)
+  }
   const changed = given.filter(([key, value]) => JSON.stringify(value) !== JSON.stringify(now[key]))
   if (changed.length > 0) {
     settings = { ...now, ...Object.fromEntries(given) } as AppSettings
