@@ -157,6 +157,16 @@ describe('the start', () => {
 })
 
 describe('answers', () => {
+  test('a request that must first connect waits no longer than any other', async () => {
+    vi.stubEnv('VELLORAN_PACE', '1')
+    await vornide.start()
+    const greeting = JSON.stringify({ ready: true, slow: 'x'.repeat(400) })
+    await vornide.force({ greeting, pieces: 1, silent: ['type_census'] })
+    const begun = performance.now()
+    await expect(vornideSend({ cmd: 'type_census' }, 700)).rejects.toThrow()
+    expect(performance.now() - begun).toBeLessThan(1000)
+  })
+
   test('each request gets its own: after a late one, a line that is no JSON, and in pieces', async () => {
     // At the usual pace a busy machine has no other answer come too late.
     vi.stubEnv('VELLORAN_PACE', '1')
@@ -188,6 +198,8 @@ describe('answers', () => {
       5000,
     )
     expect(vornide.isRunning).toBe(true)
+    // Or it would go on in the next test.
+    await vi.waitFor(() => expect(log.join()).toContain('RECOVERED'), 5000)
   })
 
   test('who asks while a lost connection is looked into has it connected anew, and once is enough', async () => {
@@ -208,9 +220,10 @@ describe('answers', () => {
   test('a service that hangs loses its connection, and is connected with anew', async () => {
     await ready()
     await vornide.force({ silent: ['type_census'] })
-    await expect(vornideSend({ cmd: 'type_census' })).rejects.toThrow('Vornide response timeout')
+    // Long before the connection is given up, also where this process stands still for a while.
+    await expect(vornideSend({ cmd: 'type_census' }, 200)).rejects.toThrow('Vornide response timeout')
     await vi.waitFor(() => expect(log.join('\n')).toMatch(/ZOMBIE PIPE.*RECOVERED \(quick reconnect\)/s), 5000)
-    expect(await vornideSend({ cmd: 'content_state' })).toEqual({ state: 'installed' })
+    expect(await vornideSend({ cmd: 'content_state' }, 100_000)).toEqual({ state: 'installed' })
   })
 })
 

@@ -1,8 +1,10 @@
+import { paced } from '../../base/pace.ts'
 import type { Answer } from './answer-queue.ts'
 import { openPipe, type Pipe, type Request } from './pipe.ts'
 import { isVornideReady, vornideSend } from './request-pipe.ts'
 
 const HANDSHAKE_MS = 5000
+const LIMIT_MS = 30_000
 const LOST = 'HN pipe closed'
 
 let current: Pipe | undefined
@@ -11,7 +13,7 @@ let sends = 0
 let partialSink: (line: Answer) => void = () => {}
 
 /** Asks on the connection for searches in files, which may take long and tell rows before they end. */
-export async function hnSend(request: Request, limitMs = 30_000): Promise<Answer> {
+export async function hnSend(request: Request): Promise<Answer> {
   const number = ++sends
   if (!current?.live) await connectHnPipe()
   const pipe = current
@@ -19,7 +21,7 @@ export async function hnSend(request: Request, limitMs = 30_000): Promise<Answer
   if (number % 10 === 1) void tellState(pipe)
   console.log(`[HN-pipe] #${number} SEND "${request.query ?? '?'}" (${JSON.stringify(request).length}B)`)
   const begun = performance.now()
-  const answer = await pipe.ask(request, limitMs)
+  const answer = await pipe.ask(request, paced(LIMIT_MS))
   if (answer.error === LOST) throw new Error(LOST)
   const rows = Array.isArray(answer.results) ? answer.results.length : 0
   const found = `verified=${answer.totalVerified ?? '?'}, results=${rows}`

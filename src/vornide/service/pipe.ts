@@ -161,8 +161,7 @@ export function openPipe(kind: PipeKind): Pipe {
     get waiting() {
       return queue.size
     },
-    ask(request, usualMs) {
-      const limitMs = paced(usualMs)
+    ask(request, limitMs) {
       const text = JSON.stringify(request)
       const about = { number: ++sent, behind: queue.size, begun: performance.now() }
       return new Promise((resolve, reject) => {

@@ -21,20 +21,24 @@ let fileCount = 0
 /** The only attempt to connect that is under way; whoever wants another one takes its outcome. */
 let connecting: Promise<boolean> | undefined
 let recovering = false
-let reconnect: { timer?: NodeJS.Timeout; delay: number } = { delay: 0 }
+let reconnect: NodeJS.Timeout | undefined
 let wanted = false
 let endBeat: (() => void) | undefined
 
-/** Asks the search service, connecting again first where the connection was lost. The answer may hold an `error`. */
+/**
+ * Asks the search service, connecting again first where the connection was lost: the limit is for both. The answer may hold
+ * an `error`.
+ */
 export async function vornideSend(request: Request, limitMs = 10_000): Promise<Answer> {
+  const until = performance.now() + paced(limitMs)
   if (!isVornideReady()) await within(ensureVornideConnected(), paced(limitMs))
   if (!current?.live) throw new Error('Vornide not ready (lazy reconnect failed)')
-  return current.ask(request, limitMs)
+  return current.ask(request, Math.max(1, until - performance.now()))
 }
 
 /** The same for what can wait until the next time: nothing at once without a connection, and nothing on a failure. */
 export async function askIfReady(request: Request, limitMs: number): Promise<Answer | undefined> {
-  return current?.live ? current.ask(request, limitMs).catch(() => undefined) : undefined
+  return current?.live ? current.ask(request, paced(limitMs)).catch(() => undefined) : undefined
 }
 
 /** Whether the service answers now; never off Windows. */
@@ -48,7 +52,7 @@ export function getVornideFileCount(): number {
 }
 
 /** Connects with so many attempts, half a second apart, unless somebody has done so meanwhile. */
-export function connectVornidePipe(most = 60): Promise<boolean> {
+export function connectVornidePipe(most: number): Promise<boolean> {
   if (isVornideReady()) return Promise.resolve(true)
   connecting ??= attempts(most).finally(() => {
     connecting = undefined
@@ -86,10 +90,6 @@ async function attempts(most: number): Promise<boolean> {
 }
 
 function attemptOnce(attempt: string): Promise<Outcome> {
-  const ready = (line: Answer, how: string) => {
-    fileCount = Number(line.fileCount) || 0
-    console.log(`[Vornide] ${how}: ${fileCount.toLocaleString()} files${line.watcher === true ? ' (live)' : ''}`)
-  }
   const pipe = openPipe({
     tag: '[Vornide]',
     handshakeMs: HANDSHAKE_TIMEOUT_MS,
@@ -108,7 +108,9 @@ function attemptOnce(attempt: string): Promise<Outcome> {
     },
     ready(line, wasChallenged) {
       endBeat ??= every(HEARTBEAT_MS, beat)
-      ready(line, wasChallenged ? 'Ready' : 'Ready (no-auth)')
+      fileCount = Number(line.fileCount) || 0
+      const how = wasChallenged ? 'Ready' : 'Ready (no-auth)'
+      console.log(`[Vornide] ${how}: ${fileCount.toLocaleString()} files${line.watcher === true ? ' (live)' : ''}`)
       if (wasChallenged) emitPhase('ready')
     },
     heard(line) {
@@ -176,20 +178,15 @@ async function recovery(): Promise<string> {
 
 /** Tries once after the delay, and then after twice the delay each time, up to a minute. */
 function scheduleReconnect(delay: number): void {
-  if (isVornideReady()) reconnect.delay = 0
-  if (isVornideReady() || reconnect.timer) return
+  if (isVornideReady() || reconnect) return
   const wait = Math.min(RECONNECT_MAX_MS, Math.max(RECONNECT_FIRST_MS, delay))
-  reconnect = { delay: wait, timer: setTimeout(tryAgain, paced(wait)).unref() }
+  reconnect = setTimeout(tryAgain, paced(wait), wait).unref()
 }
 
-async function tryAgain(): Promise<void> {
-  reconnect.timer = undefined
-  if (isVornideReady()) {
-    reconnect.delay = 0
-    return
-  }
-  if (isConnecting()) return scheduleReconnect(reconnect.delay)
-  const next = Math.min(RECONNECT_MAX_MS, reconnect.delay * 2)
+async function tryAgain(waited: number): Promise<void> {
+  reconnect = undefined
+  if (isVornideReady() || isConnecting()) return scheduleReconnect(waited)
+  const next = Math.min(RECONNECT_MAX_MS, waited * 2)
   console.log(`[Vornide] background reconnect: trying (next delay ${next}ms)`)
   if (await connectVornidePipe(4)) console.log('[Vornide] ═══ RECOVERED (background reconnect) ═══')
   scheduleReconnect(next)
@@ -212,8 +209,8 @@ async function ensureVornideConnected(): Promise<boolean> {
 
 export function resetForTests(): void {
   dropVornidePipe()
-  clearTimeout(reconnect.timer)
-  reconnect = { delay: 0 }
+  clearTimeout(reconnect)
+  reconnect = undefined
   fileCount = 0
   connecting = undefined
   recovering = false
