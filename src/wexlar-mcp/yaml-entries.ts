@@ -8,10 +8,10 @@ import {
   eolOf,
   isEmpty,
   lastLineEnd,
-  lineEnd,
   lineStart,
-  openKey,
   pairOf,
+  putBehind,
+  putBelow,
   rangeOf,
   readYaml,
   yamlValue,
@@ -68,14 +68,11 @@ function edit(text: string, place: EntriesPlace, entry: JsonRecord | null): stri
   if (top.fault || top.map?.flow) return notEdited(place, 'file is not a mapping at its top')
   const pair = pairOf(top.map, key)
   const eol = eolOf(text)
-  const ended = text && !text.endsWith('\n') ? text + eol : text
   const lines = (indent: number) => (entry ? rendered(isList ? [entry] : { [name]: entry }, indent, eol) : '')
-  if (!pair) return entry ? `${ended}${keyText(key)}:${eol}${lines(2)}` : text
+  if (!pair) return entry ? putBehind(text, undefined, `${keyText(key)}:${eol}${lines(2)}`) : text
   const entries = pair.value as YAMLMap | YAMLSeq | null
   if (!entries || isEmpty(entries)) {
-    if (!entry) return text
-    const open = openKey(ended, pair)
-    return insert(open, lineEnd(open, rangeOf(pair.key)[0]), lines(columnOf(text, pair.key) + 2))
+    return entry ? putBelow(text, pair, lines(columnOf(text, pair.key) + 2)) : text
   }
   if (!(isList ? isSeq(entries) : isMap(entries)) || entries.flow)
     return notEdited(
@@ -85,12 +82,11 @@ function edit(text: string, place: EntriesPlace, entry: JsonRecord | null): stri
 
   const indent = columnOf(text, isMap(entries) ? entries.items[0]!.key : entries)
   const [first, last] = isMap(entries) ? endsOf(pairOf(entries, name)) : [itemNamed(entries.items, name)]
-  if (!first) return insert(ended, lastLineEnd(ended, entries), lines(indent))
+  if (!first) return putBehind(text, entries, lines(indent))
   if (isMap(last) && last.flow) return notEdited(place, `entry ${name} is written on one line`)
   const start = lineStart(text, rangeOf(first)[0])
-  const without = ended.slice(0, start) + ended.slice(lastLineEnd(ended, last ?? first))
-  if (entry) return insert(without, start, lines(indent))
-  return entries.items.length > 1 ? without : closeKey(without, pair)
+  const edited = text.slice(0, start) + lines(indent) + text.slice(lastLineEnd(text, last ?? first))
+  return entry || entries.items.length > 1 ? edited : closeKey(edited, pair)
 }
 
 function endsOf(pair: Pair | undefined): unknown[] {
@@ -117,8 +113,4 @@ function rendered(value: object, indent: number, eol: string): string {
 
 function keyText(key: string): string {
   return /^[A-Za-z0-9_.-]+$/.test(key) ? key : JSON.stringify(key)
-}
-
-function insert(text: string, at: number, lines: string): string {
-  return text.slice(0, at) + lines + text.slice(at)
 }

@@ -7,10 +7,10 @@ import {
   eolOf,
   isEmpty,
   lastLineEnd,
-  lineEnd,
   lineStart,
-  openKey,
   pairOf,
+  putBehind,
+  putBelow,
   rangeOf,
   readYaml,
 } from './yaml-text.ts'
@@ -104,31 +104,20 @@ function tidied(text: string, key: string, emptied: Set<unknown>): string {
 
 function withEntry(text: string, key: string, { pair, lists }: Shape, event: string, entry: YamlEntry): string {
   const eol = eolOf(text)
-  const ended = text && !text.endsWith('\n') ? text + eol : text
   const eventLines = (indent: number) => `${' '.repeat(indent)}${event}:${eol}${rendered(entry, indent + 2, eol)}`
-  if (!pair) return `${ended}${key}:${eol}${eventLines(2)}`
-  if (!lists) return below(openKey(ended, pair), pair.key, eventLines(columnOf(text, pair.key) + 2))
+  if (!pair) return putBehind(text, undefined, `${key}:${eol}${eventLines(2)}`)
+  if (!lists) return putBelow(text, pair, eventLines(columnOf(text, pair.key) + 2))
 
   const item = pairOf(lists, event)
   const indent = columnOf(text, lists.items[0]!.key)
   const last = lists.items.at(-1)!
-  if (!item) return insert(ended, lastLineEnd(ended, isEmpty(last.value) ? last.key : last.value), eventLines(indent))
-  if (!isSeq(item.value) || !item.value.items.length)
-    return below(openKey(ended, item), item.key, rendered(entry, indent + 2, eol))
-  const end = lastLineEnd(ended, item.value.items.at(-1))
-  return insert(ended, end, rendered(entry, columnOf(text, item.value), eol))
+  if (!item) return putBehind(text, isEmpty(last.value) ? last.key : last.value, eventLines(indent))
+  if (!isSeq(item.value) || !item.value.items.length) return putBelow(text, item, rendered(entry, indent + 2, eol))
+  return putBehind(text, item.value.items.at(-1), rendered(entry, columnOf(text, item.value), eol))
 }
 
 function rendered(entry: YamlEntry, indent: number, eol: string): string {
   return Object.entries(entry)
     .map(([name, value], at) => `${' '.repeat(indent)}${at ? '  ' : '- '}${name}: ${JSON.stringify(value)}${eol}`)
     .join('')
-}
-
-function below(text: string, key: unknown, lines: string): string {
-  return insert(text, lineEnd(text, rangeOf(key)[0]), lines)
-}
-
-function insert(text: string, at: number, lines: string): string {
-  return text.slice(0, at) + lines + text.slice(at)
 }

@@ -47,7 +47,7 @@ export function lineStart(text: string, at: number): number {
 }
 
 /** Behind the line feed of the line that holds this place, or the end of the text. */
-export function lineEnd(text: string, at: number): number {
+function lineEnd(text: string, at: number): number {
   const feed = text.indexOf('\n', at)
   return feed < 0 ? text.length : feed + 1
 }
@@ -64,11 +64,31 @@ export function eolOf(text: string): string {
   return text.includes('\r\n') ? '\r\n' : '\n'
 }
 
+/** Puts lines below a key whose value is empty. */
+export function putBelow(text: string, pair: Pair, lines: string): string {
+  const open = openKey(ended(text), pair)
+  return insert(open, lineEnd(open, rangeOf(pair.key)[0]), lines)
+}
+
+/** Puts lines behind those that a node fills, or else at the end. */
+export function putBehind(text: string, node: unknown, lines: string): string {
+  const whole = ended(text)
+  return insert(whole, node ? lastLineEnd(whole, node) : whole.length, lines)
+}
+
+function insert(text: string, at: number, lines: string): string {
+  return text.slice(0, at) + lines + text.slice(at)
+}
+
+function ended(text: string): string {
+  return text && !text.endsWith('\n') ? text + eolOf(text) : text
+}
+
 /**
  * Makes room below a key whose value is empty. A word for null goes, and blanks as many as its letters stay; behind a
  * key without a word come some more. By them `closeKey` knows what stood there.
  */
-export function openKey(text: string, pair: Pair): string {
+function openKey(text: string, pair: Pair): string {
   const colon = text.indexOf(':', rangeOf(pair.key)[1])
   const [start, end] = pair.value ? rangeOf(pair.value) : [colon + 1, colon + 1]
   if (end > start) return text.slice(0, start) + ' '.repeat(end - start) + text.slice(end)
