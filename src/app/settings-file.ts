@@ -1,5 +1,5 @@
 import { readFileSync, renameSync } from 'node:fs'
-import { asFields, jsonOf } from '../base/json-of.ts'
+import { asFields, isRecord, jsonOf } from '../base/json-of.ts'
 
 /** What reading a settings file does outside of it. */
 export type SettingsIo = {
@@ -50,7 +50,7 @@ export function mainSettingsOf<Settings extends object>(text: string, defaults: 
 /** Whether a value can stand in the place of the usual one: a number for a number, a record for a record. */
 export function isOfKind(value: unknown, usual: unknown): boolean {
   if (typeof usual === 'number') return Number.isFinite(value)
-  return typeof usual === 'object' ? asFields(value) === value : typeof value === typeof usual
+  return typeof usual === 'object' ? isRecord(value) : typeof value === typeof usual
 }
 
 function textOf(path: string, io: SettingsIo): { text: string } | { problem: string } | null {

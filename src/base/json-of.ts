@@ -13,12 +13,17 @@ export function fieldsOf(text: string): Record<string, unknown> {
 }
 
 export function asFields(value: unknown): Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {}
+  return isRecord(value) ? value : {}
+}
+
+/** Whether a value is an object with members of its own names: no list, and not null. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 /** The records of a list that have these texts. Others that another program sent among them are left out. */
 export function recordsWith<Item extends object>(list: unknown, ...texts: (keyof Item & string)[]): Item[] {
-  const isWhole = (one: unknown) => asFields(one) === one && texts.every(name => typeof one[name as never] === 'string')
+  const isWhole = (one: unknown) => isRecord(one) && texts.every(name => typeof one[name] === 'string')
   return Array.isArray(list) ? (list.filter(isWhole) as Item[]) : []
 }
 

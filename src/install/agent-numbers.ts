@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { readFields } from '../base/json-file.ts'
+import { isRecord } from '../base/json-of.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { presenceSessionOf } from './agent-names.ts'
 import { isInFolder } from './path-key.ts'
@@ -81,8 +82,4 @@ function numbersFile(): string {
 
 function isCount(value: unknown): value is number {
   return Number.isInteger(value) && (value as number) > 0
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,8 +1,9 @@
 import { constants, copyFileSync, existsSync, rmSync } from 'node:fs'
+import { isRecord } from '../base/json-of.ts'
 import type { ConfigFormat } from '../install/agents/agent.ts'
 import { editAgentFiles, readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
 import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
-import { isObj, type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
+import { type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
 import { readYaml, yamlValue } from '../vault/plovertack/yaml-text.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
 import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
@@ -34,7 +35,7 @@ export function readServerMap(file: string, format: ConfigFormat, key: string): 
 function serversIn(config: JsonRecord, format: ConfigFormat, key: string): JsonRecord {
   const servers = getNestedValue(config, key)
   if (format === 'yaml-list' && Array.isArray(servers)) return namedEntries(servers)
-  return isObj(servers) ? servers : {}
+  return isRecord(servers) ? servers : {}
 }
 
 /** Merges a part into an agent's file: a map of entries at the key where its servers lie. Nothing else in it changes. */
@@ -112,7 +113,7 @@ function readToml(file: string, text: string): JsonRecord {
 function withoutEmptied(json: JsonRecord, text: string, key: string): JsonRecord {
   const path = key.split('.')
   const map = getNestedValue(json, key)
-  if (!isObj(map) || Object.keys(map).length || stoodEmpty(text, path)) return json
+  if (!isRecord(map) || Object.keys(map).length || stoodEmpty(text, path)) return json
   const above = path.slice(0, -1).join('.')
   const last = path.at(-1)!
   if (!above) {

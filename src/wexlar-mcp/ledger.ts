@@ -2,11 +2,11 @@ import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { flushToDiskSync } from '../base/flush-to-disk.ts'
+import { isRecord } from '../base/json-of.ts'
 import type { ConfigFormat } from '../install/agents/agent.ts'
 import { applicationData, defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
 import { identity } from '../install/identity.ts'
 import { readText } from '../vault/plovertack/agent-file.ts'
-import { isObj } from '../vault/plovertack/json-file.ts'
 import { renameOver } from './rename-over.ts'
 
 /** What became of our entry in an agent's file, by us or by the person's choice. */
@@ -59,9 +59,9 @@ export function setClient(
 
 /** The program that an entry starts, in whichever way the agent writes it. */
 export function commandOf(entry: unknown): string | null {
-  if (!isObj(entry)) return null
+  if (!isRecord(entry)) return null
   const command = entry.command ?? entry.cmd
-  const named = Array.isArray(command) ? command[0] : isObj(command) ? command.path : command
+  const named = Array.isArray(command) ? command[0] : isRecord(command) ? command.path : command
   return typeof named === 'string' ? named : null
 }
 
@@ -79,7 +79,7 @@ function readLedger(context?: HarnessContext): Ledger {
   if (text === undefined) return { version: 1, clients: {} }
   try {
     const ledger: unknown = JSON.parse(text)
-    if (isObj(ledger) && isObj(ledger.clients)) return ledger as Ledger
+    if (isRecord(ledger) && isRecord(ledger.clients)) return ledger as Ledger
   } catch {}
   try {
     renameSync(file, `${file}.unreadable-${Date.now()}`)

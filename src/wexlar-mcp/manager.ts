@@ -1,7 +1,8 @@
 import { existsSync } from 'node:fs'
+import { isRecord } from '../base/json-of.ts'
 import { defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
 import type { McpEntry } from '../install/agents/mcp-entry.ts'
-import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
+import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import { agentById, agents, type McpAgent } from './agents.ts'
 import {
   getNestedValue,
@@ -236,7 +237,7 @@ function currentEntry(agent: McpAgent, name: string): unknown {
 function putEntry(agent: McpAgent, name: string, entry: McpEntry): void {
   const { globalConfigPath, format, configKey } = agent
   const servers = format === 'json' ? getNestedValue(readConfig(globalConfigPath, format), configKey) : undefined
-  if (!isObj(servers ?? {})) {
+  if (!isRecord(servers ?? {})) {
     throw new ConfigUnreadable(globalConfigPath, `JSON whose ${configKey}: is no object, which this app does not edit`)
   }
   const reshaped = agent.transformConfig?.(name, entry, false) ?? entry

@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { parse } from 'smol-toml'
-import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
+import { isRecord } from '../base/json-of.ts'
+import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import { endingAs, eolOf } from '../vault/plovertack/yaml-text.ts'
 import { getNestedValue, setNestedValue } from './nested.ts'
 
@@ -16,11 +17,11 @@ export function parseToml(text: string): JsonRecord {
 export function editToml(text: string, key: string, name: string, entry: JsonRecord | null): string | undefined {
   const old = parseToml(text)
   const map = getNestedValue(old, key)
-  if (entry && isObj(map) && isDeepStrictEqual(plain(map[name]), plain(entry))) return text
-  const stands = isObj(map) && Object.hasOwn(map, name)
+  if (entry && isRecord(map) && isDeepStrictEqual(plain(map[name]), plain(entry))) return text
+  const stands = isRecord(map) && Object.hasOwn(map, name)
   const without = stands ? withoutTable(text, [...key.split('.'), name]) : text
   const result = entry ? withTable(without, `${key}.${keyText(name)}`, entry) : without
-  const rest = Object.entries(isObj(map) ? map : {}).filter(([other]) => other !== name)
+  const rest = Object.entries(isRecord(map) ? map : {}).filter(([other]) => other !== name)
   const wanted = Object.fromEntries(entry ? [...rest, [name, entry]] : rest)
   return holdsOnly(result, old, key, wanted) ? result : undefined
 }
@@ -36,8 +37,12 @@ function tableLines(header: string, table: JsonRecord): string[] {
   const members = Object.entries(table)
   return [
     `[${header}]`,
-    ...members.filter(([, value]) => !isObj(value)).map(([key, value]) => `${keyText(key)} = ${JSON.stringify(value)}`),
-    ...members.flatMap(([key, value]) => (isObj(value) ? ['', ...tableLines(`${header}.${keyText(key)}`, value)] : [])),
+    ...members
+      .filter(([, value]) => !isRecord(value))
+      .map(([key, value]) => `${keyText(key)} = ${JSON.stringify(value)}`),
+    ...members.flatMap(([key, value]) =>
+      isRecord(value) ? ['', ...tableLines(`${header}.${keyText(key)}`, value)] : [],
+    ),
   ]
 }
 
@@ -72,7 +77,7 @@ function headerPath(line: string): string[] | undefined {
   try {
     const path: string[] = []
     let node: unknown = parse(line)
-    while (isObj(node) && Object.keys(node).length) {
+    while (isRecord(node) && Object.keys(node).length) {
       path.push(Object.keys(node)[0]!)
       node = Object.values(node)[0]
     }
@@ -97,7 +102,7 @@ function holdsOnly(text: string, old: JsonRecord, key: string, map: JsonRecord):
     const now = parseToml(text)
     const same = (a: JsonRecord, b: JsonRecord) => isDeepStrictEqual(plain(a), plain(b))
     const changed = getNestedValue(now, key) ?? {}
-    return isObj(changed) && same(changed, map) && same(setNestedValue(now, key, 0), setNestedValue(old, key, 0))
+    return isRecord(changed) && same(changed, map) && same(setNestedValue(now, key, 0), setNestedValue(old, key, 0))
   } catch {
     return false
   }
@@ -106,6 +111,6 @@ function holdsOnly(text: string, old: JsonRecord, key: string, map: JsonRecord):
 /** The parser's own kinds of value as plain ones, which compare by what they say. */
 function plain(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(plain)
-  if (!isObj(value) || value instanceof Date) return typeof value === 'object' ? String(value) : value
+  if (!isRecord(value) || value instanceof Date) return typeof value === 'object' ? String(value) : value
   return Object.fromEntries(Object.entries(value).map(([key, inner]) => [key, plain(inner)]))
 }

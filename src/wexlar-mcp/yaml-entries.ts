@@ -1,6 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { isMap, isSeq, type Pair, stringify, type YAMLMap, type YAMLSeq } from 'yaml'
-import { isObj, type JsonRecord } from '../vault/plovertack/json-file.ts'
+import { isRecord } from '../base/json-of.ts'
+import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import {
   closeKey,
   columnOf,
@@ -36,7 +37,9 @@ export function editYaml(
 
 /** The entries of a list by their names. */
 export function namedEntries(list: unknown[]): JsonRecord {
-  return Object.fromEntries(list.flatMap(one => (isObj(one) && typeof one.name === 'string' ? [[one.name, one]] : [])))
+  return Object.fromEntries(
+    list.flatMap(one => (isRecord(one) && typeof one.name === 'string' ? [[one.name, one]] : [])),
+  )
 }
 
 /** Whether the new text says what the old one did, but for the entry. */
@@ -44,8 +47,8 @@ function holdsOnly(text: string, old: string, { key, name }: EntriesPlace, entry
   const split = (yaml: string) => {
     const value = yamlValue(yaml)
     const entries = Array.isArray(value[key])
-      ? value[key].map(item => [isObj(item) ? item.name : undefined, item])
-      : Object.entries(isObj(value[key]) ? value[key] : {})
+      ? value[key].map(item => [isRecord(item) ? item.name : undefined, item])
+      : Object.entries(isRecord(value[key]) ? value[key] : {})
     const others = entries.filter(([called]) => called !== name)
     return { isThere: others.length < entries.length, rest: { ...value, [key]: others } }
   }

@@ -1,3 +1,4 @@
+import { asFields } from '../../src/base/json-of.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import { text } from './http/answer.ts'
 import { noteSeen } from './state/seen-agents.ts'
@@ -6,10 +7,7 @@ import { noteSeen } from './state/seen-agents.ts'
 export type AgentWords = { client: string; session?: string; name: string; model?: string }
 
 export function agentWords(said: unknown): AgentWords {
-  const { client, session, name, model } = (typeof said === 'object' && said !== null ? said : {}) as Record<
-    string,
-    unknown
-  >
+  const { client, session, name, model } = asFields(said)
   return {
     client: text(client),
     ...(text(session) && { session: text(session) }),

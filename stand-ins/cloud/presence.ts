@@ -1,3 +1,4 @@
+import { isRecord } from '../../src/base/json-of.ts'
 import { agentWords, noteAgent } from './agent-words.ts'
 import type { Cloud, Holder, Machine, Presence } from './cloud-context.ts'
 import { text } from './http/answer.ts'
@@ -75,8 +76,4 @@ export function leavePresence(cloud: Cloud, project: string, holder: Holder): vo
   if (gone.length === 0) return
   for (const machine of gone) known!.delete(machine)
   cloud.bells.ringPeople(project, { v: 1, kind: 'presence', gone })
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

@@ -1,4 +1,4 @@
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, isRecord, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { within } from '../../base/within.ts'
 import { tryLater } from './answered-words.ts'
@@ -37,7 +37,7 @@ const TEXTS = ['repositoryId', 'name', 'displayName', 'permission']
 /** The entries of a list; odd ones among them are left out. */
 function entriesIn(list: unknown): SharesEntry[] {
   const isEntry = (one: unknown) => TEXTS.every(name => typeof (asFields(one)[name] ?? '') === 'string')
-  return Array.isArray(list) ? list.filter(one => asFields(one) === one && isEntry(one)) : []
+  return Array.isArray(list) ? list.filter(one => isRecord(one) && isEntry(one)) : []
 }
 
 /** A cloud project without a copy on this machine. */

@@ -1,10 +1,11 @@
+import { isRecord } from '../../base/json-of.ts'
 import type { HookWriter } from '../../install/agents/agent.ts'
 import type { HarnessContext } from '../../install/agents/harness-context.ts'
 import { lineFor } from './command-line.ts'
 import { addToEventLists, type Entry, type EventLists, takeFromEventLists } from './event-lists.ts'
 import type { Shell } from './harness.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from './harness.ts'
-import { isObj, type JsonRecord, readJson } from './json-file.ts'
+import { type JsonRecord, readJson } from './json-file.ts'
 import { holds, holdsAddress, type Marks, markOf } from './marks.ts'
 
 export type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & HookWriter
@@ -40,14 +41,14 @@ function claudeLists({ key = 'hooks', top }: HookWriter): EventLists {
 }
 
 function groupWithoutOurs(group: unknown, marks: Marks): unknown {
-  if (!isObj(group) || !Array.isArray(group.hooks)) return group
+  if (!isRecord(group) || !Array.isArray(group.hooks)) return group
   const theirs = group.hooks.filter(handler => !isOurs(handler, marks))
   if (theirs.length === group.hooks.length) return group
   return theirs.length ? { ...group, hooks: theirs } : undefined
 }
 
 function isOurs(handler: unknown, marks: Marks): boolean {
-  if (!isObj(handler)) return false
+  if (!isRecord(handler)) return false
   if (
     handler.type === 'http' &&
     typeof handler.url === 'string' &&

@@ -1,7 +1,8 @@
+import { isRecord } from '../../base/json-of.ts'
 import { closeToOthers, readText } from './agent-file.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { stoodEmpty } from './json-edit.ts'
-import { isMadeByUs, isObj, type JsonRecord, readJson, same, writeJson } from './json-file.ts'
+import { isMadeByUs, type JsonRecord, readJson, same, writeJson } from './json-file.ts'
 import type { Marks } from './marks.ts'
 
 /** A JSON file that holds a list of hooks for each event, the person's and ours side by side. */
@@ -89,7 +90,7 @@ function shapeFault(json: JsonRecord, key: string, events: readonly HarnessEvent
 
 function eventsOf(json: JsonRecord, key: string): Events | undefined {
   const events = key ? json[key] : json
-  return isObj(events) ? events : undefined
+  return isRecord(events) ? events : undefined
 }
 
 function withoutOurs(list: unknown, lists: EventLists, marks: Marks): unknown {

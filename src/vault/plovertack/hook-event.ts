@@ -1,7 +1,7 @@
 import { posix, win32 } from 'node:path'
+import { isRecord } from '../../base/json-of.ts'
 import type { HookKind } from './harness.ts'
 import { eventNamed, traitsById } from './harness-traits.ts'
-import { isObj } from './json-file.ts'
 
 /** What an agent told its hook, in one form for all agents. */
 export type HookEvent = {
@@ -216,7 +216,7 @@ export function resolveIn(folder: string, file: string): string {
 }
 
 function members(value: unknown): Members {
-  return isObj(value) ? value : {}
+  return isRecord(value) ? value : {}
 }
 
 function firstText(...values: unknown[]): string {

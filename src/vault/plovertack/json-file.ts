@@ -1,3 +1,4 @@
+import { isRecord } from '../../base/json-of.ts'
 import { readText, removeFile, type WriteOptions, writeAtomic } from './agent-file.ts'
 import { editJson } from './json-edit.ts'
 
@@ -12,7 +13,7 @@ export function readJson(path: string): ReadJson {
   if (!plain.trim()) return { ok: true, json: {}, existed: true }
   try {
     const json: unknown = JSON.parse(plain)
-    if (isObj(json)) return { ok: true, json, existed: true }
+    if (isRecord(json)) return { ok: true, json, existed: true }
     return { ok: false, error: 'not a JSON object: left as it is' }
   } catch {
     return { ok: false, error: 'not plain JSON (comments or trailing commas?): left as it is' }
@@ -38,8 +39,4 @@ export function isMadeByUs(path: string): boolean {
 /** Whether both have the same members in the same order. */
 export function same(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
-}
-
-export function isObj(value: unknown): value is JsonRecord {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }

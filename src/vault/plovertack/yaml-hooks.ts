@@ -1,5 +1,6 @@
 import { isMap, isScalar, isSeq, type Pair, type YAMLMap } from 'yaml'
-import { isObj, type JsonRecord } from './json-file.ts'
+import { isRecord } from '../../base/json-of.ts'
+import type { JsonRecord } from './json-file.ts'
 import {
   closeKey,
   columnOf,
@@ -81,7 +82,7 @@ function firstEntry(lists: YAMLMap | undefined, test: (entry: JsonRecord) => boo
     if (!isSeq(value)) continue
     const entry = value.items.find(item => {
       const plain = isMap(item) && item.range ? item.toJSON() : undefined
-      return isObj(plain) && test(plain)
+      return isRecord(plain) && test(plain)
     })
     if (entry) return { event: isScalar(key) ? key.value : undefined, entry }
   }

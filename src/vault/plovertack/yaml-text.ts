@@ -1,5 +1,6 @@
 import { type Document, isMap, isScalar, type Pair, parse, parseDocument, type YAMLMap } from 'yaml'
-import { isObj, type JsonRecord } from './json-file.ts'
+import { isRecord } from '../../base/json-of.ts'
+import type { JsonRecord } from './json-file.ts'
 
 /** A YAML file read for the places of its nodes; the file itself is only ever changed as text. */
 export type YamlTop = { map?: YAMLMap; fault?: undefined } | { fault: 'unreadable' | 'not a mapping'; message: string }
@@ -17,7 +18,7 @@ export function readYaml(text: string): YamlTop {
 export function yamlValue(text: string): JsonRecord {
   // Tags of other programs are none of our business.
   const value: unknown = parse(text, { logLevel: 'error' })
-  return isObj(value) ? value : {}
+  return isRecord(value) ? value : {}
 }
 
 /** The member of a mapping under this key. */

@@ -1,3 +1,4 @@
+import { asFields, isRecord } from '../../base/json-of.ts'
 import type { ProjectRecord, ProjectsFile } from './project-record.ts'
 
 type Fields = Record<string, unknown>
@@ -43,12 +44,12 @@ function mergeTop(before: Fields, mine: Fields, disk: Fields): void {
   for (const key of keysOf(before, mine, disk)) {
     if (key === 'projects' || key === 'version') continue
     const merged =
-      isPlain(mine[key]) || isPlain(disk[key])
-        ? changesOnto(plainOr(before[key]), plainOr(mine[key]), plainOr(disk[key]))
+      isRecord(mine[key]) || isRecord(disk[key])
+        ? changesOnto(asFields(before[key]), asFields(mine[key]), asFields(disk[key]))
         : same(mine[key], before[key])
           ? disk[key]
           : mine[key]
-    const empty = isPlain(merged) && Object.keys(merged).length === 0
+    const empty = isRecord(merged) && Object.keys(merged).length === 0
     if (merged === undefined || (empty && mine[key] === undefined)) delete mine[key]
     else mine[key] = merged
   }
@@ -75,14 +76,6 @@ function keysOf(...objects: Fields[]): Set<string> {
 
 function same(a: unknown, b: unknown): boolean {
   return JSON.stringify(a) === JSON.stringify(b)
-}
-
-function isPlain(value: unknown): value is Fields {
-  return value !== null && typeof value === 'object' && !Array.isArray(value)
-}
-
-function plainOr(value: unknown): Fields {
-  return isPlain(value) ? value : {}
 }
 
 function copyOf<T>(value: T): T {

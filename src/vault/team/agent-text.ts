@@ -1,4 +1,5 @@
 import { firstFew } from '../../base/first-few.ts'
+import { asFields } from '../../base/json-of.ts'
 import { localTime } from '../../base/local-time.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
@@ -88,7 +89,7 @@ export function saveLine(save: NewsToTell['saves'][number]): string {
 
 /** The name a save is shown with: the address behind it takes no mail, and tells nobody anything. */
 export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai'>): string {
-  const record = (typeof ai === 'object' && ai !== null ? ai : {}) as Record<string, unknown>
+  const record = asFields(ai)
   const byAgent = record['velloran.by'] === 'agent' || record.by === 'agent'
   const name = String(by ?? '')
     .split('<', 1)[0]!

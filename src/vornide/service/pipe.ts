@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { asFields, jsonOf } from '../../base/json-of.ts'
+import { isRecord, jsonOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { paced } from '../../base/pace.ts'
 import { type Answer, answerQueue, pipeLooksDead } from './answer-queue.ts'
@@ -194,7 +194,7 @@ const authWord = () => process.env.VELLORAN_VORNIDE_AUTH || 'process'
 
 function lineOf(text: string): Answer | undefined {
   const line = jsonOf(text)
-  return asFields(line) === line ? (line as Answer) : undefined
+  return isRecord(line) ? (line as Answer) : undefined
 }
 
 /** The beginning of a line for the log. The key of the capture library comes this way, too: long rows of hex digits go. */

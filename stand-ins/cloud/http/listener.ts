@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
+import { asFields } from '../../../src/base/json-of.ts'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Logged, ruledAnswer, ruleFor } from '../test-rules.ts'
@@ -95,9 +96,7 @@ async function readBody(
     return { ok: true, fields: Object.fromEntries(new URLSearchParams(text)) }
   }
   try {
-    const value: unknown = JSON.parse(text)
-    const isRecord = typeof value === 'object' && value !== null && !Array.isArray(value)
-    return { ok: true, fields: isRecord ? (value as Record<string, unknown>) : {} }
+    return { ok: true, fields: asFields(JSON.parse(text)) }
   } catch {
     return { ok: false, status: 400, error: 'the request is not JSON' }
   }

@@ -1,3 +1,4 @@
+import { asFields } from '../../../src/base/json-of.ts'
 import { approveAction } from '../actions/action-writers.ts'
 import { definitionAt } from '../actions/definitions.ts'
 import { setOff, tellRun } from '../actions/run-line.ts'
@@ -80,7 +81,7 @@ function start(cloud: Cloud, ask: Ask, { project, saves, account, access }: Ente
 type Inputs = Record<string, { default?: string; required?: boolean }>
 
 function inputsOf(known: Inputs, given: unknown): { values: Record<string, string> } | Answer {
-  const asked = (typeof given === 'object' && given !== null ? given : {}) as Record<string, unknown>
+  const asked = asFields(given)
   const stray = Object.keys(asked).find(name => !Object.hasOwn(known, name))
   if (stray !== undefined) return refuse(400, 'bad_input', `this action takes no input ${stray}`)
   const values: Record<string, string> = {}

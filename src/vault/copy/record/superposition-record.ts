@@ -1,5 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { isRecord } from '../../../base/json-of.ts'
 import { readRegularFile } from '../../../base/regular-file.ts'
 import { replaceOrOverwrite } from '../../../base/replace-file.ts'
 import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
@@ -187,10 +188,6 @@ function noteRefused(record: SuperpositionRecord, refused: RecordRefusal[]): voi
   console.warn(
     `[superposition] the record names ${refused.length} path(s) that are not safe paths of the project, left out: ${list.join('; ')}`,
   )
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === 'object' && value !== null && !Array.isArray(value)
 }
 
 function said(problem: string): string {

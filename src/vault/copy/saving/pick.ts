@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
 import { readFields } from '../../../base/json-file.ts'
-import { asFields } from '../../../base/json-of.ts'
+import { asFields, isRecord } from '../../../base/json-of.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { noPaths } from '../record/superposition-record.ts'
 
@@ -20,7 +20,7 @@ export function readPickState(root: string): PickState {
   if (read.v !== 1 || !Array.isArray(read.paths)) return { v: 1, paths: [] }
   const paths = read.paths.filter(path => typeof path === 'string' && path !== '')
   const parts = Object.assign(noPaths<PickedPart>(), asFields(read.parts))
-  return { v: 1, paths, ...(asFields(read.parts) === read.parts && { parts }) }
+  return { v: 1, paths, ...(isRecord(read.parts) && { parts }) }
 }
 
 export function readPick(root: string): string[] {

@@ -1,9 +1,10 @@
 import { existsSync } from 'node:fs'
+import { isRecord } from '../../../base/json-of.ts'
 import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, type HookTarget, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
-import { isObj, type JsonRecord, readJson, same, writeJson } from '../json-file.ts'
+import { type JsonRecord, readJson, same, writeJson } from '../json-file.ts'
 import { holds, markName, markOf } from '../marks.ts'
 
 const traits = traitsOf('antigravity')
@@ -45,7 +46,7 @@ export const antigravity: Harness = {
   installed: (context, { mark }) => {
     const read = readJson(file(context))
     const ours = read.ok && read.json[markName(mark)]
-    return isObj(ours) && isOurs(ours, mark)
+    return isRecord(ours) && isOurs(ours, mark)
   },
 }
 

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../../../base/json-of.ts'
 import type { HookFile } from '../../../install/agents/agent.ts'
 import type { HarnessContext } from '../../../install/agents/harness-context.ts'
 import { claudeSettingsInstall, claudeSettingsRemove, holdsMark } from '../claude-settings.ts'
 import type { Harness } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
-import { isObj, type JsonRecord, readJson } from '../json-file.ts'
+import { type JsonRecord, readJson } from '../json-file.ts'
 
 /** An agent that keeps its hooks as Claude Code does. */
 export function claudeShaped(id: string, { dir, fileName, present, writer }: HookFile): Harness {
@@ -28,5 +29,5 @@ export function claudeShaped(id: string, { dir, fileName, present, writer }: Hoo
 
 /** Claude Code has a switch of its own, and Gemini CLI a record of them. */
 function hooksOff({ disableAllHooks, hooksConfig }: JsonRecord): boolean {
-  return disableAllHooks === true || (isObj(hooksConfig) && hooksConfig.enabled === false)
+  return disableAllHooks === true || (isRecord(hooksConfig) && hooksConfig.enabled === false)
 }

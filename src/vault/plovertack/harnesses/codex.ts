@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
+import { isRecord } from '../../../base/json-of.ts'
 import { codex as agent } from '../../../install/agents/codex.ts'
 import type { HarnessContext } from '../../../install/agents/harness-context.ts'
 import { readText, writeAtomic } from '../agent-file.ts'
 import type { Approval, Harness } from '../harness.ts'
-import { isObj, type JsonRecord } from '../json-file.ts'
+import type { JsonRecord } from '../json-file.ts'
 import { holds, markOf } from '../marks.ts'
 import { claudeShaped } from './claude-shaped.ts'
 
@@ -57,10 +58,10 @@ function codexApproval(context: HarnessContext, mark: string): Approval {
 function ourDigests(event: string, groups: unknown, mark: string): string[] {
   if (!Array.isArray(groups)) return []
   return groups
-    .filter(isObj)
+    .filter(isRecord)
     .flatMap(({ matcher, hooks }) =>
       (Array.isArray(hooks) ? hooks : [])
-        .filter(handler => isObj(handler) && holds(JSON.stringify(handler), mark))
+        .filter(handler => isRecord(handler) && holds(JSON.stringify(handler), mark))
         .map(handler => trustDigest(event, handler, matcher)),
     )
 }
@@ -76,7 +77,7 @@ function trustDigest(event: string, handler: JsonRecord, matcher?: unknown): str
 /** JSON without blanks, members sorted by name. */
 function canonical(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(canonical).join(',')}]`
-  if (!isObj(value)) return JSON.stringify(value)
+  if (!isRecord(value)) return JSON.stringify(value)
   const members = Object.keys(value).sort()
   return `{${members.map(name => `${JSON.stringify(name)}:${canonical(value[name])}`).join(',')}}`
 }

@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../../../base/json-of.ts'
 import { type HarnessContext, homeOr } from '../../../install/agents/harness-context.ts'
 import { holdsMark } from '../claude-settings.ts'
 import { lineFor } from '../command-line.ts'
 import { addToEventLists, type EventLists, takeFromEventLists } from '../event-lists.ts'
 import { type Harness, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
-import { isObj } from '../json-file.ts'
 import { holds, markOf } from '../marks.ts'
 
 const traits = traitsOf('cursor')
@@ -18,7 +18,7 @@ const lists: EventLists = {
   top: { version: 1 },
   keepsPlace: false,
   without: (entry, { mark }) =>
-    isObj(entry) && typeof entry.command === 'string' && holds(entry.command, mark) ? undefined : entry,
+    isRecord(entry) && typeof entry.command === 'string' && holds(entry.command, mark) ? undefined : entry,
 }
 
 type CursorOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events'>

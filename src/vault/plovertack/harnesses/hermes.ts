@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isRecord } from '../../../base/json-of.ts'
 import { type HarnessContext, homeOr, localAppData } from '../../../install/agents/harness-context.ts'
 import { readText, removeFile, writeAtomic } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import { type Approval, type Harness, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
-import { isObj, type JsonRecord } from '../json-file.ts'
+import type { JsonRecord } from '../json-file.ts'
 import { holds, markOf } from '../marks.ts'
 import { addEntries, removeEntries } from '../yaml-hooks.ts'
 import { yamlValue } from '../yaml-text.ts'
@@ -70,7 +71,7 @@ function isOurs(mark: string): (entry: JsonRecord) => boolean {
 
 function hooksIn(context: HarnessContext): JsonRecord {
   const { hooks } = yamlValue(readText(file(context)) ?? '')
-  return isObj(hooks) ? hooks : {}
+  return isRecord(hooks) ? hooks : {}
 }
 
 /** Hermes notes each hook that the person has let it run beside its configuration. */
@@ -78,7 +79,7 @@ function hermesApproval(context: HarnessContext, mark: string): Approval {
   try {
     const ours = Object.entries(hooksIn(context)).flatMap(([event, list]) =>
       (Array.isArray(list) ? list : [])
-        .filter(entry => isObj(entry) && isOurs(mark)(entry))
+        .filter(entry => isRecord(entry) && isOurs(mark)(entry))
         .map(({ command }: JsonRecord) => ({ event, command })),
     )
     const { approvals } = JSON.parse(readText(join(dir(context), 'shell-hooks-allowlist.json')) ?? '') as {
