@@ -25,6 +25,8 @@ export type DesktopSettings = {
   /** A page that lets a question wait for so long is stuck. */
   patienceMs?: number
   log?(line: string): void
+  /** Whoever started this process does so again when it ends with this. */
+  again?: number
   /** Ends the process, unless a test wants to live on. */
   end?(code: number): void
 }

@@ -43,8 +43,8 @@ export type Desktop = {
   quit(): void
   /** Ends at once, without the notices. */
   exit(code: number): never
-  /** Starts the application again with the same words once this process has ended. */
-  relaunch(): void
+  /** Starts the application again once this process has ended: with the same words, or with those of a later start. */
+  relaunch(words?: string[]): void
 }
 
 /** `before quit` may come more than once; `activated` is a click on the icon in the macOS dock. */

@@ -27,13 +27,13 @@ export function openChromiumDesktop(settings: DesktopSettings): Desktop {
   const opened = () => windows.all().filter(window => own.has(window))
   const focused = () => opened().find(window => window.is.focused)
   let claim: Claim | undefined
-  let startsAgain = false
+  let again: { words: string[] } | undefined
 
   const end = (code: number): void => {
     claim?.release()
-    if (startsAgain) startAgain()
+    if (again && !settings.again) startAgain(again.words)
     if (settings.end) settings.end(code)
-    else process.exit(code)
+    else process.exit((again && settings.again) || code)
   }
 
   return {
@@ -93,8 +93,8 @@ export function openChromiumDesktop(settings: DesktopSettings): Desktop {
       void windows.end().then(() => end(0))
     },
     exit: end as Desktop['exit'],
-    relaunch() {
-      startsAgain = true
+    relaunch(words = process.argv.slice(2)) {
+      again = { words }
     },
   }
 }
@@ -118,7 +118,9 @@ function noKeyStore(): never {
   throw new Error('there is no key store')
 }
 
-function startAgain(): void {
-  const words = [...process.execArgv, ...process.argv.slice(1)]
-  spawn(process.execPath, words, { detached: true, stdio: 'inherit' }).unref()
+function startAgain(words: string[]): void {
+  spawn(process.execPath, [...process.execArgv, process.argv[1]!, ...words], {
+    detached: true,
+    stdio: 'inherit',
+  }).unref()
 }

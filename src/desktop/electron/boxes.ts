@@ -1,4 +1,4 @@
-import type { OpenDialogOptions } from 'electron'
+import type { OpenDialogOptions, SaveDialogOptions } from 'electron'
 import type { Box, Choice } from '../desktop.ts'
 import { electron } from './platform.ts'
 import type { ElectronWindow } from './window.ts'
@@ -16,7 +16,8 @@ export async function ask({ kind, text, ...box }: Box, over?: ElectronWindow): P
     noLink: true,
   }
   const { dialog } = electron()
-  const { response } = await (over ? dialog.showMessageBox(over.window, options) : dialog.showMessageBox(options))
+  const parent = parentOf(over)
+  const { response } = await (parent ? dialog.showMessageBox(parent, options) : dialog.showMessageBox(options))
   return response
 }
 
@@ -31,14 +32,20 @@ export async function choose(choice: Choice, over?: ElectronWindow): Promise<str
     filters: filters.map(({ name, endings }) => ({ name, extensions: endings })),
   }
   const { dialog } = electron()
+  const parent = parentOf(over)
   if (what === 'save') {
-    const saved = await (over ? dialog.showSaveDialog(over.window, options) : dialog.showSaveDialog(options))
+    // Only Linux would else replace a file without a question.
+    const saving: SaveDialogOptions = { ...options, properties: ['showOverwriteConfirmation', 'createDirectory'] }
+    const saved = await (parent ? dialog.showSaveDialog(parent, saving) : dialog.showSaveDialog(saving))
     return saved.canceled || !saved.filePath ? [] : [saved.filePath]
   }
   const properties: OpenDialogOptions['properties'] = [what === 'folder' ? 'openDirectory' : 'openFile']
   if (several) properties.push('multiSelections')
-  if (make && what === 'folder') properties.push('createDirectory', 'promptToCreate')
+  if (make && what === 'folder') properties.push('createDirectory')
   const opening = { ...options, properties }
-  const opened = await (over ? dialog.showOpenDialog(over.window, opening) : dialog.showOpenDialog(opening))
+  const opened = await (parent ? dialog.showOpenDialog(parent, opening) : dialog.showOpenDialog(opening))
   return opened.canceled ? [] : opened.filePaths
 }
+
+/** What belongs to a window that nobody sees would not be seen either. */
+const parentOf = (over?: ElectronWindow) => (over?.is.shown ? over.window : undefined)

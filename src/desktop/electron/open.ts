@@ -1,11 +1,11 @@
 // The desktop behind Electron, which people use.
 import { join, resolve } from 'node:path'
-import type { IpcMainEvent, IpcMainInvokeEvent } from 'electron'
+import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import { callsOfPages } from '../calls.ts'
-import type { Caller, Desktop, Facts, Shell, TrayItem } from '../desktop.ts'
+import type { Caller, Desktop, Facts, Page, Shell, TrayItem } from '../desktop.ts'
 import type { DesktopSettings } from '../desktop-settings.ts'
 import { ask, choose } from './boxes.ts'
-import { toImage, toPicture } from './pictures.ts'
+import { screenToPicture, toImage, toPicture } from './pictures.ts'
 import { electron } from './platform.ts'
 import { applicationUpdater } from './updater.ts'
 import { ElectronWindow } from './window.ts'
@@ -14,19 +14,25 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
   const { app, globalShortcut, ipcMain, protocol, safeStorage, session } = electron()
   const { log = () => {}, bridgeInFrames = false } = settings
   begin(settings)
-  const ready = app.whenReady()
+  const ready = app.whenReady().then(takeSignalsBack)
+  const openedAddress = openedAddresses()
   const calls = callsOfPages(log)
   const windows = new Set<ElectronWindow>()
+  /** What the process ends with, whatever else was said. */
+  let ends: number | undefined
+  /** Also those of closed windows, whose last messages may still come. */
+  const pages = new WeakMap<WebContents, Page>()
   const callerOf = ({ senderFrame, sender }: IpcMainEvent | IpcMainInvokeEvent): Caller => ({
     ...(senderFrame && { address: senderFrame.url }),
     main: senderFrame?.parent === null,
-    page: [...windows].find(({ page }) => page.id === sender.id)!.page,
+    page: pages.get(sender)!,
   })
   ipcMain.handle('desktop:request', (event, channel, values) => calls.answer(callerOf(event), channel, values))
   ipcMain.on('desktop:send', (event, channel, values) => void calls.hear(callerOf(event), channel, values))
   ipcMain.on('desktop:ask', (event, channel, values) => {
     event.returnValue = calls.hear(callerOf(event), channel, values)
   })
+  const notWritten = (error: Error) => log(`[clipboard] not written: ${error}`)
   const updater = app.isPackaged ? applicationUpdater(log) : undefined
 
   return {
@@ -35,11 +41,11 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
     channels: calls.channels,
     shell,
     clipboard: {
-      writeText: text => void electron().clipboard.writeText(text),
+      writeText: text => void electron().clipboard.writeText(text).catch(notWritten),
       writePicture(picture) {
         const { clipboard, ClipboardItem } = electron()
         const png = new Blob([new Uint8Array(picture.png())], { type: 'image/png' })
-        void clipboard.write([new ClipboardItem({ 'image/png': png })])
+        clipboard.write([new ClipboardItem({ 'image/png': png })]).catch(notWritten)
       },
     },
     keyStore: {
@@ -48,8 +54,8 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
       unlock: bytes => safeStorage.decryptString(Buffer.from(bytes)),
     },
     shortcuts: {
-      claim: (keys, act) => globalShortcut.register(keys, act),
-      holds: keys => globalShortcut.isRegistered(keys),
+      claim: (keys, act) => areKeys(() => globalShortcut.register(keys, act)),
+      holds: keys => areKeys(() => globalShortcut.isRegistered(keys)),
       dropAll: () => globalShortcut.unregisterAll(),
     },
     screen: {
@@ -60,8 +66,10 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
       cursor: () => electron().screen.getCursorScreenPoint(),
       async capture(width, height) {
         const wanted = { types: ['screen' as const], thumbnailSize: { width, height } }
-        const [first] = await electron().desktopCapturer.getSources(wanted)
-        return first && toPicture(first.thumbnail)
+        const screens = await electron().desktopCapturer.getSources(wanted)
+        const primary = `${electron().screen.getPrimaryDisplay().id}`
+        const screen = screens.find(({ display_id }) => display_id === primary) ?? screens[0]
+        return screen && screenToPicture(screen.thumbnail)
       },
     },
     ...(updater && { updater }),
@@ -70,6 +78,9 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
       const preload = join(settings.pageScripts, `${options.bridge ?? 'no-bridge'}.electron.js`)
       const window = new ElectronWindow(options, preload, bridgeInFrames)
       windows.add(window)
+      const { webContents } = window.window
+      pages.set(webContents, window.page)
+      webContents.on('preload-error', (_event, script, error) => log(`${script}: ${error.stack}`))
       window.window.on('closed', () => windows.delete(window))
       return window
     },
@@ -94,16 +105,22 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
       const icon = new Tray(toImage(picture))
       icon.setToolTip(tip)
       icon.setContextMenu(Menu.buildFromTemplate(menu.map(menuItem)))
-      icon.on('double-click', opened)
+      // Linux has no double click on it, and its desktops differ in what opens it.
+      if (process.platform === 'linux') icon.on('click', opened)
+      else icon.on('double-click', opened)
       return icon
     },
 
     lock(launched) {
-      const isFirst = app.requestSingleInstanceLock()
-      app.on('second-instance', (_event, words) => launched(words.slice(1)))
+      // The words that the event itself has are in another order, among some of the browser's own.
+      const isFirst = app.requestSingleInstanceLock({ words: process.argv.slice(1) })
+      app.on('second-instance', (_event, _words, _folder, sent) => launched((sent as { words: string[] }).words))
       return isFirst
     },
-    on: on as Desktop['on'],
+    on: ((name: string, act: (...told: unknown[]) => void) => {
+      if (name === 'address opened') openedAddress(act)
+      else on(name, act)
+    }) as Desktop['on'],
     setLoginItem(open, words) {
       if (process.platform !== 'linux') app.setLoginItemSettings({ openAtLogin: open, args: words })
     },
@@ -113,8 +130,15 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
       else if (own) app.setAsDefaultProtocolClient(scheme, process.execPath, [own])
     },
     quit: () => app.quit(),
-    exit: (code => app.exit(code)) as Desktop['exit'],
-    relaunch: () => app.relaunch(),
+    exit: (code => app.exit(ends ?? code)) as Desktop['exit'],
+    relaunch(words) {
+      if (!settings.again) return app.relaunch(words && { args: words })
+      ends = settings.again
+      app.on('will-quit', event => {
+        event.preventDefault()
+        app.exit(ends)
+      })
+    },
   }
 }
 
@@ -128,7 +152,7 @@ const STORED = [
 
 /** All that must be said before the platform is ready. */
 function begin({ name, folder, developing, softwareRendering, appId, unseen, end }: DesktopSettings): void {
-  const { app, crashReporter, protocol } = electron()
+  const { app, crashReporter, Menu, protocol } = electron()
   app.setName(name)
   app.setPath('userData', folder)
   crashReporter.start({ uploadToServer: false, compress: true })
@@ -148,6 +172,8 @@ function begin({ name, folder, developing, softwareRendering, appId, unseen, end
   for (const [name, value] of Object.entries(switches)) app.commandLine.appendSwitch(name, value)
   const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true }
   protocol.registerSchemesAsPrivileged([{ scheme: 'app', privileges }])
+  // Its keys would work in every window, though nobody sees it. A Mac has no copying without a menu.
+  if (process.platform !== 'darwin') Menu.setApplicationMenu(null)
   // The application lives on without a window.
   app.on('window-all-closed', () => {})
   if (end) {
@@ -190,11 +216,38 @@ function on(name: string, act: (...told: unknown[]) => void): void {
   else if (name === 'resumed') void app.whenReady().then(() => powerMonitor.on('resume', () => act()))
   else if (name === 'process lost') {
     app.on('child-process-gone', (_event, { type, reason, exitCode }) => act({ type, reason, code: exitCode }))
-  } else {
-    app.on('open-url', (event, address) => {
-      event.preventDefault()
-      act(address)
-    })
+  }
+}
+
+/** On macOS. The one that started the application is told at once, and waits for whoever wants to know. */
+function openedAddresses(): (act: (address: string) => void) => void {
+  const early: string[] = []
+  let tell = (address: string): unknown => early.push(address)
+  electron().app.on('open-url', (event, address) => {
+    event.preventDefault()
+    tell(address)
+  })
+  return act => {
+    tell = act
+    for (const address of early.splice(0)) act(address)
+  }
+}
+
+/** As it begins, the browser sets its own answer to a signal in the place of ours; set anew, ours counts again. */
+function takeSignalsBack(): void {
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    const listeners = process.listeners(signal)
+    process.removeAllListeners(signal)
+    for (const listener of listeners) process.on(signal, listener)
+  }
+}
+
+/** People choose keys by names that Electron may not know, and it throws then. */
+function areKeys(ask: () => boolean): boolean {
+  try {
+    return ask()
+  } catch {
+    return false
   }
 }
 
@@ -215,7 +268,11 @@ const shell: Shell = {
     if (process.platform === 'linux') return undefined
     return toPicture(await electron().nativeImage.createThumbnailFromPath(path, { width: side, height: side }))
   },
-  icon: async path => toPicture(await electron().app.getFileIcon(path, { size: 'large' })),
+  async icon(path) {
+    // There is no large one on macOS.
+    const size = process.platform === 'darwin' ? 'normal' : 'large'
+    return toPicture(await electron().app.getFileIcon(path, { size }))
+  },
   shortcutTarget(path) {
     if (process.platform !== 'win32') return undefined
     try {

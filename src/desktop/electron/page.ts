@@ -37,11 +37,14 @@ export class ElectronPage implements Page {
       const rule = keys.find(fits)
       if (!rule) return
       event.preventDefault()
+      rules.touched?.()
       rule.act()
     })
     contents.on('input-event', (_event, { type }) => {
       if (type === 'mouseDown' || type === 'keyDown' || type === 'rawKeyDown') rules.touched?.()
     })
+    // Nobody would see why the window stays.
+    contents.on('will-prevent-unload', event => event.preventDefault())
     contents.on('render-process-gone', (_event, { reason, exitCode }) => rules.gone?.(reason, exitCode))
     contents.on('unresponsive', () => rules.stuck?.(true))
     contents.on('responsive', () => rules.stuck?.(false))
@@ -64,44 +67,44 @@ export class ElectronPage implements Page {
     }
   }
   reload(fresh = false): void {
-    if (fresh) this.#contents.reloadIgnoringCache()
-    else this.#contents.reload()
+    if (fresh) this.#there?.reloadIgnoringCache()
+    else this.#there?.reload()
   }
   stop(): void {
-    this.#contents.stop()
+    this.#there?.stop()
   }
   crash(): void {
-    this.#contents.forcefullyCrashRenderer()
+    this.#there?.forcefullyCrashRenderer()
   }
   repaint(): void {
-    this.#contents.invalidate()
+    this.#there?.invalidate()
   }
 
   get address(): string {
-    const url = this.#contents.getURL()
+    const url = this.#there?.getURL() ?? this.#given
     return isSameAddress(url, this.#given) ? this.#given : url
   }
   get loading(): boolean {
-    return this.#contents.isLoadingMainFrame()
+    return this.#there?.isLoadingMainFrame() ?? false
   }
   get zoom(): number {
-    return this.#contents.zoomFactor
+    return this.#there?.zoomFactor ?? 1
   }
   set zoom(factor: number) {
-    this.#contents.zoomFactor = factor
+    if (this.#there) this.#there.zoomFactor = factor
   }
   get toolsOpen(): boolean {
-    return this.#contents.isDevToolsOpened()
+    return this.#there?.isDevToolsOpened() ?? false
   }
   set toolsOpen(open: boolean) {
     if (open) {
-      this.#contents.openDevTools({ mode: 'detach' })
+      this.#there?.openDevTools({ mode: 'detach' })
       void consoleToPage(script => this.#inTools(script))
-    } else this.#contents.closeDevTools()
+    } else this.#there?.closeDevTools()
   }
 
   push(channel: string, ...values: unknown[]): void {
-    if (!this.#contents.isDestroyed()) this.#contents.send(channel, ...values)
+    this.#there?.send(channel, ...values)
   }
   run(name: string, ...values: unknown[]): Promise<unknown> {
     const given = values.map(value => JSON.stringify(value) ?? 'undefined')
@@ -111,6 +114,11 @@ export class ElectronPage implements Page {
     const picture = toPicture(await this.#contents.capturePage())
     if (!picture) throw new Error('there is no picture of a page that nobody sees')
     return picture
+  }
+
+  /** Nothing once the window is closed: each question to it would throw. */
+  get #there(): WebContents | undefined {
+    return this.#contents.isDestroyed() ? undefined : this.#contents
   }
 
   async #inTools(script: string): Promise<unknown> {

@@ -2,15 +2,21 @@ import type { NativeImage } from 'electron'
 import { Picture } from '../picture.ts'
 import { electron } from './platform.ts'
 
-/** Both count their pixels alike, whatever the display's scale. */
+// By way of PNG: in its bitmaps, Electron has other colours for what is half transparent.
+
 export function toImage(picture: Picture): NativeImage {
-  const { width, height } = picture
-  return electron().nativeImage.createFromBitmap(Buffer.from(picture.bgra()), { width, height, scaleFactor: 1 })
+  return electron().nativeImage.createFromBuffer(Buffer.from(picture.png()))
 }
 
+/** As sharp as the picture is, whatever the display's scale. */
 export function toPicture(image: NativeImage): Picture | undefined {
   if (image.isEmpty()) return undefined
-  const scale = Math.max(...image.getScaleFactors())
-  const { width, height } = image.getSize(scale)
-  return Picture.fromBgra(image.toBitmap({ scaleFactor: scale }), Math.round(width * scale), Math.round(height * scale))
+  return Picture.read(image.toPNG({ scaleFactor: Math.max(...image.getScaleFactors()) }))
+}
+
+/** A screen is large, and nothing of it transparent. */
+export function screenToPicture(image: NativeImage): Picture | undefined {
+  if (image.isEmpty()) return undefined
+  const { width, height } = image.getSize()
+  return Picture.fromBgra(image.toBitmap(), width, height)
 }

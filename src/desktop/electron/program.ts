@@ -40,6 +40,6 @@ export async function runInElectron(program: string, script: string): Promise<nu
   }
   const begin = performance.now()
   const [code, signal] = await once(running, 'exit').catch(() => [-1])
-  const isBegun = code === 0 || stopped || performance.now() - begin > BEGUN_MS
+  const isBegun = code === 0 || `${code}` === env.VELLORAN_AGAIN || stopped || performance.now() - begin > BEGUN_MS
   return isBegun ? (code ?? 128 + constants.signals[signal as NodeJS.Signals]) : undefined
 }

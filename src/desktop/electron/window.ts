@@ -84,6 +84,8 @@ export class ElectronWindow implements Window {
     window.on('enter-full-screen', tells('full'))
     window.on('leave-full-screen', tells('unfull'))
     window.on('closed', tells('closed'))
+    // Of people who sign out, only the windows are told on Windows.
+    if (process.platform === 'win32') window.on('session-end', () => electron().app.quit())
   }
 }
 
@@ -91,7 +93,7 @@ const NOWHERE = { there: false, shown: false, minimised: false, maximised: false
 
 const ACTS: Record<WindowAct, (window: BrowserWindow) => void> = {
   show: window => window.show(),
-  hide: window => window.hide(),
+  hide,
   focus: window => window.focus(),
   raise: window => window.moveTop(),
   restore: window => window.restore(),
@@ -102,6 +104,14 @@ const ACTS: Record<WindowAct, (window: BrowserWindow) => void> = {
   unfull: window => window.setFullScreen(false),
   close: window => window.close(),
   destroy: window => window.destroy(),
+}
+
+/** On macOS, a hidden window that fills the display would leave a black one behind. */
+function hide(window: BrowserWindow): void {
+  if (process.platform === 'darwin' && window.isFullScreen()) {
+    window.once('leave-full-screen', () => window.hide())
+    window.setFullScreen(false)
+  } else window.hide()
 }
 
 function lookOf(look: WindowOptions['look']): BrowserWindowConstructorOptions {
