@@ -8,18 +8,29 @@ const missing = missingDisplay()
 if (missing) endWithoutWindow(missing)
 
 const electron = electronToRunIn()
-if (electron) {
-  const code = await runInElectron(electron, import.meta.filename)
+if (electron) void beginIn(electron)
+else begin()
+
+async function beginIn(program: string): Promise<void> {
+  const code = await runInElectron(program, process.argv[1]!)
   if (code !== undefined) process.exit(code)
   process.stderr.write('Electron does not run here: an installed browser shows the window\n')
+  begin()
 }
 
-keepStartEnvironment()
-try {
-  const opened = openOnce(words => void rest.then(({ takeSecondStart }) => takeSecondStart(words)))
-  const rest = import('./start.ts')
-  await (await rest).start(opened)
-} catch (error) {
+/** Must not wait before the desktop is open: Electron is ready right after, and what it is told then comes too late. */
+function begin(): void {
+  keepStartEnvironment()
+  try {
+    const opened = openOnce(words => void rest.then(({ takeSecondStart }) => takeSecondStart(opened.desktop, words)))
+    const rest = import('./start.ts')
+    rest.then(({ start }) => start(opened)).catch(noWindow)
+  } catch (error) {
+    noWindow(error as Error)
+  }
+}
+
+function noWindow(error: Error): never {
   console.error('[main] no window:', error)
-  endWithoutWindow((error as Error).message)
+  endWithoutWindow(error.message)
 }

@@ -56,6 +56,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     appId: identity().appId,
     startsShown: !process.argv.includes('--hidden'),
     unseen: process.env.VELLORAN_UNSEEN === '1',
+    again: Number(process.env.VELLORAN_AGAIN) || undefined,
     log: line => console.log(line),
   })
   const isFirst = desktop.lock(launched)

@@ -3,13 +3,18 @@ import type { Desktop } from '../desktop/desktop.ts'
 import { deepLinkFromArgv, isDeepLink, resolveDeepLink } from './deep-links.ts'
 import { mainWindow, summonWindow } from './main-window.ts'
 import { deliverOpenPath, openPathFromArgv } from './open-path.ts'
+import { isQuitting } from './quitting.ts'
 import { summonFromOutside, whenPageHears } from './summons.ts'
 
 export const tabWanted = eventList<[tab: string]>()
 export const projectLinked = eventList<[{ path: string }]>()
 
-/** A second start of the application: it ended at once, and what it was started with is for this one. */
-export function takeSecondStart(words: string[]): void {
+/** A second start of the application: it ended at once, and what it was started with is for this one, or the next. */
+export function takeSecondStart(desktop: Pick<Desktop, 'relaunch'>, words: string[]): void {
+  if (isQuitting()) {
+    desktop.relaunch(words)
+    return
+  }
   if (mainWindow()) {
     void summonFromOutside()
     deliverLinkIn(words)

@@ -6,7 +6,7 @@ import { afterAll, expect, vi } from 'vitest'
 import { HOUSE, type Person } from './person.ts'
 import { ended, killAll, type Ran } from './quarn.ts'
 
-const PROGRAM = join(HOUSE, 'bin', 'velloran')
+const PROGRAM = join(HOUSE, 'bin', 'velloran.cjs')
 const SOON_MS = 60_000
 
 export type Application = {
@@ -35,8 +35,13 @@ const ALONE = {
 }
 
 /** Starts the built application for somebody, in a browser that nobody sees. It serves the page of this computer. */
-export function startApplication(person: Person, words: string[] = [], env: Record<string, string> = {}): Application {
-  const child = spawn(process.execPath, [PROGRAM, ...words], {
+export function startApplication(
+  person: Person,
+  words: string[] = [],
+  env: Record<string, string> = {},
+  program = PROGRAM,
+): Application {
+  const child = spawn(process.execPath, [program, ...words], {
     cwd: person.home,
     env: { ...process.env, ...person.env, ...ALONE, VELLORAN_UNSEEN: '1', VELLORAN_LOCAL_UI: '1', ...env },
     stdio: ['ignore', 'pipe', 'pipe'],

@@ -5,13 +5,22 @@ import { startEnvironment } from '../../src/install/start-environment.ts'
 import { localAddresses, usesLocalCloud } from '../local-cloud.ts'
 
 /** Built programs lie three folders deep in a checkout. */
-const APPLICATION = join(import.meta.dirname, '../../../bin/velloran')
+const APPLICATION = join(import.meta.dirname, '../../../bin/velloran.cjs')
 /** With this it ends where there can be no window; it has said why. */
 const NO_WINDOW = 69
+/** And with this to be started again. */
+const AGAIN = 75
 const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 
 /** Runs the application of this checkout until somebody ends it. Answers false where it can't have a window. */
 export async function runWithWindow(): Promise<boolean> {
+  let code: number
+  do code = await run()
+  while (code === AGAIN)
+  return code !== NO_WINDOW
+}
+
+async function run(): Promise<number> {
   const running = spawn(process.execPath, [APPLICATION], {
     stdio: 'inherit',
     env: {
@@ -19,11 +28,12 @@ export async function runWithWindow(): Promise<boolean> {
       ...startEnvironment(),
       ...(usesLocalCloud() && localAddresses()),
       VELLORAN_STARTER: `${process.pid}`,
+      VELLORAN_AGAIN: `${AGAIN}`,
     },
   })
   const pass = (signal: NodeJS.Signals) => void running.kill(signal)
   for (const signal of SIGNALS) process.on(signal, pass)
   const [code] = await once(running, 'exit')
   for (const signal of SIGNALS) process.off(signal, pass)
-  return code !== NO_WINDOW
+  return code
 }

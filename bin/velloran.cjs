@@ -3,4 +3,5 @@
 process.env.UV_THREADPOOL_SIZE ||= String(Math.min(32, Math.max(8, require('node:os').availableParallelism())))
 // Newer versions of Node.js keep what they made of the program for the next start.
 require('node:module').enableCompileCache?.()
-import('../dist/velloran/program/main.js')
+// Not by `import()`: Electron, which does not wait for that, takes no settings once it is ready.
+require('../dist/velloran/program/main.js')

@@ -1,0 +1,78 @@
+import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, test } from 'vitest'
+import { startApplication } from '../support/application.ts'
+import { electronIn, inElectron, pageAnswers } from '../support/electron-program.ts'
+import { HOUSE, newPerson } from '../support/person.ts'
+import { tempFolder } from '../support/temp-folder.ts'
+
+const AS_PEOPLE_SEE_IT = { VELLORAN_UNSEEN: '', VELLORAN_LOCAL_UI: '', DISPLAY: ':imitated' }
+
+/** The application as an installer would lay it out; answers its program. */
+function installed(): string {
+  const folder = tempFolder('installed')
+  const resources = join(folder, 'resources')
+  const app = join(resources, 'app')
+  for (const name of ['bin', 'dist', 'assets']) cpSync(join(HOUSE, name), join(app, name), { recursive: true })
+  symlinkSync(join(HOUSE, 'node_modules'), join(app, 'node_modules'))
+  writeFileSync(join(app, 'package.json'), JSON.stringify({ type: 'module', main: 'bin/velloran.cjs' }))
+  cpSync(join(HOUSE, 'resources'), resources, { recursive: true })
+  cpSync(join(HOUSE, 'dist/stand-ins/page'), join(resources, 'ui'), { recursive: true })
+  return electronIn(folder, 'velloran')
+}
+
+test('installed, it shows its page, hears of later starts, and ends in order', async () => {
+  const program = installed()
+  const ann = newPerson('Ann')
+  const projects = [{ path: join(ann.home, 'plans'), name: 'Plans' }]
+  mkdirSync(join(ann.userData, 'vault'))
+  writeFileSync(join(ann.userData, 'vault', 'projects.json'), JSON.stringify({ version: 8, projects }))
+  const start = (...words: string[]) => startApplication(ann, words, AS_PEOPLE_SEE_IT, program)
+
+  const first = start()
+  await pageAnswers(ann, 'location.href', 'app://local/app/')
+  await pageAnswers(
+    ann,
+    `velloranAPI.getThumbnail('${join(HOUSE, 'assets/icon.png')}', 64).then(it => it.slice(0, 15))`,
+    'data:image/webp',
+  )
+
+  await pageAnswers(
+    ann,
+    'electronAPI.close(), heard = [], velloranAPI.onDeepLinkProject(({ path }) => heard.push(path)), 0',
+    0,
+  )
+  await expect.poll(() => inElectron(ann, '[...windows][0].isVisible()')).toBe(false)
+  expect((await start('velloran://project/plans').ended).status).toBe(0)
+  await pageAnswers(ann, 'heard', [projects[0]!.path])
+  expect(await inElectron(ann, '[...windows][0].isVisible()')).toBe(true)
+
+  // Somebody starts it again while it is still ending.
+  await inElectron(ann, "tray.menu[2].click(), app.emit('second-instance', {}, [], '', { words: ['--hidden'] })")
+  expect((await first.ended).status).toBe(0)
+  await pageAnswers(ann, 'location.href', 'app://local/app/')
+  expect(await inElectron(ann, '[...windows][0].isVisible()')).toBe(false)
+  await inElectron(ann, 'tray.menu[2].click()')
+  await first.logged(
+    /before-quit(.*\n)*.*tray gone(.*\n)*.*will-quit(.*\n)*.*vault stopped(.*\n)*.*PROCESS EXIT code=0/,
+  )
+}, 60_000)
+
+test('from a checkout, a signal ends it, and a graphics card that fails has it started again', async () => {
+  const folder = tempFolder('electron')
+  electronIn(folder)
+  const ben = newPerson('Ben')
+  const start = () =>
+    startApplication(ben, [], { ...AS_PEOPLE_SEE_IT, ELECTRON_OVERRIDE_DIST_PATH: folder, VELLORAN_AGAIN: '75' })
+  const first = start()
+  const lost = "app.emit('child-process-gone', {}, { type: 'GPU', reason: 'crashed', exitCode: 1 })"
+  await inElectron(ben, `${lost}, ${lost}`)
+  expect((await first.ended).status).toBe(75)
+
+  const second = start()
+  await second.logged('booting in GPU safe mode')
+  await second.logged('search begun')
+  second.process.kill()
+  expect((await second.ended).status).toBe(143)
+  expect(second.log()).toMatch(/SIGTERM: exiting 143\n.*PROCESS EXIT code=143/)
+})
