@@ -1,17 +1,30 @@
 // Runs the tests of the desktop inside Electron, before each release and wherever its program can be had. `-- node` runs them
 // in the same way over an installed browser.
 import { spawnSync } from 'node:child_process'
+import { writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { build } from 'esbuild'
 import { fetchElectron } from './fetch-electron.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
-const PROGRAM = join(HOUSE, 'dist', 'desktop-in-electron', 'tests.mjs')
+const FOLDER = join(HOUSE, 'dist', 'desktop-in-electron')
+const PROGRAM = join(FOLDER, 'tests.mjs')
 const TESTS = `
   import './src/desktop/desktop.test.ts'
   import { runTests } from './test/support/plain-runner.ts'
   process.exit((await runTests()) > 0 ? 1 : 0)`
+/** Electron is ready once its first module has run to its end, and the tests must have opened the desktop by then. */
+const BEGIN = `
+  import { app } from 'electron'
+  const { whenReady } = app
+  const opened = new Promise(resolve => {
+    app.whenReady = () => {
+      resolve()
+      return whenReady.call(app)
+    }
+  })
+  await Promise.race([opened, import('./tests.mjs')])`
 
 await build({
   stdin: { contents: TESTS, resolveDir: HOUSE, loader: 'ts' },
@@ -25,8 +38,11 @@ await build({
   logLevel: 'warning',
 })
 
+writeFileSync(join(FOLDER, 'begin.mjs'), BEGIN)
+
 const inNode = process.argv.includes('node')
 if (!inNode) await fetchElectron()
 const program = inNode ? process.execPath : (await import('electron')).default
 const asRoot = !inNode && process.getuid?.() === 0 ? ['--no-sandbox'] : []
-process.exit(spawnSync(program, [...asRoot, PROGRAM], { cwd: HOUSE, stdio: 'inherit' }).status ?? 1)
+const first = inNode ? PROGRAM : join(FOLDER, 'begin.mjs')
+process.exit(spawnSync(program, [...asRoot, first], { cwd: HOUSE, stdio: 'inherit' }).status ?? 1)
