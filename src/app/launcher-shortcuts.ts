@@ -19,7 +19,8 @@ export const GLOBAL_ACCELERATORS: Record<CaptureVerb, string> = {
 type Capture = (blurred: (blur: string) => void) => Promise<ColorsPreview | null>
 
 export type LauncherNeeds = {
-  keys: Pick<Shortcuts, 'claim' | 'holds' | 'dropAll'>
+  /** Absent where none can be claimed. */
+  keys: Shortcuts | undefined
   /** Where the hotkeys agent keeps its files. */
   folder: string
   /** Brings the main window forward; false when there is none. */
@@ -60,7 +61,7 @@ export function launcherShortcuts(needs: LauncherNeeds): LauncherShortcuts {
   let again: NodeJS.Timeout | undefined
   let refresh: NodeJS.Timeout | undefined
   const status = () => ({ ...held, ...readAdvancedShortcutStatus(folder) })
-  const claim = ({ accelerator, act }: LauncherShortcut) => {
+  const claim = ({ accelerator, act }: LauncherShortcut, keys: Shortcuts) => {
     const pressed = () => {
       pressedAt = Date.now()
       act()
@@ -69,11 +70,12 @@ export function launcherShortcuts(needs: LauncherNeeds): LauncherShortcuts {
   }
 
   const register = (attempt = 1) => {
+    if (!keys) return
     clearTimeout(again)
     held = {}
     for (const shortcut of buildLauncherShortcuts(needs)) {
       const { id, accelerator, label } = shortcut
-      held[id] = claim(shortcut)
+      held[id] = claim(shortcut, keys)
       if (held[id]) continue
       const what = `${accelerator} (${label}) on try ${attempt}`
       console.warn(`[Shortcuts] Failed to register ${what}, another app likely owns it.`)
@@ -88,11 +90,13 @@ export function launcherShortcuts(needs: LauncherNeeds): LauncherShortcuts {
   return {
     register: () => register(),
     renew() {
-      keys.dropAll()
+      keys?.dropAll()
       register()
     },
     status() {
-      held = Object.fromEntries(buildLauncherShortcuts(needs).map(one => [one.id, keys.holds(one.accelerator)]))
+      held = Object.fromEntries(
+        buildLauncherShortcuts(needs).map(one => [one.id, keys?.holds(one.accelerator) ?? false]),
+      )
       return status()
     },
     refreshAgents() {

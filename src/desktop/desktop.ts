@@ -9,7 +9,8 @@ export type Desktop = {
   readonly shell: Shell
   readonly clipboard: Clipboard
   readonly keyStore: KeyStore
-  readonly shortcuts: Shortcuts
+  /** Absent where the application hears no keys that are pressed elsewhere. */
+  readonly shortcuts?: Shortcuts
   readonly screen: Screen
   /** Absent where the application can't replace itself. */
   readonly updater?: Updater

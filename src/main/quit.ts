@@ -37,7 +37,7 @@ export function endInOrder({ desktop }: Run): void {
     startQuitting()
     inOrder(undefined, [
       ['connector shut down', () => void shutDownConnector()],
-      ['shortcuts released', () => desktop.shortcuts.dropAll()],
+      ['shortcuts released', () => desktop.shortcuts?.dropAll()],
       ['tray gone', destroyTray],
       ['captures closed', shutdownVault],
       ['search let go', stopSearch],

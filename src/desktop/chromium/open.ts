@@ -47,8 +47,6 @@ export function openChromiumDesktop(settings: DesktopSettings): Desktop {
       return window.page.session()
     }, settings.log),
     keyStore: { available: () => false, lock: noKeyStore, unlock: noKeyStore },
-    // A browser hears no keys that are pressed elsewhere.
-    shortcuts: { claim: () => false, holds: () => false, dropAll() {} },
     screen: {
       primary: () => windows.display,
       cursor: () => ({ x: 0, y: 0 }),
