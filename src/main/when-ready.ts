@@ -18,7 +18,7 @@ import { startSearch } from '../vornide/start-search.ts'
 import { appPages } from '../windows/app-pages.ts'
 import { createMainWindow } from '../windows/create-main-window.ts'
 import { registerExplorerOpenWith } from '../windows/explorer-verb.ts'
-import { mainWindow } from '../windows/main-window.ts'
+import { mainWindow, summonWindow } from '../windows/main-window.ts'
 import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { rendererLog } from '../windows/renderer-log.ts'
 import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
@@ -120,7 +120,11 @@ function openMainWindow(run: Run): void {
   bootStep('creating window')
   open()
   setTimeout(startOnce, paced(UNSEEN_MS))
-  desktop.on('activated', () => mainWindow() ?? open())
+  desktop.on('activated', () => {
+    const window = mainWindow()
+    if (window) summonWindow(window)
+    else open()
+  })
 }
 
 function noBrowser(): never {
