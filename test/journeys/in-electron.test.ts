@@ -52,6 +52,9 @@ test('installed, it shows its page, hears of later starts, and ends in order', a
   expect((await first.ended).status).toBe(0)
   await pageAnswers(ann, 'location.href', 'app://local/app/')
   expect(await inElectron(ann, '[...windows][0].isVisible()')).toBe(false)
+  // The Dock of a Mac shows it again.
+  await inElectron(ann, "app.emit('activate')")
+  expect(await inElectron(ann, '[...windows][0].isVisible()')).toBe(true)
   await inElectron(ann, 'tray.menu[2].click()')
   await first.logged(
     /before-quit(.*\n)*.*tray gone(.*\n)*.*will-quit(.*\n)*.*vault stopped(.*\n)*.*PROCESS EXIT code=0/,

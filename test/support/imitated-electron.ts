@@ -43,23 +43,19 @@ const event = (): Prevented => ({
 })
 
 const paths: Record<string, string> = { home: homedir(), appData: join(homedir(), '.config') }
-const notes: Array<[what: string, ...given: unknown[]]> = []
-const noted =
-  (what: string) =>
-  (...given: unknown[]) =>
-    void notes.push([what, ...given])
+const nothing = () => {}
 
 const app = Object.assign(new EventEmitter(), {
   isPackaged,
   getVersion: () => '0.1.0',
-  setName: noted('name'),
-  setAppUserModelId: noted('model id'),
-  setAsDefaultProtocolClient: noted('scheme'),
-  setLoginItemSettings: noted('login item'),
+  setName: nothing,
+  setAppUserModelId: nothing,
+  setAsDefaultProtocolClient: nothing,
+  setLoginItemSettings: nothing,
   relaunch({ args = words } = {}): void {
     again = args
   },
-  commandLine: { appendSwitch: noted('switch') },
+  commandLine: { appendSwitch: nothing },
   disableHardwareAcceleration: () => only(!isReady, 'app.disableHardwareAcceleration()', 'before'),
   getLoginItemSettings: () => ({ wasOpenedAtLogin: false }),
   getPath: (name: string) => paths[name] ?? join(homedir(), name),
@@ -202,7 +198,7 @@ const electron = {
   protocol,
   BrowserWindow,
   Tray,
-  Menu: { buildFromTemplate: (template: unknown) => template, setApplicationMenu: noted('menu') },
+  Menu: { buildFromTemplate: (template: unknown) => template, setApplicationMenu: nothing },
   crashReporter: { start() {} },
   nativeImage: { createFromBuffer: (bytes: Buffer) => ({ bytes }) },
   powerMonitor: new EventEmitter(),
@@ -226,8 +222,8 @@ const electron = {
     get defaultSession() {
       only(isReady, 'session.defaultSession', 'after')
       return {
-        setPermissionRequestHandler: noted('permissions'),
-        setPermissionCheckHandler: noted('permissions'),
+        setPermissionRequestHandler: nothing,
+        setPermissionCheckHandler: nothing,
         clearStorageData: async () => {},
       }
     },
@@ -235,9 +231,9 @@ const electron = {
 }
 
 /** What a test sees and does here, through the socket in the data folder. */
-const imitated = { windows, notes, shortcuts, tray: undefined as Tray | undefined, app }
+const imitated = { windows, tray: undefined as Tray | undefined, app }
 
-/** Answers each expression that is sent; `windows`, `tray` and the others are at hand. */
+/** Answers each expression that is sent; `windows`, `tray` and `app` are at hand. */
 function letPeopleIn(): void {
   const place = join(paths.userData!, 'person.sock')
   rmSync(place, { force: true })

@@ -2,7 +2,7 @@
 import { join, resolve } from 'node:path'
 import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import { callsOfPages } from '../calls.ts'
-import type { Caller, Desktop, Facts, Page, Shell, TrayItem } from '../desktop.ts'
+import type { Caller, Desktop, Facts, Page, PermissionRule, Shell, TrayItem } from '../desktop.ts'
 import type { DesktopSettings } from '../desktop-settings.ts'
 import { ask, choose } from './boxes.ts'
 import { screenToPicture, toImage, toPicture } from './pictures.ts'
@@ -12,7 +12,7 @@ import { ElectronWindow } from './window.ts'
 
 export function openElectronDesktop(settings: DesktopSettings): Desktop {
   const { app, globalShortcut, ipcMain, protocol, safeStorage, session } = electron()
-  const { log = () => {}, bridgeInFrames = false } = settings
+  const { log = () => {}, bridgeInFrames = false, firstZoom = 1 } = settings
   begin(settings)
   const ready = app.whenReady().then(takeSignalsBack)
   const openedAddress = openedAddresses()
@@ -75,8 +75,11 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
     ...(updater && { updater }),
 
     openWindow(options) {
-      const preload = join(settings.pageScripts, `${options.bridge ?? 'no-bridge'}.electron.js`)
-      const window = new ElectronWindow(options, preload, bridgeInFrames)
+      const window = new ElectronWindow(options, {
+        preload: join(settings.pageScripts, `${options.bridge ?? 'no-bridge'}.electron.js`),
+        nodeIntegrationInSubFrames: bridgeInFrames,
+        zoomFactor: options.look === 'main' ? firstZoom : 1,
+      })
       windows.add(window)
       const { webContents } = window.window
       pages.set(webContents, window.page)
@@ -87,7 +90,9 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
     windows: () => [...windows],
     focused: () => [...windows].find(window => window.is.focused),
     serveApp: answer => protocol.handle('app', ({ url }) => answer(url)),
-    permit(rule) {
+    permit(allows) {
+      // Pages play media that this computer serves.
+      const rule: PermissionRule = asked => asked.name === 'loopback-network' || allows(asked)
       session.defaultSession.setPermissionRequestHandler((_page, name, answer, details) => {
         const media = 'mediaTypes' in details ? (details.mediaTypes ?? []) : []
         answer(rule({ name, address: details.requestingUrl, media, wanted: true }))
@@ -125,9 +130,14 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
       if (process.platform !== 'linux') app.setLoginItemSettings({ openAtLogin: open, args: words })
     },
     claimScheme(scheme) {
-      const [own] = ownWords()
-      if (!process.defaultApp) app.setAsDefaultProtocolClient(scheme)
-      else if (own) app.setAsDefaultProtocolClient(scheme, process.execPath, [own])
+      const words = ownWords()
+      const claim = () => {
+        if (words.length > 0) app.setAsDefaultProtocolClient(scheme, process.execPath, words)
+        else app.setAsDefaultProtocolClient(scheme)
+      }
+      if (process.platform !== 'linux') claim()
+      // There, this process waits for a script of the system's, which knows only what is installed.
+      else if (app.isPackaged) setTimeout(claim, CLAIM_MS).unref()
     },
     quit: () => app.quit(),
     exit: (code => app.exit(ends ?? code)) as Desktop['exit'],
@@ -142,6 +152,7 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
   }
 }
 
+const CLAIM_MS = 5000
 const STORED = [
   'localstorage' as const,
   'indexdb' as const,

@@ -10,6 +10,7 @@ export class ElectronPage implements Page {
   readonly #contents: WebContents
   /** What the page was asked to load, as it was written. */
   #given = ''
+  #stops = 0
   /** The browser's own page for a failure is none that the owner hears of. */
   #failed = false
   /** Loads that we started, which may be sent on to anywhere. */
@@ -57,11 +58,13 @@ export class ElectronPage implements Page {
   async load(address: string): Promise<void> {
     this.#given = address
     this.#loads++
+    const stops = this.#stops
     try {
       await this.#contents.loadURL(address)
     } catch (error) {
       const { errno, code } = error as { errno: number; code: string }
-      throw new LoadError(errno, code)
+      // Of one that was stopped Electron knows no reason.
+      throw stops === this.#stops ? new LoadError(errno, code) : new LoadError(-3, 'ERR_ABORTED')
     } finally {
       this.#loads--
     }
@@ -71,6 +74,7 @@ export class ElectronPage implements Page {
     else this.#there?.reload()
   }
   stop(): void {
+    this.#stops++
     this.#there?.stop()
   }
   crash(): void {

@@ -1,4 +1,4 @@
-import type { BrowserWindow, BrowserWindowConstructorOptions } from 'electron'
+import type { BrowserWindow, BrowserWindowConstructorOptions, WebPreferences } from 'electron'
 import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
 import { ElectronPage } from './page.ts'
 import { toImage } from './pictures.ts'
@@ -12,7 +12,7 @@ export class ElectronWindow implements Window {
   readonly window: BrowserWindow
   readonly #isOverlay: boolean
 
-  constructor(options: WindowOptions, preload: string, bridgeInFrames: boolean) {
+  constructor(options: WindowOptions, preferences: WebPreferences) {
     const { bounds, least, background, icon, look } = options
     this.#isOverlay = look === 'overlay'
     this.window = new (electron().BrowserWindow)({
@@ -26,12 +26,11 @@ export class ElectronWindow implements Window {
       autoHideMenuBar: true,
       ...lookOf(look),
       webPreferences: {
-        preload,
+        ...preferences,
         contextIsolation: true,
         sandbox: true,
         plugins: false,
         backgroundThrottling: false,
-        nodeIntegrationInSubFrames: bridgeInFrames,
       },
     })
     if (this.#isOverlay) this.window.setAlwaysOnTop(true, OVER_ALL)
