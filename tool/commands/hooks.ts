@@ -66,16 +66,11 @@ function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
 
 function stateOf(row: HookStatusRow, off: boolean): string {
   const { client, installed, switchedOff, programGone, approval, file } = row
+  const traits = traitsById(client)
   if (!installed) return off ? 'hears nothing' : 'hears nothing yet: `quarn hooks on`'
   if (switchedOff) return 'hears nothing: its own settings switch all hooks off'
   if (programGone) return 'hears nothing, as what its hooks run is gone: `quarn hooks on` writes them anew'
-  if (approval === 'pending') return `hears nothing until you trust the hooks: ${TRUST[client]}`
-  const hears = traitsById(client)?.carries.length !== 0
+  if (approval === 'pending') return `hears nothing until you trust the hooks: ${traits?.toTrust}`
+  const hears = traits?.carries.length !== 0
   return `${hears ? 'hears the news' : 'takes no news, but others hear what it works on'}, by ${shown(file)}`
-}
-
-/** What a person does in the agents that run no hook unasked, and may not say so. */
-const TRUST: Record<string, string> = {
-  codex: 'start `codex` in a terminal and choose "Trust all"',
-  hermes: 'start `hermes chat` and approve each hook that it asks about',
 }

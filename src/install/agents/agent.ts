@@ -43,6 +43,8 @@ export type AgentHooks = {
   leavesUnsaid?: true
   /** Whether the agent's settings take addresses in place of commands. */
   http?: true
+  /** What a person does in an agent that runs no hook unasked, and may not say so. */
+  toTrust?: string
   /** When this was last checked, and against what. */
   verified: string
 }

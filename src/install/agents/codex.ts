@@ -29,6 +29,7 @@ export const codex = {
     // It ends every hook three seconds after its session ended.
     endMs: 2500,
     leavesUnsaid: true,
+    toTrust: 'start `codex` in a terminal and choose "Trust all"',
     verified: '2026-11-03, in Codex 0.177.4; to be checked: Windows',
   },
   hookFile: {

@@ -17,6 +17,7 @@ export const hermes = {
     answer: 'hermes',
     model: 'every',
     windowsShell: 'split',
+    toTrust: 'start `hermes chat` and approve each hook that it asks about',
     verified: '2026-11-03, against the documentation; to be checked: the agent itself',
   },
 } satisfies Agent

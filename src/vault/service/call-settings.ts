@@ -1,17 +1,12 @@
+import { RUNNING_AGENTS } from '../../install/agents/agents.ts'
+
 /** A setting of ours or of the engine. */
 const SETTING = /^(?:VELLORAN|KELM)_[A-Z0-9_]+$/
 const VALUE_MOST = 4096
 
 /** By which an AI agent is known that runs a command. */
-const CALL_AGENT_ENV: ReadonlySet<string> = new Set([
-  'CLAUDECODE',
-  'CLAUDE_CODE_SESSION_ID',
-  'CLAUDE_CODE_MODEL',
-  'ANTHROPIC_MODEL',
-  'GEMINI_CLI',
-  'GEMINI_MODEL',
-  'CODEX_SANDBOX',
-  'CURSOR_AGENT',
+const CALL_AGENT_ENV: ReadonlySet<string | undefined> = new Set([
+  ...RUNNING_AGENTS.flatMap(({ runs }) => [runs.sign, runs.session, ...(runs.models ?? [])]),
   'AI_AGENT',
   'AI_AGENT_MODEL',
 ])
