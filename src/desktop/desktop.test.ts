@@ -247,7 +247,8 @@ test('a load says how it ended: replaced, stopped or failed', async () => {
   const { port } = nobody.address() as AddressInfo
   nobody.close()
   expect(await window.page.load(`http://127.0.0.1:${port}/`).catch(error => error.number)).toBe(-102)
-  expect(told).toEqual(['failed -102 true'])
+  // Of loads that were replaced or stopped, not each host tells.
+  expect(told.filter(what => what !== 'failed -3 true')).toEqual(['failed -102 true'])
   await window.page.load('app://local/app/a/b')
 })
 
