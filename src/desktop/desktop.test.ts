@@ -272,6 +272,7 @@ test('a page that crashes or hangs is told of, and works again after a reload', 
 })
 
 test('a page that hangs while it loads ends also on its way elsewhere', async () => {
+  if (!desktop.facts.needsBrowser) return
   const loops = window.page.load(`${other}/loops`).catch(() => {})
   await hears('stuck true')
   const next = window.page.load(`${other}/next`).catch(() => {})

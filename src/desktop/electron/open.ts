@@ -141,8 +141,9 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
     },
     quit: () => app.quit(),
     exit: (code => app.exit(ends ?? code)) as Desktop['exit'],
-    relaunch(words) {
-      if (!settings.again) return app.relaunch(words && { args: words })
+    relaunch(args = process.argv.slice(1)) {
+      // The files of an AppImage are gone with the process.
+      if (!settings.again) return app.relaunch({ args, execPath: process.env.APPIMAGE || process.execPath })
       ends = settings.again
       app.on('will-quit', event => {
         event.preventDefault()
@@ -205,7 +206,10 @@ function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSetting
     applicationFolder,
     resourcesFolder,
     needsBrowser: false,
-    openedAtLogin: process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin,
+    /** Known once the platform is ready. */
+    get openedAtLogin() {
+      return process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin
+    },
     processes() {
       return app.getAppMetrics().map(({ pid, memory }) => ({ id: pid, bytes: memory.workingSetSize * 1024 }))
     },

@@ -23,7 +23,6 @@ export class ElectronWindow implements Window {
       ...(icon && { icon: toImage(icon) }),
       ...(background && { backgroundColor: background }),
       show: options.shown === true,
-      autoHideMenuBar: true,
       ...lookOf(look),
       webPreferences: {
         ...preferences,
@@ -61,7 +60,7 @@ export class ElectronWindow implements Window {
     if (!this.window.isDestroyed()) this.window.setBounds(bounds)
   }
   onTop(yes: boolean): void {
-    if (!this.window.isDestroyed()) this.window.setAlwaysOnTop(yes, this.#isOverlay ? OVER_ALL : 'normal')
+    if (!this.window.isDestroyed()) this.window.setAlwaysOnTop(yes, this.#isOverlay ? OVER_ALL : 'floating')
   }
   handle(): Uint8Array | undefined {
     return this.window.isDestroyed() ? undefined : this.window.getNativeWindowHandle()
@@ -78,7 +77,7 @@ export class ElectronWindow implements Window {
     window.on('blur', tells('blurred'))
     window.on('maximize', tells('maximised'))
     window.on('unmaximize', tells('restored'))
-    window.on('restore', tells('restored'))
+    window.on('restore', () => changed?.(window.isMaximized() ? 'maximised' : 'restored'))
     window.on('resize', tells('resized'))
     window.on('enter-full-screen', tells('full'))
     window.on('leave-full-screen', tells('unfull'))
