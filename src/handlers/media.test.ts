@@ -1,5 +1,7 @@
+import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { get } from 'node:http'
+import { createServer, get } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../test/support/cloud.ts'
@@ -8,8 +10,9 @@ import { member } from '../../test/support/member.ts'
 import { become } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { velloranPaths } from '../install/base-data-folder.ts'
-import { BLOCK } from '../media/streaming/block-cache.ts'
-import { serveMediaTo } from '../media/streaming/media-server.ts'
+import { BLOCK, cachedBytes } from '../media/streaming/block-cache.ts'
+import { addressOfStream, serveMediaTo } from '../media/streaming/media-server.ts'
+import { registerStream } from '../media/streaming/streams.ts'
 import { atSavePath } from '../vault/index.ts'
 import { mediaHandlers } from './media.ts'
 
@@ -107,9 +110,9 @@ test('a film that lies only in the cloud streams from any place, and a second lo
   const address = (await mediaUrl(join(project.folder, 'film.mp4')))!
   const at = 9 * BLOCK + 123
   expect((await load(address, `bytes=${at}-${at + 99}`)).bytes).toEqual(FILM.read(at, at + 100))
-  // What the player waits for is asked first; the beginning of the block comes once nobody watches.
-  const [size, film, ...later] = (await transfers()).map(({ headers }) => headers.range)
-  expect([size, film]).toEqual(['bytes=0-0', `bytes=${at}-${10 * BLOCK - 1}`])
+  // What the player waits for is asked first, and nothing before it; the beginning of the block comes once nobody watches.
+  const [film, ...later] = (await transfers()).map(({ headers }) => headers.range)
+  expect(film).toMatch(`bytes=${at}-`)
   expect(later.length).toBeLessThan(2)
   await expect.poll(async () => (await streamHeld(project.folder, ['film.mp4']))['film.mp4']?.held).toBe(BLOCK)
 
@@ -125,6 +128,30 @@ test('a film that lies only in the cloud streams from any place, and a second lo
   expect((await load(address)).bytes.equals(whole.bytes)).toBe(true)
   expect((await load(address, 'bytes=-10')).bytes).toEqual(FILM.read(FILM.size - 10, FILM.size))
   expect(await transfers()).toEqual([])
+})
+
+test('of what is kept nothing comes from another place of the film, whatever the cloud sends', async () => {
+  const asked: string[] = []
+  const wrong = createServer((request, response) => {
+    asked.push(request.headers.range!)
+    const [start, end] = /\d+-\d+/.exec(request.headers.range!)![0].split('-').map(Number) as [number, number]
+    const last = Math.min(end, 2 * BLOCK - 1)
+    // Right at first, it then begins a byte too late.
+    const from = start + Math.min(1, asked.length - 1)
+    response.writeHead(206, { 'content-range': `bytes ${from}-${last}/${2 * BLOCK}` })
+    response.end(FILM.read(from, from + last + 1 - start))
+  }).listen(0, '127.0.0.1')
+  await once(wrong, 'listening')
+  const url = `http://127.0.0.1:${(wrong.address() as AddressInfo).port}/`
+  const id = registerStream('wrong', 'video/mp4', async () => ({ ok: true, url, expires: Date.now() + 9e5 }))
+  const at = BLOCK + 100
+  const { bytes } = await load(await addressOfStream(id, 'film.mp4'), `bytes=${at}-`)
+  expect(bytes.equals(FILM.read(at, 2 * BLOCK))).toBe(true)
+  await expect.poll(() => asked, { timeout: 5000 }).toEqual([expect.anything(), `bytes=${BLOCK}-${at - 1}`])
+  await new Promise(resolve => setTimeout(resolve, 100))
+  expect((await cachedBytes(id)).held).toBe(0)
+  wrong.closeAllConnections()
+  wrong.close()
 })
 
 test('what is damaged in the cache comes anew, and an address that no longer holds is signed again', async () => {

@@ -13,6 +13,9 @@ export function rangeAsked(header: string | undefined, size: number): ByteRange 
   return start > end ? 'unusable' : { start, end }
 }
 
+/** Where the answer will begin, as far as that can be told before the size is known. */
+export const firstByteAsked = (header = ''): number => Number(/^\s*bytes=(\d+)-/.exec(header)?.[1] ?? 0)
+
 /** The status and the headers that go with a range. */
 export function rangeAnswer(
   range: ByteRange | 'whole' | 'unusable',

@@ -1,3 +1,4 @@
+import { buffer } from 'node:stream/consumers'
 import { BLOCK, keepBlock } from './block-cache.ts'
 import { fromCloud } from './streams.ts'
 
@@ -43,7 +44,7 @@ async function fetchHeads(): Promise<void> {
 
 async function wholeBlock({ id, block, missing, rest }: Headless, signal: AbortSignal): Promise<Buffer | undefined> {
   const from = block * BLOCK
-  const answer = await fromCloud(id, from, from + missing - 1, signal)
-  const head = Buffer.from(await answer.arrayBuffer())
-  return answer.status === 206 && head.length === missing ? Buffer.concat([head, rest]) : undefined
+  const { body } = await fromCloud(id, from, from + missing - 1, signal)
+  const head = await buffer(body)
+  return head.length === missing ? Buffer.concat([head, rest]) : undefined
 }

@@ -1,10 +1,10 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { BLOCK, blockLength, holdsBlock, keepBlock, mayKeepBlocks, readBlock } from './block-cache.ts'
-import { rangeAnswer, rangeAsked } from './byte-range.ts'
+import { firstByteAsked, rangeAnswer, rangeAsked } from './byte-range.ts'
 import { typeHeaders } from './content-type.ts'
 import { headsMayCome, headsMustWait, leaveHead } from './missing-heads.ts'
 import { refuse } from './plain-refusal.ts'
-import { checkStream, fromCloud, sizeOfStream, typeOfStream } from './streams.ts'
+import { type CloudBytes, checkStream, fromCloud, sizeOfStream, typeOfStream } from './streams.ts'
 
 /** The most blocks that are asked of the cloud at once. */
 const RUN = 8
@@ -24,21 +24,35 @@ export async function serveStream(
   try {
     const may = await checkStream(id)
     if (!may.ok && may.refused) return refuse(response, 403, may.error)
-    const size = await sizeOfStream(id, gone.signal).catch((error: Error) => error)
-    if (size instanceof Error) return refuse(response, 502, size.message || 'the vault could not be reached')
+    const first = firstByteAsked(request.headers.range)
+    const known = await sizeOfStream(id, first, endOfRun(first), gone.signal).catch((error: Error) => error)
+    if (known instanceof Error) return refuse(response, 502, known.message || 'the vault could not be reached')
+    const { size, begun } = known
     const { status, headers, start, end } = rangeAnswer(rangeAsked(request.headers.range, size), size)
     response.writeHead(status, { ...mediaHeaders, ...headers, ...typeHeaders(type) })
-    if (request.method !== 'HEAD') await pass({ id, size, end, response, gone: gone.signal }, start)
+    if (request.method !== 'HEAD') await pass({ id, size, end, response, gone: gone.signal, begun }, start)
     response.end()
   } catch (error) {
     if (!gone.signal.aborted) console.error(`[stream] ${id}: ${(error as Error).message}`)
     response.destroy()
   } finally {
+    // What came of the cloud and was not wanted after all.
+    gone.abort()
     headsMayCome()
   }
 }
 
-type Passing = { id: string; size: number; end: number; response: ServerResponse; gone: AbortSignal }
+const endOfRun = (first: number): number => (Math.floor(first / BLOCK) + RUN) * BLOCK - 1
+
+type Passing = {
+  id: string
+  size: number
+  end: number
+  response: ServerResponse
+  gone: AbortSignal
+  /** What the cloud sends already. */
+  begun?: CloudBytes
+}
 
 async function pass(to: Passing, start: number): Promise<void> {
   let at = start
@@ -63,23 +77,20 @@ async function passKept(to: Passing, block: number, at: number): Promise<number>
  */
 async function passRun(to: Passing, first: number, count: number, at: number): Promise<number> {
   const until = Math.min((first + count) * BLOCK, to.size) - 1
-  const [answer, keeps] = await Promise.all([fromCloud(to.id, at, until, to.gone), mayKeepBlocks()])
-  const last = lastByteOf(answer, at, until)
-  if (typeof last === 'string' || !answer.body) {
-    await answer.body?.cancel()
-    throw new Error(typeof last === 'string' ? last : 'the vault sent no bytes')
-  }
+  const coming = to.begun?.first === at ? to.begun : fromCloud(to.id, at, until, to.gone)
+  const [bytes, keeps] = await Promise.all([coming, mayKeepBlocks()])
+  const last = Math.min(bytes.last, until)
   let block: Block | undefined = new Block(to, first, at)
   let next = at
-  for await (const chunk of answer.body) {
-    let bytes = (chunk as Uint8Array).subarray(0, last + 1 - next)
-    await write(to, bytes.subarray(0, Math.max(0, to.end + 1 - next)))
-    next += bytes.length
+  for await (const chunk of bytes.body) {
+    let part = chunk.subarray(0, last + 1 - next)
+    await write(to, part.subarray(0, Math.max(0, to.end + 1 - next)))
+    next += part.length
     // The rest of the block is for later looks alone.
     if (next > to.end) to.response.end()
-    while (keeps && bytes.length > 0) {
-      block ??= new Block(to, Math.floor((next - bytes.length) / BLOCK))
-      bytes = block.take(bytes)
+    while (keeps && part.length > 0) {
+      block ??= new Block(to, Math.floor((next - part.length) / BLOCK))
+      part = block.take(part)
       if (!block.full) break
       await block.keep()
       block = undefined
@@ -96,15 +107,6 @@ async function missingFrom({ id, size, end }: Passing, first: number): Promise<n
   const wanted = Math.min(RUN, Math.floor(end / BLOCK) + 1 - first)
   const held = await Promise.all(Array.from({ length: wanted }, (_, n) => holdsBlock(id, first + n, size)))
   return held.includes(true) ? held.indexOf(true) : wanted
-}
-
-/** The last byte of the answer that is of use, or what is wrong with it. */
-function lastByteOf(answer: Response, from: number, to: number): number | string {
-  if (answer.status === 200 && from === 0) return to
-  if (answer.status !== 206) return `the vault answered ${answer.status}`
-  const [, first, last] = /^bytes (\d+)-(\d+)\/(?:\d+|\*)$/.exec(answer.headers.get('content-range') ?? '') ?? []
-  if (Number(first) !== from || Number(last) < from) return 'the vault answered another range than the one asked'
-  return Math.min(Number(last), to)
 }
 
 /** Waits for a reader who is slower than the cloud. */

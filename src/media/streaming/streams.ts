@@ -61,13 +61,44 @@ async function signAnew(stream: Stream): Promise<SignedUrl> {
   }
 }
 
-/** Asks the cloud for bytes of a stream. An address that no longer holds is signed again, once. */
-export async function fromCloud(id: string, from: number, to: number, signal?: AbortSignal): Promise<Response> {
+/** What the cloud sends: the bytes from `first` to `last`, and perhaps more. */
+export type CloudBytes = { first: number; last: number; body: ReadableStream<Uint8Array> }
+
+/** Asks the cloud for bytes of a stream, and throws when it sends others. */
+export async function fromCloud(id: string, from: number, to: number, signal?: AbortSignal): Promise<CloudBytes> {
+  return bytesOf(await ask(streams.get(id)!, from, to, signal), from, to)
+}
+
+/**
+ * How long a stream's file is. Where only the cloud knows, it tells with the bytes that are wanted first, which come along:
+ * asked by itself, it would keep whoever waits for a film waiting twice.
+ */
+export async function sizeOfStream(
+  id: string,
+  from: number,
+  to: number,
+  signal: AbortSignal,
+): Promise<{ size: number; begun?: CloudBytes }> {
   const stream = streams.get(id)!
+  stream.size ??= await keptSize(id)
+  if (stream.size !== undefined) return { size: stream.size }
+  const answer = await ask(stream, from, to, signal)
+  const total = /\/(\d+)$/.exec(answer.headers.get('content-range') ?? '')?.[1]
+  if (total === undefined) {
+    await answer.body?.cancel()
+    throw new Error(answer.status === 404 ? 'that file is not in this save' : `the vault answered ${answer.status}`)
+  }
+  stream.size = Number(total)
+  void keepSize(id, stream.size)
+  return { size: stream.size, begun: from < stream.size ? await bytesOf(answer, from, to) : undefined }
+}
+
+/** An address that no longer holds is signed again, once. */
+async function ask(stream: Stream, from: number, to: number, signal?: AbortSignal): Promise<Response> {
   for (let attempt = 1; ; attempt++) {
     const address = await signed(stream)
     if (!address.ok) {
-      if (address.refused) await dropCached(id)
+      if (address.refused) await dropCached(stream.id)
       throw new Error(address.error)
     }
     const answer = await fetch(address.url, { headers: { range: `bytes=${from}-${to}` }, signal })
@@ -77,19 +108,18 @@ export async function fromCloud(id: string, from: number, to: number, signal?: A
   }
 }
 
-export async function sizeOfStream(id: string, signal?: AbortSignal): Promise<number> {
-  const stream = streams.get(id)!
-  stream.size ??= (await keptSize(id)) ?? (await sizeInCloud(id, signal))
-  return stream.size
+async function bytesOf(answer: Response, from: number, to: number): Promise<CloudBytes> {
+  const last = lastByteOf(answer, from, to)
+  if (typeof last === 'number' && answer.body) return { first: from, last, body: answer.body }
+  await answer.body?.cancel()
+  throw new Error(typeof last === 'string' ? last : 'the vault sent no bytes')
 }
 
-async function sizeInCloud(id: string, signal?: AbortSignal): Promise<number> {
-  const answer = await fromCloud(id, 0, 0, signal)
-  await answer.body?.cancel()
-  const total = /\/(\d+)$/.exec(answer.headers.get('content-range') ?? '')?.[1]
-  if (total === undefined) {
-    throw new Error(answer.status === 404 ? 'that file is not in this save' : `the vault answered ${answer.status}`)
-  }
-  await keepSize(id, Number(total))
-  return Number(total)
+/** The last byte of the answer that is of use, or what is wrong with it. */
+function lastByteOf(answer: Response, from: number, to: number): number | string {
+  if (answer.status === 200 && from === 0) return to
+  if (answer.status !== 206) return `the vault answered ${answer.status}`
+  const [, first, last] = /^bytes (\d+)-(\d+)\/(?:\d+|\*)$/.exec(answer.headers.get('content-range') ?? '') ?? []
+  if (Number(first) !== from || Number(last) < from) return 'the vault answered another range than the one asked'
+  return Math.min(Number(last), to)
 }
