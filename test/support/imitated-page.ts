@@ -29,7 +29,6 @@ export function newPage(preload: string, { ipcMain, schemes }: Main) {
     zoomFactor: 1,
     setWindowOpenHandler() {},
     isDestroyed: () => isGone,
-    getURL: () => there(url),
     isLoadingMainFrame: () => there(loads > finished),
     invalidate: () => there(undefined),
     send(channel: string, ...values: unknown[]) {
@@ -50,6 +49,7 @@ export function newPage(preload: string, { ipcMain, schemes }: Main) {
         throw Object.assign(new Error('refused'), { errno: -102, code: 'ERR_CONNECTION_REFUSED' })
       }
       url = address
+      page.emit('did-navigate', {}, url)
       open()
       page.emit('dom-ready')
       page.emit('did-finish-load')

@@ -10,6 +10,8 @@ export class ElectronPage implements Page {
   readonly #contents: WebContents
   /** What the page was asked to load, as it was written. */
   #given = ''
+  /** Where it is, while Electron names already where it goes. */
+  #at = 'about:blank'
   #stops = 0
   /** The browser's own page for a failure is none that the owner hears of. */
   #failed = false
@@ -85,8 +87,7 @@ export class ElectronPage implements Page {
   }
 
   get address(): string {
-    const url = this.#there?.getURL() ?? this.#given
-    return isSameAddress(url, this.#given) ? this.#given : url
+    return isSameAddress(this.#at, this.#given) ? this.#given : this.#at
   }
   get loading(): boolean {
     return this.#there?.isLoadingMainFrame() ?? false
@@ -137,6 +138,12 @@ export class ElectronPage implements Page {
       if (!isMainFrame || isSameDocument) return
       this.#failed = false
       rules.started?.(url)
+    })
+    contents.on('did-navigate', (_event, url) => {
+      this.#at = url
+    })
+    contents.on('did-navigate-in-page', (_event, url, main) => {
+      if (main) this.#at = url
     })
     contents.on('dom-ready', () => this.#failed || rules.ready?.())
     contents.on('did-finish-load', () => this.#failed || rules.loaded?.(this.address))

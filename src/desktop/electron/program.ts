@@ -15,12 +15,18 @@ export function electronToRunIn(env = process.env): string | undefined {
   try {
     const folder = dirname(createRequire(import.meta.url).resolve('electron/package.json'))
     const own = env.ELECTRON_OVERRIDE_DIST_PATH
-    const usual = process.platform === 'win32' ? 'electron.exe' : 'electron'
-    const program = own ? join(own, usual) : join(folder, 'dist', readFileSync(join(folder, 'path.txt'), 'utf8'))
+    const program = own
+      ? join(own, NAMES[process.platform] ?? 'electron')
+      : join(folder, 'dist', readFileSync(join(folder, 'path.txt'), 'utf8'))
     return existsSync(program) ? program : undefined
   } catch {
     return undefined
   }
+}
+
+const NAMES: Partial<Record<NodeJS.Platform, string>> = {
+  darwin: 'Electron.app/Contents/MacOS/Electron',
+  win32: 'electron.exe',
 }
 
 /** Who fails sooner has never shown a window: the machine may lack a library, or refuse the program its sandbox. */
