@@ -61,11 +61,11 @@ test("the tools get a person's words as texts, and walk only where they may", ()
 
 test('the walk goes once through each allowed folder, one that is a protected place itself among them', () => {
   const home = tempFolder()
-  for (const folder of ['Documents', 'Desktop', 'Downloads/plans', 'code']) {
+  for (const folder of ['Documents', 'Desktop', 'Downloads/notes', 'code']) {
     mkdirSync(join(home, folder), { recursive: true })
     writeFileSync(join(home, folder, 'plan.txt'), '')
   }
-  const folders = [join(home, 'Documents'), join(home, 'Downloads', 'plans')]
+  const folders = [join(home, 'Documents'), join(home, 'Downloads', 'notes')]
   const gate = makeGate({ platform: 'darwin', home, access: { mode: 'folders', folders }, fullDisk: false })
   const found = execFileSync('sh', ['-c', macHomeWalk('plan', 9, home, gate)], { encoding: 'utf8' })
   const places = found
@@ -73,7 +73,7 @@ test('the walk goes once through each allowed folder, one that is a protected pl
     .split('\n')
     .map(path => relative(home, path))
     .sort()
-  expect(places).toEqual(['Documents/plan.txt', 'Downloads/plans/plan.txt', 'code/plan.txt'])
+  expect(places).toEqual(['Documents/plan.txt', 'Downloads/notes/plan.txt', 'code/plan.txt'])
 })
 
 test('a choice is kept, and read again by whoever searches', async () => {
