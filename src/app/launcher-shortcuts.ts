@@ -1,6 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Shortcuts } from '../desktop/desktop.ts'
+import type { Capture } from '../hdr-capture/full-screen.ts'
 import { readAdvancedShortcutStatus } from './advanced-shortcuts.ts'
 import { appSettings, type CaptureVerb } from './settings.ts'
 import { isSummonTheAgents } from './summon-shortcut.ts'
@@ -15,8 +16,6 @@ export const GLOBAL_ACCELERATORS: Record<CaptureVerb, string> = {
   snip: 'CommandOrControl+Shift+S',
   colors: 'CommandOrControl+Shift+E',
 }
-
-type Capture = (blurred: (blur: string) => void) => Promise<ColorsPreview | null>
 
 export type LauncherNeeds = {
   /** Absent where none can be claimed. */
@@ -128,10 +127,9 @@ async function capture(needs: LauncherNeeds, verb: 'snap' | 'snip', take: Captur
     }
     return shown
   }
-  const first = (blur: string) => {
-    if (!shown && show()) shortcutCaptured.tell({ full: null, blur, verb })
-  }
-  const taken = await take(first).catch(() => null)
+  const taken = await take(blur => {
+    if (show()) shortcutCaptured.tell({ full: null, blur, verb })
+  }).catch(() => null)
   // Whoever breaks off a snip stays where they are.
   if (!taken && verb === 'snip') return
   if (show() && taken) shortcutCaptured.tell({ ...taken, verb })

@@ -2,12 +2,11 @@ import { personAsked } from '../app/person-asked.ts'
 import { type ColorsPreview, captureChannels } from '../channels/capture.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { BlurReady } from '../hdr-capture/full-screen.ts'
+import type { Capture } from '../hdr-capture/full-screen.ts'
 
 const CAPTURE_GESTURE_MS = 5000
 const LIVE_PICK_MS = 60_000
 
-type Capture = (onBlurReady: BlurReady) => Promise<ColorsPreview | null>
 export type WaysToCapture = { fullScreen: Capture; region: Capture; colour(): Promise<string | null> }
 
 export const captureHandlers = ({ fullScreen, region, colour }: WaysToCapture) =>
@@ -24,11 +23,7 @@ async function shown(person: Person, capture: Capture): Promise<ColorsPreview | 
     return null
   }
   const tell = (preview: ColorsPreview) => person.tell(captureChannels.onColorsPreview, preview)
-  let isBlurShown = false
-  const captured = await capture(blur => {
-    if (!isBlurShown) tell({ full: null, blur })
-    isBlurShown = true
-  })
+  const captured = await capture(blur => tell({ full: null, blur }))
   if (captured) tell(captured)
   return captured
 }

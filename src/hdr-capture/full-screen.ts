@@ -17,12 +17,18 @@ export type CaptureNeeds = {
   /** The quality that the person chose. */
   preset(): string
 }
-/** Hears of a tiny picture before the whole one is there. */
+/** Hears once of a tiny picture before the whole one is there. */
 export type BlurReady = (blur: string) => void
+export type Capture = (onBlurReady: BlurReady) => Promise<ColorsPreview | null>
 
 /** Captures the primary display; null when there is nothing to see. */
-export async function captureFullScreen(needs: CaptureNeeds, onBlurReady?: BlurReady): Promise<ColorsPreview | null> {
+export async function captureFullScreen(needs: CaptureNeeds, tellBlur: BlurReady): Promise<ColorsPreview | null> {
   const encode = captureEncodeFor(needs.preset())
+  let isBlurTold = false
+  const onBlurReady = (blur: string) => {
+    if (!isBlurTold) tellBlur(blur)
+    isBlurTold = true
+  }
   if (mayDuplicate()) {
     const captured = await captureScreen({ encode, onBlurReady })
     if (captured) {
@@ -38,7 +44,7 @@ export async function captureFullScreen(needs: CaptureNeeds, onBlurReady?: BlurR
     const small = picture.resize(Math.min(PLACEHOLDER_WIDTH, picture.width))
     const blur = pictureAddress('jpeg', small.jpeg(PLACEHOLDER_QUALITY))
     try {
-      onBlurReady?.(blur)
+      onBlurReady(blur)
     } catch {}
     return { full: await encodeCapture(picture, encode), blur }
   } catch {

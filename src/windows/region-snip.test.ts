@@ -58,7 +58,7 @@ test.each<[how: string, from: Place, to: Place]>([
   const pixels = pattern(WIDTH, HEIGHT)
   screen.put(pixels)
   const { taken, blurs } = await snip()
-  expect(await captureScreenRegion({ ...desktop, preset: () => '' })).toBeNull()
+  expect(await captureScreenRegion({ ...desktop, preset: () => '' }, () => {})).toBeNull()
   await page.drag(from, to)
   const { full, blur } = (await taken)!
   const wanted = cropBgra8({ pixels, width: WIDTH, height: HEIGHT }, { x: 300, y: 200, width: 401, height: 233 })
@@ -94,7 +94,7 @@ test.each<[what: string, act: () => Promise<unknown>]>([
 
 test('without a screen to see there is no overlay either', async () => {
   vi.stubEnv('DISPLAY', ':none')
-  expect(await captureScreenRegion({ ...desktop, preset: () => '' })).toBeNull()
+  expect(await captureScreenRegion({ ...desktop, preset: () => '' }, () => {})).toBeNull()
   vi.stubEnv('DISPLAY', screen.name)
   expect(desktop.windows()).toEqual([])
 })

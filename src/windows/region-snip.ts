@@ -16,7 +16,7 @@ type SnipNeeds = CaptureNeeds & Pick<Desktop, 'openWindow'>
 let isOpen = false
 
 /** Lets the person drag over a part of the screen as it was when they asked; null when they don't. */
-export async function captureScreenRegion(needs: SnipNeeds, onBlurReady?: BlurReady): Promise<ColorsPreview | null> {
+export async function captureScreenRegion(needs: SnipNeeds, onBlurReady: BlurReady): Promise<ColorsPreview | null> {
   // Keys are easily pressed twice, and the second picture would be one of the overlay.
   if (isOpen) return null
   isOpen = true
@@ -24,7 +24,7 @@ export async function captureScreenRegion(needs: SnipNeeds, onBlurReady?: BlurRe
     const crop = await selectedPart(needs)
     if (!crop) return null
     const blur = encodeBgra8ToBlurPlaceholder(crop)
-    onBlurReady?.(blur)
+    onBlurReady(blur)
     const full = await encodeBgra8(crop, captureEncodeFor(needs.preset()))
     say(`captured ${crop.width}x${crop.height} preset=${needs.preset()} length=${full.length}`)
     return { full, blur }
