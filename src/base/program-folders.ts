@@ -11,6 +11,11 @@ export function dataFolder(platform: string = process.platform, env = process.en
   return folderForBoth(platform, env, home) ?? (env.XDG_DATA_HOME || join(home, '.local', 'share'))
 }
 
+/** Where programs of Windows keep what belongs to this computer alone. */
+export function localDataFolder(env = process.env, home = homedir()): string {
+  return env.LOCALAPPDATA || join(home, 'AppData', 'Local')
+}
+
 /** Only Linux tells the two apart. */
 function folderForBoth(platform: string, env: NodeJS.ProcessEnv, home: string): string | undefined {
   if (platform === 'win32') return env.APPDATA || join(home, 'AppData', 'Roaming')

@@ -1,3 +1,5 @@
+import { isRecord } from '../base/json-of.ts'
+
 /** Makes what the page sent into what the handler takes. Nothing that comes from the page is trusted to have its type. */
 export type Mark<Taken> = {
   (sent: unknown): Taken
@@ -19,6 +21,7 @@ export const textUnlessNull: Mark<string | undefined> = sent => (sent == null ? 
 export const textIfText: Mark<string | undefined> = sent => (typeof sent === 'string' ? sent : undefined)
 export const filledText: Mark<string | undefined> = sent => textIfText(sent) || undefined
 export const flag: Mark<boolean> = sent => sent === true
+export const flagIfGiven: Mark<boolean | undefined> = sent => (typeof sent === 'boolean' ? sent : undefined)
 export const list: Mark<unknown[]> = sent => (Array.isArray(sent) ? sent : [])
 export const texts: Mark<string[]> = sent => list(sent).map(String)
 export const textsIfList: Mark<string[] | undefined> = sent => (Array.isArray(sent) ? texts(sent) : undefined)
@@ -29,8 +32,7 @@ export const numberOrZero: Mark<number> = sent => Number(sent) || 0
 export const numberOrNull: Mark<number | null> = sent => (sent == null ? null : Number(sent))
 /** A plain record as it came; anything else is the empty one. */
 export const record: Mark<Record<string, unknown>> = sent => recordIfGiven(sent) ?? {}
-export const recordIfGiven: Mark<Record<string, unknown> | undefined> = sent =>
-  typeof sent === 'object' && sent !== null && !Array.isArray(sent) ? (sent as Record<string, unknown>) : undefined
+export const recordIfGiven: Mark<Record<string, unknown> | undefined> = sent => (isRecord(sent) ? sent : undefined)
 
 export const whole =
   (least: number, most: number, otherwise: number): Mark<number> =>

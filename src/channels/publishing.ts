@@ -5,6 +5,7 @@ import {
   filled,
   filledText,
   flag,
+  flagIfGiven,
   list,
   type Mark,
   numberIfNumber,
@@ -25,9 +26,8 @@ import { person, push, request } from './table.ts'
 /** Where a project is to be hosted, and who opens it; a text alone is the name of a team. */
 const place = (sent: unknown): { team?: string; publicLink?: boolean; region?: string } =>
   recordIfGiven(sent)
-    ? options({ team: textIfGiven, publicLink: booleanIfGiven, region: textIfText })(sent)
+    ? options({ team: textIfGiven, publicLink: flagIfGiven, region: textIfText })(sent)
     : options({ team: textIfGiven })({ team: sent })
-const booleanIfGiven: Mark<boolean | undefined> = sent => (typeof sent === 'boolean' ? sent : undefined)
 
 /** The files and folders to keep of a shared project; a path that would lead out of it is left out. */
 const kept: Mark<{ path: string; dir: boolean }[] | undefined> = sent => {

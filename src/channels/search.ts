@@ -1,6 +1,7 @@
 import {
   asGiven,
   filledText,
+  flagIfGiven,
   list,
   type Mark,
   numberIfNumber,
@@ -11,7 +12,6 @@ import {
 } from './marks.ts'
 import { person, push, reply, request } from './table.ts'
 
-const switchIfGiven: Mark<boolean | undefined> = sent => (typeof sent === 'boolean' ? sent : undefined)
 /** Seconds since 1970, an age like "7d", or a date. */
 const timeBound: Mark<number | string | undefined> = sent => numberIfNumber(sent) ?? filledText(sent)
 /** A text that is no text is no name. */
@@ -23,7 +23,7 @@ const filters = options({
   query: textIfText,
   type: filledText,
   limit: numberIfNumber,
-  foldersOnly: switchIfGiven,
+  foldersOnly: flagIfGiven,
   scope,
   excludeScope: scope,
   anyOf: textsIfList,
@@ -33,8 +33,8 @@ const filters = options({
   modifiedBefore: timeBound,
   createdAfter: timeBound,
   createdBefore: timeBound,
-  excludeHidden: switchIfGiven,
-  excludeSystem: switchIfGiven,
+  excludeHidden: flagIfGiven,
+  excludeSystem: flagIfGiven,
   sortBy: filledText,
   extensions: textsIfList,
 })
@@ -43,11 +43,11 @@ const contentOptions = options({
   limit: numberIfNumber,
   glob: filledText,
   context: numberIfNumber,
-  caseSensitive: switchIfGiven,
-  includeContent: switchIfGiven,
-  word: switchIfGiven,
-  regex: switchIfGiven,
-  multiline: switchIfGiven,
+  caseSensitive: flagIfGiven,
+  includeContent: flagIfGiven,
+  word: flagIfGiven,
+  regex: flagIfGiven,
+  multiline: flagIfGiven,
   fileLimit: numberIfNumber,
   docFilter: filledText,
   scope: textsIfList,
@@ -65,7 +65,7 @@ export const searchChannels = {
     textOrEmpty,
     filledText,
     numberIfNumber,
-    switchIfGiven,
+    flagIfGiven,
     scope,
     scope,
     filters,

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readFields } from '../base/json-file.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 
 /** The host under which account ids form author addresses. It receives no mail. */
@@ -139,25 +139,20 @@ function saveAs(): string {
 }
 
 function signedIn(): Login {
-  return (readRecord('cli-token.json') ?? {}) as Login
+  return readRecord('cli-token.json')
 }
 
 function nameOfLogin(login: Login): string {
   const own = cleanName(login.name)
   if (own !== '' || typeof login.email !== 'string' || login.email === '') return own
   const email = login.email.toLowerCase()
-  const logins = Object.values((readRecord('cli-logins.json')?.logins ?? {}) as Record<string, Login | null>)
+  const logins = Object.values((readRecord('cli-logins.json').logins ?? {}) as Record<string, Login | null>)
   const known = logins.find(kept => typeof kept?.email === 'string' && kept.email.toLowerCase() === email)
   return cleanName(known?.serverName) || cleanName(known?.name)
 }
 
-function readRecord(name: string): Record<string, unknown> | undefined {
-  try {
-    const read: unknown = JSON.parse(readFileSync(join(getBaseDataDir(), name), 'utf8'))
-    return read && typeof read === 'object' ? (read as Record<string, unknown>) : undefined
-  } catch {
-    return undefined
-  }
+function readRecord(name: string): Record<string, unknown> {
+  return readFields(join(getBaseDataDir(), name))
 }
 
 function firstWord(author: string): string {

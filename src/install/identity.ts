@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { windowsFolder } from '../base/system-program.ts'
 import { desktopPlatform } from './desktop-platform.ts'
 
 /** The names under which one install lives, so that two can stand side by side on one machine. */
@@ -106,8 +107,7 @@ export function engineDataDir(): string {
 
 /** The file-search service's folder in the system account's profile. */
 export function engineSystemDir(): string {
-  const root = process.env.SystemRoot || 'C:\\Windows'
-  return `${root}\\System32\\config\\systemprofile\\AppData\\Local\\${identity().engineData}`
+  return `${windowsFolder()}\\System32\\config\\systemprofile\\AppData\\Local\\${identity().engineData}`
 }
 
 /** What the file-search service's command line ends in when it is installed. */

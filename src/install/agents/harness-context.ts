@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { settingsFolder } from '../../base/program-folders.ts'
+import { localDataFolder, settingsFolder } from '../../base/program-folders.ts'
 
 /** Where agents' configuration files are looked for. */
 export type HarnessContext = { home: string; platform: string; env: Record<string, string | undefined> }
@@ -23,12 +23,12 @@ export function homeOr(context: HarnessContext, variable: string, ...parts: stri
   return context.env[variable] || inHome(context, ...parts)
 }
 
-export function appData(context: HarnessContext): string {
-  return homeOr(context, 'APPDATA', 'AppData', 'Roaming')
+export function appData({ env, home }: HarnessContext): string {
+  return settingsFolder('win32', env, home)
 }
 
-export function localAppData(context: HarnessContext): string {
-  return homeOr(context, 'LOCALAPPDATA', 'AppData', 'Local')
+export function localAppData({ env, home }: HarnessContext): string {
+  return localDataFolder(env, home)
 }
 
 /** Where programs of this system keep a person's settings. */

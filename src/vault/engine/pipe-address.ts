@@ -1,7 +1,8 @@
 import { createHash } from 'node:crypto'
 import { lstatSync, readFileSync, statSync } from 'node:fs'
-import { homedir, tmpdir, userInfo } from 'node:os'
+import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
+import { localDataFolder } from '../../base/program-folders.ts'
 
 const WINDOWS = process.platform === 'win32'
 const HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']
@@ -62,8 +63,7 @@ function isPrivateFolder(folder: string): boolean {
 
 /** The file that names the serving pipe on Windows. */
 export function pipeNameFile(): string {
-  const local = process.env.LOCALAPPDATA || join(homedir(), 'AppData', 'Local')
-  return join(local, 'velloran', `kelm-pipe-${pipeKey()}.name`)
+  return join(localDataFolder(), 'velloran', `kelm-pipe-${pipeKey()}.name`)
 }
 
 export function windowsPipe(name: string): string {

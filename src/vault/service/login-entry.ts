@@ -5,7 +5,7 @@ import { posix, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { readableText } from '../../base/readable-text.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
-import { systemProgram } from '../../base/system-program.ts'
+import { systemProgram, windowsFolder } from '../../base/system-program.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/identity.ts'
 import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
@@ -30,7 +30,7 @@ export function loginEntryFor(
   inDesktop: boolean,
   tool: string | null,
   platform: NodeJS.Platform = process.platform,
-  windowsFolder = process.env.SystemRoot || 'C:\\Windows',
+  windows = windowsFolder(),
 ): LoginEntry {
   const run = ['service', 'run']
   if (platform === 'darwin' && inDesktop && /\.app\/Contents\/MacOS\/[^/]+$/.test(program)) {
@@ -43,7 +43,7 @@ export function loginEntryFor(
       : inDesktop
         ? ['cmd.exe', '/d', '/c', `set ${RUN_AS_SCRIPT}=1&& "${program}" "${script}" ${run.join(' ')}`]
         : [program, script, ...run]
-    return { command: `${windowsFolder}\\System32\\conhost.exe`, args: ['--headless', ...words] }
+    return { command: `${windows}\\System32\\conhost.exe`, args: ['--headless', ...words] }
   }
   if (tool) return { command: tool, args: ['share', ...run] }
   if (inDesktop) return { command: '/usr/bin/env', args: [`${RUN_AS_SCRIPT}=1`, program, script, ...run] }

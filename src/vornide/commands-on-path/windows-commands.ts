@@ -1,8 +1,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
 import { powerShell, powerShellText } from '../../base/power-shell.ts'
-import { identity } from '../../install/identity.ts'
+import { windowsToolFolder } from '../../install/installed-quarn.ts'
 import { surroundings } from '../service/surroundings.ts'
 import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
 
@@ -53,8 +52,7 @@ export function ensureMcpLauncher(engine: string): void {
 }
 
 function commandFolder(): string {
-  const local = process.env.LOCALAPPDATA || join(process.env.USERPROFILE || homedir(), 'AppData', 'Local')
-  const folder = join(local, identity().cliDir, 'bin')
+  const folder = windowsToolFolder()
   mkdirSync(folder, { recursive: true })
   return folder
 }

@@ -27,10 +27,3 @@ export function timeText(changed: number): string {
   const at = new Date(changed)
   return at.toDateString() === new Date().toDateString() ? minute.format(at) : day.format(at)
 }
-
-export function sizeText(bytes: number): string {
-  const units = ['B', 'kB', 'MB', 'GB', 'TB']
-  const step = Math.min(units.length - 1, Math.floor(Math.log10(Math.max(1, bytes)) / 3))
-  const count = bytes / 1000 ** step
-  return `${count.toFixed(step > 0 && count < 10 ? 1 : 0)} ${units[step]}`
-}

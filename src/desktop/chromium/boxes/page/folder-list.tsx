@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'preact/hooks'
+import { formatBytes } from '../../../../base/sizes.ts'
 import type { Entry } from '../folder-listing.ts'
-import { sizeText, timeText } from './chooser-words.ts'
+import { timeText } from './chooser-words.ts'
 import { Drawing } from './drawing.tsx'
 
 type Props = {
@@ -92,7 +93,7 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
           <Drawing of={entry.folder ? 'folder' : 'file'} />
           <span class="name">{entry.name}</span>
           <span>{timeText(entry.changed)}</span>
-          <span class="size">{entry.folder ? '' : sizeText(entry.size)}</span>
+          <span class="size">{entry.folder ? '' : formatBytes(entry.size)}</span>
         </div>
       ))}
       {entries.length === 0 && <p>{empty}</p>}
