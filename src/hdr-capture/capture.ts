@@ -1,5 +1,4 @@
-import { createRequire } from 'node:module'
-import { entryPoint, type Ffi, type Pointer, releaseAll, requireFfi, setFfi } from './com.ts'
+import { entryPoint, type Ffi, loadKoffi, type Pointer, releaseAll, requireFfi, setFfi } from './com.ts'
 import { copyResource, createDevice, createStagingTexture, mapStaging, unmapStaging } from './d3d11.ts'
 import {
   acquireNextFrame,
@@ -47,8 +46,6 @@ export function isHdrCaptureAvailable(platform = process.platform, load = loadKo
   available ??= platform === 'win32' && isLoaded(load)
   return available
 }
-
-const loadKoffi = (): Ffi => createRequire(import.meta.url)('koffi')
 
 function isLoaded(load: () => Ffi): boolean {
   try {

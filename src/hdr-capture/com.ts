@@ -1,9 +1,12 @@
 // Calls the methods of Windows' graphics objects. An object begins with the address of a table, and each method has its
 // fixed place in there: first the three that every object has, then those of its interface in the published order.
+import { createRequire } from 'node:module'
 import { checkHResult, HResultError } from './hresult.ts'
 
 /** The library that reaches functions outside JavaScript. */
 export type Ffi = typeof import('koffi')
+/** Only when it is needed: every start, on any system, would wait for it. */
+export const loadKoffi = (): Ffi => createRequire(import.meta.url)('koffi')
 export type Pointer = bigint
 
 const QUERY_INTERFACE = 0

@@ -1,7 +1,8 @@
-import koffi from 'koffi'
+import { loadKoffi } from '../../hdr-capture/com.ts'
 
 /** What the film's window needs of Windows' own libraries. Throws where they are not there. */
 export function windowsCalls() {
+  const koffi = loadKoffi()
   const [user32, comctl32, gdi32] = ['user32.dll', 'comctl32.dll', 'gdi32.dll'].map(name => koffi.load(name))
   const pointerRule = koffi.proto(
     'intptr_t __stdcall FilmPointerRule(intptr_t window, uint32_t message, uintptr_t w, intptr_t l, uintptr_t id, uintptr_t data)',
