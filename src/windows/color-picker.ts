@@ -35,7 +35,8 @@ export async function pickColorLive({ openWindow, screen }: Pick<Desktop, 'openW
         },
       },
       changed(what) {
-        if (what === 'blurred' || what === 'closed') done(null)
+        // Where the overlay is a full-screen window, the platform itself takes Escape, to end that.
+        if (what === 'blurred' || what === 'unfull' || what === 'closed') done(null)
       },
     })
     const inPage = (name: string, ...values: unknown[]) => void window.page.run(name, ...values).catch(() => {})

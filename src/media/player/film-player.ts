@@ -30,7 +30,6 @@ export type Start = {
 export class FilmPlayer {
   /** The number by which the page knows the film that it shows now. */
   id?: number
-  dead = false
   readonly owner: Person
   readonly #window: Window
   readonly #film: FilmWindow
@@ -38,6 +37,7 @@ export class FilmPlayer {
   readonly #mpv: ChildProcess
   readonly #pipe: MpvPipe
   readonly #ended: () => void
+  #isDead = false
   #rect?: FilmRect
   #timeSent = 0
   #isFull = false
@@ -72,7 +72,8 @@ export class FilmPlayer {
     this.#mpv.on('exit', () => this.#end('exit'))
     this.#pipe = mpvPipe(pipe, {
       news: news => this.#hear(news),
-      silent: () => this.#tell('error', 'mpv did not answer'),
+      // It would never show the next film either.
+      silent: () => this.#end('error', 'mpv did not answer'),
     })
     this.#warmUp()
   }
@@ -136,8 +137,9 @@ export class FilmPlayer {
   }
 
   kill(): void {
-    if (this.dead) return
-    this.dead = true
+    if (this.#isDead) return
+    this.#isDead = true
+    this.id = undefined
     this.#ended()
     this.#pipe.close()
     this.#mpv.kill()
@@ -145,7 +147,7 @@ export class FilmPlayer {
   }
 
   #end(...why: [name: string, value?: string]): void {
-    if (!this.dead) this.#tell(...why)
+    this.#tell(...why)
     this.kill()
   }
 

@@ -242,8 +242,11 @@ test('a page hears when its film ends by itself, and a page that leaves takes it
   expect(called).toContain('DestroyWindow 77')
   called.length = 0
   await ask('open', film, PLACE)
+  changes.tell(3, 'resized')
   gone.tell()
-  expect(called).toContain('DestroyWindow 77')
+  // What was still to be done for the window's new size is not done to a window that is gone.
+  await new Promise(resolve => setTimeout(resolve, 400))
+  expect(called.at(-1)).toBe('DestroyWindow 77')
 })
 
 test('the real mpv understands all of it', async () => {

@@ -5,7 +5,6 @@ import type { Person } from '../../channels/person.ts'
 import type { FilmOptions, FilmRect } from '../../channels/player.ts'
 import type { Change, Desktop } from '../../desktop/desktop.ts'
 import { streamFor } from '../streaming/media-address.ts'
-import { isOwnStream } from '../streaming/media-server.ts'
 import { type FilmMeans, filmMeans } from './film-means.ts'
 import { FilmPlayer } from './film-player.ts'
 import { pageCommand, READABLE } from './film-words.ts'
@@ -61,11 +60,11 @@ export class FilmPlayers {
   ): Promise<number | null> {
     if (!this.#isWindows || !asked) return null
     const source = await reachable(asked)
-    if (!mayPlay(source, isOwnStream, existsSync)) return null
+    if (!mayPlay(source)) return null
     const player = this.#takeSpare(owner.page) ?? this.#start(owner, options)
     if (!player) return null
     const id = ++this.#last
-    player.show(id, source, isOurStream(source, isOwnStream), rect, options)
+    player.show(id, source, isOurStream(source), rect, options)
     return id
   }
 
@@ -148,6 +147,6 @@ export class FilmPlayers {
 
 /** A file that lies only in the cloud has a stream. */
 async function reachable(source: string): Promise<string> {
-  if (isOurStream(source, isOwnStream) || isShare(source) || existsSync(source)) return source
+  if (isOurStream(source) || isShare(source) || existsSync(source)) return source
   return (await streamFor(source).catch(() => undefined)) ?? source
 }
