@@ -12,7 +12,7 @@ if (electron) void beginIn(electron)
 else begin()
 
 async function beginIn(program: string): Promise<void> {
-  const code = await runInElectron(program, process.argv[1]!)
+  const code = await runInElectron(program, import.meta.filename)
   if (code !== undefined) process.exit(code)
   process.stderr.write('Electron does not run here: an installed browser shows the window\n')
   begin()

@@ -93,7 +93,8 @@ export class ElectronPage implements Page {
     return this.#there?.isLoadingMainFrame() ?? false
   }
   get zoom(): number {
-    return this.#there?.zoomFactor ?? 1
+    // It counts by powers, and so a little beside what was set.
+    return Math.round((this.#there?.zoomFactor ?? 1) * 100) / 100
   }
   set zoom(factor: number) {
     if (this.#there) this.#there.zoomFactor = factor

@@ -116,8 +116,10 @@ function lookOf(look: WindowOptions['look']): BrowserWindowConstructorOptions {
   if (look === 'framed') return {}
   if (look === 'plain') return { frame: false }
   if (look === 'overlay') {
+    // One that must not be larger than the screen begins below the menu bar on macOS.
+    const place = { enableLargerThanScreen: true, skipTaskbar: true }
     const fixed = { resizable: false, movable: false, minimizable: false, maximizable: false }
-    return { frame: false, thickFrame: false, hasShadow: false, transparent: true, skipTaskbar: true, ...fixed }
+    return { frame: false, thickFrame: false, hasShadow: false, transparent: true, ...place, ...fixed }
   }
   if (process.platform !== 'darwin') return { frame: false, roundedCorners: true, backgroundMaterial: 'acrylic' }
   return {
