@@ -4,7 +4,7 @@ const USUAL_MS = 120_000
 /** By the engine's verb, or by its first two words. */
 const LIMITS_MS: Readonly<Record<string, number>> = {
   status: 30_000,
-  history: 30_000,
+  history: 60_000,
   'revision metadata': 30_000,
   'branch info': 60_000,
   'link list': 60_000,

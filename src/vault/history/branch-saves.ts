@@ -2,7 +2,7 @@ import { pause } from '../../base/pause.ts'
 import type { BranchGraph } from '../engine/history-records.ts'
 import { chainBrokenAbove } from './chain.ts'
 import { HISTORY_MOST, type HistoryCache, isWholeBranch, keptRows } from './history-cache.ts'
-import { canAskVault, readSaves } from './read-saves.ts'
+import { canAskVault, readSaves, readSavesHereFirst } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
 /** What the reads of one history list share. */
@@ -39,8 +39,7 @@ export async function branchSaves(read: HistoryRead, branch: string): Promise<Sa
 
 async function readBranch(root: string, branch: string, count: number, start?: string): Promise<SaveRow[]> {
   const asked = { count, branch }
-  let { rows } = await readSaves(root, asked, { offline: true, timeoutMs: 60_000 })
-  if (rows.length === 0 && (await canAskVault(root))) rows = (await readSaves(root, asked, { offline: false })).rows
+  let { rows } = await readSavesHereFirst(root, asked)
   await pause()
   if (chainBrokenAbove(rows, start, rows.length >= count) && (await canAskVault(root))) {
     const online = await readSaves(root, asked, { offline: false, timeoutMs: 8000 })

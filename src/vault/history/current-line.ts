@@ -30,10 +30,10 @@ async function walkLine(root: string, window: number): Promise<{ rows: SaveRow[]
   let cursor: string | undefined
   for (;;) {
     const asked = { count: page, ...(cursor === undefined ? {} : { revision: cursor }) }
-    let read = await readSaves(root, asked, { offline, timeoutMs: 60_000 })
+    let read = await readSaves(root, asked, { offline })
     if (offline && (!read.ok || read.rows.length === 0) && (await canAskVault(root))) {
       offline = false
-      read = await readSaves(root, asked, { offline, timeoutMs: 60_000 })
+      read = await readSaves(root, asked, { offline })
     }
     // A later page begins with the row that the one before ended with.
     const fresh = cursor === undefined ? read.rows : read.rows.slice(1)

@@ -3,7 +3,7 @@ import { pageMemo, positionEpoch } from '../engine/copy-memos.ts'
 import { chainPage } from './chain.ts'
 import { ensureNumberIndex, numberStart } from './number-index.ts'
 import { type Position, readPosition, topNumber } from './position.ts'
-import { canAskVault, readSaves, type SavesAsked } from './read-saves.ts'
+import { readSavesHereFirst, type SavesAsked } from './read-saves.ts'
 import { withRowLayers } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
@@ -53,9 +53,7 @@ async function readPage(
   after: string | undefined,
 ): Promise<SaveRow[]> {
   const { asked, skip } = await pageRead(root, position, start, size, after)
-  let read = await readSaves(root, asked, { offline: true, timeoutMs: 120_000 })
-  if (read.rows.length === 0 && (await canAskVault(root)))
-    read = await readSaves(root, asked, { offline: false, timeoutMs: 120_000 })
+  const read = await readSavesHereFirst(root, asked)
   const rows = chainPage(read.rows.slice(skip))
   for (const row of rows) row.branch = position.branchName
   return rows

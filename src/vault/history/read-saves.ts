@@ -43,6 +43,12 @@ export async function readSaves(
   return { ok, out, rows: reader.end() }
 }
 
+/** The same from this copy, or from the vault when the copy lists none. */
+export async function readSavesHereFirst(root: string, asked: SavesAsked): Promise<SavesRead> {
+  const here = await readSaves(root, asked, { offline: true })
+  return here.rows.length === 0 && (await canAskVault(root)) ? readSaves(root, asked, { offline: false }) : here
+}
+
 /** Whether the vault can be asked for what this copy lacks. */
 export async function canAskVault(root: string): Promise<boolean> {
   return isPublished(root) && (await vaultReachable(root))

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { historyMemo } from '../engine/copy-memos.ts'
 import { historyPageQuiet } from './history-page.ts'
-import { canAskVault, readSaves } from './read-saves.ts'
+import { readSaves, readSavesHereFirst } from './read-saves.ts'
 import { withRowLayer } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
@@ -17,10 +17,8 @@ export async function saveAt(
   const known = memoisedSave(root, id)
   if (known) return known
   const asked = { count: 1, revision: id }
-  let read = await readSaves(root, asked, { offline: true })
-  if (read.rows.length === 0 && !options.localOnly && (await canAskVault(root)))
-    read = await readSaves(root, asked, { offline: false })
-  const [row] = read.rows
+  const read = options.localOnly ? readSaves(root, asked, { offline: true }) : readSavesHereFirst(root, asked)
+  const [row] = (await read).rows
   if (row?.signature !== id) return null
   return (await withRowLayer('tags', root, [row]))[0] ?? null
 }

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
-import { canAskVault, readSaves } from './read-saves.ts'
+import { readSaves, readSavesHereFirst } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
 const READS_A_CALL = 20
@@ -64,13 +64,10 @@ async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads
   const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, reads.left)
   if (unread.length === 0) return
   reads.left -= unread.length
-  const vault = canAskVault(root)
   await Promise.all(
     unread.map(async revision => {
-      const asked = { count: DEPTH, revision }
-      let read = await readSaves(root, asked, { offline: true })
-      if (read.rows.length === 0 && (await vault)) read = await readSaves(root, asked, { offline: false })
-      keep(key(root, revision), read.rows)
+      const { rows } = await readSavesHereFirst(root, { count: DEPTH, revision })
+      keep(key(root, revision), rows)
     }),
   )
 }

@@ -7,8 +7,6 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { insideProjectRefusal } from './outside-project.ts'
 
-const LOOK_UP_MS = 120_000
-
 export type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
   out: string
   /** Its number, with or without a leading "v", or its id; the newest when absent. */
@@ -42,6 +40,6 @@ export function archiveLink(link: string, { out, save: given, ...options }: Arch
 
 /** The id of a save of the branch that the copy is on. */
 async function saveNumbered(root: string, number: number): Promise<string | undefined> {
-  const read = await readSaves(root, { count: 1, revision: `@${number}` }, { offline: true, timeoutMs: LOOK_UP_MS })
+  const read = await readSaves(root, { count: 1, revision: `@${number}` }, { offline: true })
   return read.rows.find(({ version }) => version === number)?.signature
 }

@@ -39,7 +39,7 @@ function wholeHistories(root: string): Map<string, HistoryMemo> {
 
 /** Adds a save made elsewhere to the histories that it follows on; reading a long one again takes seconds. */
 async function takeNewSave(root: string, kept: Map<string, HistoryMemo>): Promise<void> {
-  const { rows } = await readSaves(root, { count: 2 }, { offline: true, timeoutMs: 15_000 })
+  const { rows } = await readSaves(root, { count: 2 }, { offline: true })
   const [newest, before] = rows
   if (!newest?.signature || !before) return
   for (const [key, memo] of kept) {
