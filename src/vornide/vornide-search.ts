@@ -7,21 +7,19 @@ import type { FileSearchQuery } from './search-posix.ts'
 export type VornideHooks = {
   send(request: { cmd: string; [field: string]: unknown }): Promise<Record<string, unknown>>
   isReady(): boolean
-  getStartPromise?(): Promise<unknown> | undefined
+  /** The client's start while it is under way. */
+  getStartPromise(): Promise<unknown> | undefined
 }
 
 let hooks: VornideHooks | undefined
-let starting: Promise<unknown> | undefined
 
 export function setVornideHooks(given: VornideHooks): void {
   hooks = given
-  if (given.getStartPromise) starting = given.getStartPromise()
 }
 
-/** Whether the service answers now, waited for while its client starts. */
-export async function vornideStarted(): Promise<boolean> {
-  if (!isVornideReady()) await starting
-  return isVornideReady()
+/** Waits for the service while its client starts. */
+export async function vornideStarted(): Promise<void> {
+  if (!isVornideReady()) await hooks?.getStartPromise()
 }
 
 export function isVornideReady(): boolean {

@@ -4,26 +4,25 @@ import { launchElevated } from './elevated.ts'
 import { isVornideServiceInstalled } from './service-control.ts'
 
 const LIMIT_MS = 120_000
+/** The drive that the service indexes first. */
+export const DRIVE = 'C'
 
 /** Registers the search program as a service of Windows, in place of an earlier one; the person is asked once. */
-export async function installVornideService(program: string, drive: string, cachePath: string): Promise<boolean> {
+export async function installVornideService(program: string): Promise<boolean> {
   console.log('[Vornide] Installing Windows Service (one-time UAC)...')
-  const { status, failure } = await launchElevated(installScript(program, drive, cachePath), LIMIT_MS)
+  const { status, failure } = await launchElevated(installScript(program), LIMIT_MS)
   // Whatever the script came to: what counts is what Windows knows now. One that never began left an earlier service.
   const installed = failure === undefined && (await isVornideServiceInstalled())
   console.log(`[Vornide] Service install ${installed ? 'succeeded' : 'failed'} (${failure ?? `exit ${status}`})`)
   return installed
 }
 
-export function getServiceCachePath(): string {
-  return `C:\\ProgramData\\${identity().engineData}\\vornide.cache`
-}
-
-export function installScript(program: string, drive: string, cachePath: string): string {
+export function installScript(program: string): string {
   const { service, engineData } = identity()
   const name = quoted(service)
+  const data = `C:\\ProgramData\\${engineData}`
   // Windows PowerShell hands double quotes on to a program only with a backslash before them.
-  const line = `\\"${program}\\" ${drive} --pipe --service --cache \\"${cachePath}\\"${engineArgs()}`
+  const line = `\\"${program}\\" ${DRIVE} --pipe --service --cache \\"${data}\\vornide.cache\\"${engineArgs()}`
   const exclude = (folder: string) => `try { Add-MpPreference -ExclusionPath ${folder} } catch {}`
   return [
     `schtasks.exe /Delete /TN ${name} /F 2>&1 | Out-Null`,
@@ -36,7 +35,7 @@ export function installScript(program: string, drive: string, cachePath: string)
     `sc.exe description ${name} 'Velloran Files search indexing service'`,
     `sc.exe failure ${name} reset= 86400 actions= restart/5000/restart/10000/restart/30000`,
     `sc.exe start ${name}`,
-    exclude(quoted(`C:\\ProgramData\\${engineData}`)),
+    exclude(quoted(data)),
     exclude(`(Join-Path $env:SystemRoot ${quoted(`System32\\config\\systemprofile\\AppData\\Local\\${engineData}`)})`),
   ].join('; ')
 }

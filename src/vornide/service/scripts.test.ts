@@ -27,8 +27,8 @@ function elevated(ended: Partial<Ended>, seen: (script: string) => void = () => 
 }
 
 test('a path can end no quotes: the program is registered as one word, whatever it is called', () => {
-  const script = installScript("C:\\O'Neil’s $(calc)\\VelloranFiles.exe", 'C', 'D:\\x.cache')
-  const line = `\\"C:\\O''Neil’’s $(calc)\\VelloranFiles.exe\\" C --pipe --service --cache \\"D:\\x.cache\\"`
+  const script = installScript("C:\\O'Neil’s $(calc)\\VelloranFiles.exe")
+  const line = `\\"C:\\O''Neil’’s $(calc)\\VelloranFiles.exe\\" C --pipe --service --cache \\"C:\\ProgramData\\VelloranFiles\\vornide.cache\\"`
   expect(script).toContain(`binPath= '${line}'`)
 })
 
@@ -50,7 +50,7 @@ test('an install that never began leaves the earlier service, and is none', asyn
     run: async ({ program }) =>
       program.endsWith('sc.exe') ? { status: 0, out: 'RUNNING', errors: '' } : { out: '', errors: '', failure: 'gone' },
   })
-  expect(await installVornideService('C:\\VelloranFiles.exe', 'C', 'C:\\x.cache')).toBe(false)
+  expect(await installVornideService('C:\\VelloranFiles.exe')).toBe(false)
 })
 
 test('a scope of any length is handed over byte by byte, and only after a yes Velloran starts again', async () => {

@@ -7,7 +7,7 @@ import { ensurePosixCli } from '../commands-on-path/posix-commands.ts'
 import { ensureMcpLauncher, ensureQuarnCli } from '../commands-on-path/windows-commands.ts'
 import { setVornideHooks } from '../vornide-search.ts'
 import { getVornideExePath } from './engine-program.ts'
-import { getServiceCachePath, installVornideService } from './install-service.ts'
+import { DRIVE, installVornideService } from './install-service.ts'
 import { type PhaseSink, setPhaseSink } from './phases.ts'
 import {
   connectVornidePipe,
@@ -34,7 +34,6 @@ const QUICK_TICKS = 60
 const TICKS_TO_START = 12
 
 export type VornideStart = {
-  drive?: string
   /** Shows a box over the main window and answers the place of the button; absent while there is no window. */
   ask?(box: Box): Promise<number>
   onPhase?: PhaseSink
@@ -46,8 +45,8 @@ let vornideStartPromise: Promise<boolean> | undefined
 
 /** Comes to a connection with the search service, installing and starting it where needed. One start at a time. */
 export function startVornide(given: VornideStart = {}): Promise<boolean> {
-  const { drive = 'C', ask, onPhase = () => {} } = given
-  console.log(`[Vornide] startVornide called (drive=${drive}, hasWindow=${ask !== undefined})`)
+  const { ask, onPhase = () => {} } = given
+  console.log(`[Vornide] startVornide called (drive=${DRIVE}, hasWindow=${ask !== undefined})`)
   if (vornideStartPromise) {
     console.log('[Vornide] Already starting (promise exists)')
     return vornideStartPromise
@@ -57,11 +56,12 @@ export function startVornide(given: VornideStart = {}): Promise<boolean> {
     return Promise.resolve(true)
   }
   const isWindows = surroundings().platform === 'win32'
-  const start = (isWindows ? comeToConnection(drive, ask, onPhase) : startWithoutService(given)).finally(() => {
+  const start = (isWindows ? comeToConnection(ask, onPhase) : startWithoutService(given)).finally(() => {
     if (vornideStartPromise === start) vornideStartPromise = undefined
   })
   vornideStartPromise = start
-  wireVornideToSharedModule()
+  // The search by name asks the service from now on.
+  setVornideHooks({ send: vornideSend, isReady: isVornideReady, getStartPromise: () => vornideStartPromise })
   return start
 }
 
@@ -79,7 +79,7 @@ async function startWithoutService({ onPhase, shareCli = null }: VornideStart): 
   return true
 }
 
-async function comeToConnection(drive: string, ask: VornideStart['ask'], report: PhaseSink): Promise<boolean> {
+async function comeToConnection(ask: VornideStart['ask'], report: PhaseSink): Promise<boolean> {
   setPhaseSink(report)
   wantService()
   const program = getVornideExePath()
@@ -96,26 +96,21 @@ async function comeToConnection(drive: string, ask: VornideStart['ask'], report:
   if (await connectVornidePipe(5)) {
     if (!(await runsAnother(program, 'OUTDATED'))) {
       console.log('[Vornide] Already running, connected')
-      return connected()
+      return true
     }
-    if (await upgrade(program, report)) return connected()
-  } else if (!(await readyService(program, drive, ask, report))) {
+    if (await upgrade(program, report)) return true
+  } else if (!(await readyService(program, ask, report))) {
     report('dismissed')
     return false
   }
 
   console.log('[Vornide] Waiting for pipe connection...')
   report('waiting_for_pipe')
-  if (await connectVornidePipe(48)) return connected()
+  if (await connectVornidePipe(48)) return true
   console.log('[Vornide] Initial connection timeout, will keep trying in background')
   report('failed')
   void backgroundVornideReconnect(report)
   return false
-}
-
-function connected(): true {
-  wireVornideToSharedModule()
-  return true
 }
 
 /** A service that answers but is another version's; it is replaced. */
@@ -124,7 +119,7 @@ async function upgrade(program: string, report: PhaseSink): Promise<boolean> {
   dropVornidePipe()
   report('installing_service')
   await stopVornideService()
-  if (await installVornideService(program, 'C', getServiceCachePath())) {
+  if (await installVornideService(program)) {
     console.log('[Vornide] Service reinstalled with updated exe, reconnecting...')
     report('waiting_for_pipe')
     await pause(paced(AFTER_UPGRADE_MS))
@@ -140,13 +135,8 @@ async function upgrade(program: string, report: PhaseSink): Promise<boolean> {
 }
 
 /** Sees to a service that runs our program; false when there is none and the person wants none. */
-async function readyService(
-  program: string,
-  drive: string,
-  ask: VornideStart['ask'],
-  report: PhaseSink,
-): Promise<boolean> {
-  const install = () => installVornideService(program, drive, getServiceCachePath())
+async function readyService(program: string, ask: VornideStart['ask'], report: PhaseSink): Promise<boolean> {
+  const install = () => installVornideService(program)
   let isInstalled = await isVornideServiceInstalled()
   console.log(`[Vornide] Service installed: ${isInstalled}`)
   if (!isInstalled && (await isLegacyTaskInstalled())) {
@@ -225,14 +215,8 @@ async function backgroundVornideReconnect(report: PhaseSink): Promise<void> {
     if (!(await connectVornidePipe(3))) continue
     const after = (tick * period) / 1000
     console.log(`[Vornide] Background reconnect: CONNECTED after ${after}s (${tick} attempts)`)
-    connected()
     return report('ready')
   }
-}
-
-/** Has the search by name ask the service from now on. */
-function wireVornideToSharedModule(): void {
-  setVornideHooks({ send: vornideSend, isReady: isVornideReady, getStartPromise: () => vornideStartPromise })
 }
 
 export function resetForTests(): void {
