@@ -1,6 +1,7 @@
 import { withheldLabels } from './macos-access/protected-places.ts'
 import { liveGate, type SearchReadFilter } from './macos-access/read-filter.ts'
-import { isStructuralType } from './matching/file-types.ts'
+import { hasExtensionOf, isStructuralType } from './matching/file-types.ts'
+import { lookupWords, matchesAllQueryWords } from './matching/query-words.ts'
 import {
   applyPosixFilters,
   type FileSearchRow,
@@ -12,6 +13,7 @@ import {
 import { isInScope, isSkipped, normalizeScopeParam } from './matching/scopes.ts'
 import { scoreMatch } from './matching/score.ts'
 import { findFilesRawLinux } from './platform-tools/linux-search.ts'
+import type { Wanted } from './platform-tools/locate.ts'
 import { findFilesRawMacOS } from './platform-tools/macos-search.ts'
 
 export type FileSearchQuery = RowBounds & {
@@ -29,12 +31,7 @@ export type FileSearchQuery = RowBounds & {
   excludeSystem?: boolean
 }
 
-type Finder = (
-  query: string,
-  type: string | undefined,
-  count: number,
-  isWanted: (path: string) => boolean,
-) => Promise<string[]>
+type Finder = (wanted: Wanted, type?: string) => Promise<string[]>
 
 /** Searches with the platform's own tools. They are asked for more than is wanted, since much of it falls away here. */
 export async function searchPosix(
@@ -52,10 +49,17 @@ export async function searchPosix(
 
   const within = normalizeScopeParam(scope)
   const without = normalizeScopeParam(excludeScope)
-  const isWanted = (path: string) =>
-    !isSkipped(path) && (!within || isInScope(path, within)) && !(without && isInScope(path, without))
-  const candidates = (await find(query, kind ? undefined : type, most, isWanted))
-    .filter(isWanted)
+  const ending = kind ? undefined : type
+  const [matches, hasType] = [matchesAllQueryWords(query), hasExtensionOf(ending)]
+  const fits = (path: string) =>
+    hasType(path) &&
+    matches(path) &&
+    !isSkipped(path) &&
+    (!within || isInScope(path, within)) &&
+    !(without && isInScope(path, without))
+  const words = lookupWords(query)
+  const found = await find({ words: words.length > 0 ? words : [''], fits, most: 3 * most }, ending)
+  const candidates = found
     .map(path => ({ path, score: scoreMatch(path, query) }))
     .sort((a, b) => b.score - a.score)
     .map(({ path }) => path)
@@ -72,7 +76,7 @@ export async function searchPosix(
 
 const BOUNDS = ['minSize', 'maxSize', 'modifiedAfter', 'modifiedBefore', 'createdAfter', 'createdBefore'] as const
 
-const findFilesRawPlatform: Finder = async (...asked) => {
-  if (process.platform === 'darwin') return findFilesRawMacOS(...asked)
-  return process.platform === 'linux' ? findFilesRawLinux(...asked) : []
+const findFilesRawPlatform: Finder = async (wanted, type) => {
+  if (process.platform === 'darwin') return findFilesRawMacOS(wanted, type)
+  return process.platform === 'linux' ? findFilesRawLinux(wanted) : []
 }

@@ -49,7 +49,7 @@ test('what is withheld is left out and named', async () => {
 })
 
 test("the tools get a person's words as texts, and walk only where they may", () => {
-  expect(spotlightPredicate("it's a*b", 'image')).toBe(
+  expect(spotlightPredicate(["it's", 'a'], 'image')).toBe(
     "kMDItemFSName ==[cd] '*it\\'s*' && kMDItemFSName ==[cd] '*a*' && kMDItemContentTypeTree == 'public.image'",
   )
   const gate = { ...gateWith('/Users/ann/Documents/my plans'), prune: ['/Users/ann/Documents'] }

@@ -65,11 +65,6 @@ export function lookupWords(query: string): string[] {
   return queryWords(query).map(lookupWord).filter(Boolean)
 }
 
-/** The one text that narrows a search most. */
-export function primaryGlobWord(query: string): string {
-  return longest(lookupWords(query))
-}
-
 /** Names are typed and stored with their accents apart or joined. */
 export function norm(text: string): string {
   return text.normalize('NFC').toLowerCase()
@@ -86,4 +81,6 @@ export function piecesOf(path: string): string[] {
 
 const isPathWord = (word: string) => /[\\/]/.test(word)
 
-const longest = (texts: string[]) => texts.reduce((best, text) => (text.length > best.length ? text : best), '')
+/** The text that narrows a search most. */
+export const longest = (texts: string[]): string =>
+  texts.reduce((best, text) => (text.length > best.length ? text : best), '')

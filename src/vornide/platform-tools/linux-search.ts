@@ -2,8 +2,7 @@ import { homedir } from 'node:os'
 import { isRecent } from '../../base/recent.ts'
 import { within } from '../../base/within.ts'
 import { NO_INDEX_HINT } from '../answer-texts.ts'
-import { hasExtensionOf } from '../matching/file-types.ts'
-import { lookupWords, matchesAllQueryWords, primaryGlobWord } from '../matching/query-words.ts'
+import { longest } from '../matching/query-words.ts'
 import { locate, nameWith, type Wanted } from './locate.ts'
 import { ownIndex, refreshUserFileIndex } from './own-index.ts'
 import { toolLines } from './tool-lines.ts'
@@ -15,23 +14,14 @@ let warnedNoIndex = false
 let noSystemIndexAt = 0
 
 /** Asks this system's search tools for paths, the quickest first: our own index, the system's, and walks of the disk. */
-export async function findFilesRawLinux(
-  query: string,
-  type?: string,
-  count = 20,
-  isWanted: (path: string) => boolean = () => true,
-): Promise<string[]> {
-  const [hasType, matches] = [hasExtensionOf(type), matchesAllQueryWords(query)]
-  const fits = (path: string) => hasType(path) && matches(path) && isWanted(path)
-  const wanted = { words: lookupWords(query), fits, most: 3 * count }
-
+export async function findFilesRawLinux(wanted: Wanted): Promise<string[]> {
   const own = await inOwnIndex(wanted)
   if (own?.length) return own
   // Nothing in an index of the whole home is an answer, too: walking the disk at every such search would stall it.
   const indexed = (await inSystemIndex(wanted)) ?? own
   if (indexed) return indexed
 
-  const found = await withFd(primaryGlobWord(query), wanted)
+  const found = await withFd(wanted)
   if (found) return found
   noteNoIndex()
   return walk(wanted)
@@ -59,13 +49,13 @@ async function inSystemIndex(wanted: Wanted): Promise<string[] | undefined> {
   return found
 }
 
-async function withFd(word: string, { fits, most }: Wanted): Promise<string[] | undefined> {
+async function withFd({ words, fits, most }: Wanted): Promise<string[] | undefined> {
   for (const fd of ['fdfind', 'fd']) {
     const there = await toolLines(fd, ['--version'], { most: 1, limitMs: 3000 })
     if (!there.ok) continue
     // It would leave out hidden and ignored files, read the word as a pattern or an option, and never leave /proc.
     const which = ['-H', '-I', '-i', '--fixed-strings', '--exclude', '/proc', '--exclude', '/sys']
-    const args = [...which, '-0', '--', word, '/']
+    const args = [...which, '-0', '--', longest(words), '/']
     const plain = (path: string) => path.replace(/(?<=.)\/$/, '')
     const run = { most, fits: (path: string) => fits(plain(path)), limitMs: 30_000, end: '\0' } as const
     const { lines, ok } = await toolLines(fd, args, run)
@@ -76,7 +66,7 @@ async function withFd(word: string, { fits, most }: Wanted): Promise<string[] | 
 
 /** One folder that cannot be read makes `find` fail, and what it printed is right all the same. */
 async function walk({ words, fits, most }: Wanted): Promise<string[]> {
-  const names = (words.length > 0 ? words : ['']).flatMap(word => ['-iname', nameWith(word)])
+  const names = words.flatMap(word => ['-iname', nameWith(word)])
   const args = [homedir(), '(', '-type', 'f', '-o', '-type', 'd', ')', ...names, '-print0']
   return (await toolLines('find', args, { most, fits, limitMs: 30_000, end: '\0' })).lines
 }

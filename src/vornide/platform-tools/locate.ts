@@ -1,7 +1,8 @@
 import { toolLines } from './tool-lines.ts'
 
+/** What the platform's tools are asked for. */
 export type Wanted = {
-  /** Plain texts that all stand in the name. */
+  /** Plain texts that all stand in the name; where anything will do, an empty one. */
   words: string[]
   /** What else is asked of a path. Tools can't know it, so they tell more until `most` fit. */
   fits(path: string): boolean
@@ -15,7 +16,7 @@ export async function locate(
   database?: string,
 ): Promise<string[] | undefined> {
   const which = database === undefined ? [] : ['--database', database]
-  const args = [...which, '-0', '-i', '-b', '--', ...(words.length > 0 ? words : ['']).map(nameWith)]
+  const args = [...which, '-0', '-i', '-b', '--', ...words.map(nameWith)]
   const answer = await toolLines(tool, args, { most, fits, limitMs: 15_000, end: '\0' })
   // It ends with 1 when nothing was found, too.
   return answer.ok || !answer.complained ? answer.lines : undefined

@@ -1,8 +1,7 @@
 import { homedir } from 'node:os'
 import { liveGate, type SearchReadFilter } from '../macos-access/read-filter.ts'
-import { hasExtensionOf } from '../matching/file-types.ts'
-import { lookupWords, matchesAllQueryWords, primaryGlobWord } from '../matching/query-words.ts'
-import { nameWith } from './locate.ts'
+import { longest } from '../matching/query-words.ts'
+import { nameWith, type Wanted } from './locate.ts'
 import { toolLines } from './tool-lines.ts'
 
 const CONTENT_TYPES: Record<string, string> = {
@@ -15,26 +14,15 @@ const CONTENT_TYPES: Record<string, string> = {
 }
 
 /** Asks Spotlight for paths, and walks the home folder where it knows none. */
-export async function findFilesRawMacOS(
-  query: string,
-  type?: string,
-  count = 20,
-  isWanted: (path: string) => boolean = () => true,
-): Promise<string[]> {
-  const most = 3 * count
-  const [hasType, matches] = [hasExtensionOf(type), matchesAllQueryWords(query)]
-  const fits = (path: string) => hasType(path) && matches(path) && isWanted(path)
-  const { lines } = await toolLines('mdfind', [spotlightPredicate(query, type)], { most, fits, limitMs: 15_000 })
+export async function findFilesRawMacOS({ words, fits, most }: Wanted, type?: string): Promise<string[]> {
+  const { lines } = await toolLines('mdfind', [spotlightPredicate(words, type)], { most, fits, limitMs: 15_000 })
   if (lines.length > 0) return lines
-  const line = macHomeWalk(primaryGlobWord(query), most, homedir(), liveGate())
+  const line = macHomeWalk(longest(words), most, homedir(), liveGate())
   return (await toolLines('/bin/sh', ['-c', line], { most, fits, limitMs: 20_000 })).lines
 }
 
-export function spotlightPredicate(query: string, type?: string): string {
-  const words = lookupWords(query)
-  const clauses = (words.length > 0 ? words : ['']).map(
-    word => `kMDItemFSName ==[cd] '*${word.replace(/['\\]/g, '\\$&')}*'`,
-  )
+export function spotlightPredicate(words: string[], type?: string): string {
+  const clauses = words.map(word => `kMDItemFSName ==[cd] '*${word.replace(/['\\]/g, '\\$&')}*'`)
   const content = CONTENT_TYPES[type?.toLowerCase() ?? '']
   if (content) clauses.push(`kMDItemContentTypeTree == '${content}'`)
   return clauses.join(' && ')

@@ -47,7 +47,7 @@ async function build(file: string): Promise<boolean> {
   const built = await toolLines('updatedb', args, { most: Number.POSITIVE_INFINITY, limitMs: 120_000 })
   if (!built.ok) return false
   // Where the system's settings leave the home out, say because it lies on a network, the index is empty.
-  const any = await locate('plocate', { words: [], fits: () => true, most: 1 }, file)
+  const any = await locate('plocate', { words: [''], fits: () => true, most: 1 }, file)
   if (any?.length) return true
   rmSync(file, { force: true })
   return false
