@@ -1,6 +1,7 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join } from 'node:path'
+import { byLetters } from '../by-letters.ts'
 import { liveGate } from '../macos-access/read-filter.ts'
 
 /** Times are in milliseconds; what can't be read of an entry is absent. */
@@ -22,8 +23,8 @@ export async function browseDir(folder: string, most = 2000, { unasked = false }
   if (unasked && !liveGate().mayRead(folder)) return { ...NOTHING, withheld: true }
   try {
     const found = await readdir(folder, { withFileTypes: true })
-    const folders = found.filter(entry => entry.isDirectory()).sort(byLetters)
-    const files = found.filter(entry => entry.isFile()).sort(byLetters)
+    const folders = found.filter(entry => entry.isDirectory()).sort(byName)
+    const files = found.filter(entry => entry.isFile()).sort(byName)
     const total = folders.length + files.length
     const shown = [...folders, ...files].slice(0, most)
     const entries = await Promise.all(shown.map(entry => browseEntry(folder, entry)))
@@ -41,7 +42,4 @@ async function browseEntry(folder: string, entry: Dirent): Promise<BrowseEntry> 
   return { name: entry.name, path, isDir, mtime: stats.mtimeMs, ...(isDir ? {} : { size: stats.size }) }
 }
 
-const letters = new Intl.Collator(undefined, { sensitivity: 'base' })
-
-/** By base letters: case and accents do not count. */
-export const byLetters = (a: { name: string }, b: { name: string }) => letters.compare(a.name, b.name)
+const byName = (a: Dirent, b: Dirent) => byLetters(a.name, b.name)

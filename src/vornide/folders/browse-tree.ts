@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join, sep } from 'node:path'
-import { byLetters } from './browse-dir.ts'
+import { byLetters } from '../by-letters.ts'
 
 /** A folder on the overview map. */
 export type TreeNode = { name: string; path: string; children: TreeNode[] }
@@ -74,7 +74,7 @@ async function pickChildren(folder: string, most: number, budget: { left: number
 async function foldersIn(folder: string): Promise<string[]> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const folders = entries.filter(entry => entry.isDirectory() && !/^[.$]/.test(entry.name))
-  return folders.sort(byLetters).map(entry => entry.name)
+  return folders.map(entry => entry.name).sort(byLetters)
 }
 
 const withoutEnd = (path: string) => path.replace(/[\\/]+$/, '')

@@ -1,6 +1,7 @@
 import { lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { inSteps } from '../../base/pause.ts'
 import { type ChildListing, vornideListChildren } from '../service/list-children.ts'
 import { isVornideReady } from '../service/request-pipe.ts'
 
@@ -29,10 +30,11 @@ async function fromDisk(folder: string, offset: number, limit = 0): Promise<Chil
   const found = await readdir(folder, { withFileTypes: true }).catch(() => [])
   const children = found.filter(entry => entry.isDirectory() || entry.isFile())
   children.sort((a, b) => Number(b.isDirectory()) - Number(a.isDirectory()) || a.name.localeCompare(b.name))
-  const entries = children.slice(offset, limit ? offset + limit : undefined).map(entry => {
+  const entries: ChildListing['entries'] = []
+  await inSteps(children.slice(offset, limit ? offset + limit : undefined), entry => {
     const path = join(folder, entry.name)
     const isDir = entry.isDirectory()
-    return { name: entry.name, path, isDir, size: isDir ? -1 : sizeOf(path) }
+    entries.push({ name: entry.name, path, isDir, size: isDir ? -1 : sizeOf(path) })
   })
   return { entries, totalChildren: children.length }
 }

@@ -1,5 +1,6 @@
 import { existsSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
+import { byLetters } from '../by-letters.ts'
 import { fileName } from './query-words.ts'
 import { resolveTimeFilter } from './time-bounds.ts'
 
@@ -65,10 +66,9 @@ export function applyPosixFilters(rows: FileSearchRow[], bounds: RowBounds): Fil
   return rows.filter(row => sizeFits(row) && timeFits(row, 'modified') && timeFits(row, 'created') && endingFits(row))
 }
 
-const byLetters = new Intl.Collator(undefined, { sensitivity: 'base' })
 type Order = (a: FileSearchRow, b: FileSearchRow) => number
 const size: Order = (a, b) => a.size - b.size
-const name: Order = (a, b) => byLetters.compare(fileName(a.path), fileName(b.path))
+const name: Order = (a, b) => byLetters(fileName(a.path), fileName(b.path))
 const modified: Order = (a, b) => (a.modified ?? 0) - (b.modified ?? 0)
 const created: Order = (a, b) => (a.created ?? 0) - (b.created ?? 0)
 const reversed =
