@@ -315,6 +315,11 @@ test('a hidden window keeps its page at work, and shows it again', async () => {
   second.act('destroy')
   expect(second.is.there).toBe(false)
   expect(changes.filter(what => what === 'shown' || what === 'closed')).toEqual(['shown', 'closed'])
+  // Timers and late answers may still turn to its page.
+  second.page.push('event')
+  second.page.reload()
+  second.page.zoom = 1
+  expect(second.page.loading).toBe(false)
 })
 
 test('a person answers boxes and choosers, and closing one is a no', async () => {

@@ -6,7 +6,13 @@ import { electronIn, inElectron, pageAnswers } from '../support/electron-program
 import { HOUSE, newPerson } from '../support/person.ts'
 import { tempFolder } from '../support/temp-folder.ts'
 
-const AS_PEOPLE_SEE_IT = { VELLORAN_UNSEEN: '', VELLORAN_LOCAL_UI: '', DISPLAY: ':imitated' }
+const AS_PEOPLE_SEE_IT = {
+  VELLORAN_UNSEEN: '',
+  VELLORAN_LOCAL_UI: '',
+  DISPLAY: ':imitated',
+  // Whatever starts itself again ends with this.
+  VELLORAN_STARTER: `${process.pid}`,
+}
 
 /** The application as an installer would lay it out; answers its program. */
 function installed(): string {
@@ -21,7 +27,10 @@ function installed(): string {
   return electronIn(folder, 'velloran')
 }
 
-test('installed, it shows its page, hears of later starts, and ends in order', async () => {
+/** Its program takes signals from the process as Chromium does on Linux. */
+const onLinux = test.runIf(process.platform === 'linux')
+
+onLinux('installed, it shows its page, hears of later starts, and ends in order', async () => {
   const program = installed()
   const ann = newPerson('Ann')
   const projects = [{ path: join(ann.home, 'plans'), name: 'Plans' }]
@@ -59,9 +68,9 @@ test('installed, it shows its page, hears of later starts, and ends in order', a
   await first.logged(
     /before-quit(.*\n)*.*tray gone(.*\n)*.*will-quit(.*\n)*.*vault stopped(.*\n)*.*PROCESS EXIT code=0/,
   )
-}, 60_000)
+})
 
-test('from a checkout, a signal ends it, and a graphics card that fails has it started again', async () => {
+onLinux('from a checkout, a signal ends it, and a graphics card that fails has it started again', async () => {
   const folder = tempFolder('electron')
   electronIn(folder)
   const ben = newPerson('Ben')

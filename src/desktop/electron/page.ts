@@ -64,7 +64,7 @@ export class ElectronPage implements Page {
     try {
       await this.#contents.loadURL(address)
     } catch (error) {
-      const { errno, code } = error as { errno: number; code: string }
+      const { errno = -2, code = 'ERR_FAILED' } = error as { errno?: number; code?: string }
       // Of one that was stopped Electron knows no reason.
       throw stops === this.#stops ? new LoadError(errno, code) : new LoadError(-3, 'ERR_ABORTED')
     } finally {
@@ -112,7 +112,7 @@ export class ElectronPage implements Page {
   push(channel: string, ...values: unknown[]): void {
     this.#there?.send(channel, ...values)
   }
-  run(name: string, ...values: unknown[]): Promise<unknown> {
+  async run(name: string, ...values: unknown[]): Promise<unknown> {
     const given = values.map(value => JSON.stringify(value) ?? 'undefined')
     return this.#contents.executeJavaScript(`globalThis[${JSON.stringify(name)}](${given})`, true)
   }
