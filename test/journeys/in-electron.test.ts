@@ -65,9 +65,9 @@ onLinux('installed, it shows its page, hears of later starts, and ends in order'
   await inElectron(ann, "app.emit('activate')")
   expect(await inElectron(ann, '[...windows][0].isVisible()')).toBe(true)
   await inElectron(ann, 'tray.menu[2].click()')
-  await first.logged(
-    /before-quit(.*\n)*.*tray gone(.*\n)*.*will-quit(.*\n)*.*vault stopped(.*\n)*.*PROCESS EXIT code=0/,
-  )
+  await first.logged('PROCESS EXIT code=0')
+  const ends = ['before-quit', 'tray gone', 'will-quit', 'vault stopped']
+  expect(first.log().match(new RegExp(ends.join('|'), 'g'))).toEqual(ends)
 })
 
 onLinux('from a checkout, a signal ends it, and a graphics card that fails has it started again', async () => {
