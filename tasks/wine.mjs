@@ -26,6 +26,7 @@ const CHOSEN = [
   'src/vault/actions/runner.test',
   'src/vault/service/run-service',
   'src/vault/team/claims',
+  'src/vornide/service/client',
   'stand-ins/kelm/resident',
   'tool/asked/spelled-as-saved',
   'tool/commands.test',

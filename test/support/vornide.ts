@@ -1,6 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { afterAll } from 'vitest'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
@@ -23,7 +23,7 @@ export type TestVornide = {
 
 export function vornideOf(folder: string): TestVornide {
   const own = tempFolder('vornide')
-  const pipe = join(own, 'pipe')
+  const pipe = process.platform === 'win32' ? `\\\\.\\pipe\\${basename(own)}` : join(own, 'pipe')
   const lines: TestVornide['lines'] = []
   let running: ChildProcess | undefined
   let onForced = () => {}
