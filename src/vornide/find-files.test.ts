@@ -21,6 +21,7 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     vi.stubEnv('XDG_CACHE_HOME', '')
     make('docs/Report[1].pdf', 'x'.repeat(2000))
     make('docs/\u00dcbersicht.txt', 'y')
+    make('docs/from a Mac, U\u0308bung.txt')
     make('docs/two\nlines.txt')
     make('docs/--exec.txt')
     make('docs/$(touch hacked)`"\'.txt')
@@ -44,6 +45,8 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
   test.each([
     ['report[1]', ['docs/Report[1].pdf']],
     ['\u00fcbers', ['docs/\u00dcbersicht.txt']],
+    ['\u00fcbung', ['docs/from a Mac, U\u0308bung.txt']],
+    ['u\u0308bersicht', ['docs/\u00dcbersicht.txt']],
     ['lines', ['docs/two\nlines.txt']],
     ['--exec', ['docs/--exec.txt']],
     ['hacked)`"\'', ['docs/$(touch hacked)`"\'.txt']],

@@ -77,6 +77,11 @@ export async function searchPosix(
 const BOUNDS = ['minSize', 'maxSize', 'modifiedAfter', 'modifiedBefore', 'createdAfter', 'createdBefore'] as const
 
 const findFilesRawPlatform: Finder = async (wanted, type) => {
-  if (process.platform === 'darwin') return findFilesRawMacOS(wanted, type)
-  return process.platform === 'linux' ? findFilesRawLinux(wanted) : []
+  const find = { darwin: findFilesRawMacOS, linux: findFilesRawLinux }[process.platform as string]
+  if (!find) return []
+  // The tools look for letters as they are written, and names from a Mac often have their accents apart.
+  const words = wanted.words.join(' ')
+  const forms = new Set([words.normalize('NFC'), words.normalize('NFD')])
+  const found = await Promise.all([...forms].map(form => find({ ...wanted, words: form.split(' ') }, type)))
+  return [...new Set(found.flat())]
 }
