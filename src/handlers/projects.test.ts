@@ -103,6 +103,6 @@ test('changes in a project reach the page from when it first asks for them', asy
   expect(await page.ask('vault:tree-subscribe')).toBe(true)
   await expect.poll(() => page.ask('vault:transfers-subscribe')).toBe(0)
   await change('b.txt')
-  expect(page.heard('vault:tree-changed')).toContain(root)
+  await expect.poll(() => page.heard('vault:tree-changed')).toContain(root)
   expect(page.heard('vault:transfers').slice(-2)).toEqual([1, 0])
 })
