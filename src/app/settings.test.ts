@@ -32,12 +32,11 @@ function keys(key = 1, isThere = true): KeyStore {
   }
 }
 
-function handlers(isDev = false) {
+function handlers() {
   const done: unknown[] = []
   const page = { zoom: 1 }
   const all = settingsHandlers({
-    desktop: { setLoginItem: (...words) => void done.push(words) },
-    isDev,
+    setLoginItem: () => void done.push('login'),
     mainPage: () => page,
     renewLauncherShortcuts: () => void done.push('shortcuts'),
   })
@@ -48,7 +47,7 @@ test('changed settings are locked by the key store, act at once, and are there a
   loadSettings(keys())
   const { setSettings, done } = handlers()
   setSettings({ autoStart: false, captureShortcuts: { snip: ['Ctrl', 'P'] }, unknown: 1 })
-  expect(done).toEqual([[false, ['--hidden']], 'shortcuts'])
+  expect(done).toEqual(['login', 'shortcuts'])
   const file = join(data, 'settings.json')
   expect(readFileSync(file, 'utf8')).not.toContain('autoStart')
   const { ino } = statSync(file)
@@ -72,12 +71,6 @@ test('a value of another kind is refused, and passed over in a file', () => {
     expect(() => setSettings({ hasRecoveryPassphrase: true, [key]: value })).toThrow(`not saved: ${key} can't be`)
   }
   expect([appSettings(), done]).toEqual([before, []])
-})
-
-test('a development run never starts at login', () => {
-  const { setSettings, done } = handlers(true)
-  setSettings({ autoStart: false })
-  expect(done).toEqual([])
 })
 
 test.each([

@@ -3,25 +3,23 @@ import { appSettings, changeSettings, readPageStore, writePageStore } from '../a
 import { applyZoom, clampZoom } from '../app/zoom.ts'
 import type { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { Desktop, Page } from '../desktop/desktop.ts'
+import type { Page } from '../desktop/desktop.ts'
 
 export type SettingsNeeds = {
-  desktop: Pick<Desktop, 'setLoginItem'>
-  /** A development run is never started at login. */
-  isDev: boolean
+  setLoginItem(): void
   /** The main window's page, while there is one. */
   mainPage(): Pick<Page, 'zoom'> | undefined
   renewLauncherShortcuts(): void
 }
 
-export const settingsHandlers = ({ desktop, isDev, mainPage, renewLauncherShortcuts }: SettingsNeeds) =>
+export const settingsHandlers = ({ setLoginItem, mainPage, renewLauncherShortcuts }: SettingsNeeds) =>
   ({
     storeRead: readPageStore,
     storeWrite: writePageStore,
     setSettings(partial) {
       if (!partial) throw new Error('not saved: the settings did not arrive')
       const changed = changeSettings(partial)
-      if (changed.has('autoStart') && !isDev) desktop.setLoginItem(appSettings().autoStart, ['--hidden'])
+      if (changed.has('autoStart')) setLoginItem()
       if (changed.has('captureShortcuts')) renewLauncherShortcuts()
     },
     zoomGet: () => mainPage()?.zoom ?? appSettings().zoomFactor,

@@ -54,6 +54,7 @@ import { questionForPage } from '../windows/relayed-questions.ts'
 import { waysToCapture } from '../windows/ways-to-capture.ts'
 import { windowChanged } from '../windows/window-changed.ts'
 import { scriptPlaces, shareCliScript } from './install.ts'
+import { setLoginItem } from './login-item.ts'
 import type { Run } from './run.ts'
 
 /** Puts all that the page can ask on its channels, a line for each family. */
@@ -68,8 +69,7 @@ export function registerChannels({ desktop, install, isDev, keys, updates }: Run
   add(
     settingsChannels,
     settingsHandlers({
-      desktop,
-      isDev: !install.isPackaged,
+      setLoginItem: () => setLoginItem({ desktop, install }),
       mainPage: () => mainWindow()?.page,
       renewLauncherShortcuts: keys.renew,
     }),

@@ -3,7 +3,7 @@ import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootBounded, bootStep } from '../app/boot-clock.ts'
 import { keepHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { openExternal } from '../app/open-in-browser.ts'
-import { appSettings, loadSettings } from '../app/settings.ts'
+import { loadSettings } from '../app/settings.ts'
 import { noteUiBootSucceeded } from '../app/ui-launch.ts'
 import { startUiUpdateLoop } from '../app/ui-update.ts'
 import { resetAfterVersionChange, updatedFrom } from '../app/version-change.ts'
@@ -24,6 +24,7 @@ import { rendererLog } from '../windows/renderer-log.ts'
 import { installPreferencesWatchdog } from '../windows/tools-preferences.ts'
 import { createTray } from '../windows/tray.ts'
 import { shareCliScript } from './install.ts'
+import { setLoginItem } from './login-item.ts'
 import type { Run } from './run.ts'
 import { startDeferred } from './start-deferred.ts'
 import { inOrder } from './steps.ts'
@@ -50,7 +51,7 @@ export function whenReady(run: Run): void {
     ['update checks', ({ updates, isDev }) => isDev || updates.schedule()],
     ['repaint after sleep', repaintAfterSleep],
     ['tray', ({ desktop }) => createTray(desktop)],
-    ['login item', startAtLogin],
+    ['login item', setLoginItem],
     ['search begun', findFiles],
   ])
 }
@@ -152,9 +153,4 @@ function repaintAfterSleep({ desktop }: Run): void {
 function findFiles({ desktop, install }: Run): void {
   const ask = async (box: Box) => (mainWindow() ? desktop.ask(box, mainWindow()) : box.cancel)
   void startSearch({ ask, shareCli: shareCliScript(install) })
-}
-
-/** Not for a checkout: it would start without what its own start command brings. */
-function startAtLogin({ desktop, install }: Run): void {
-  if (install.isPackaged) desktop.setLoginItem(appSettings().autoStart, ['--hidden'])
 }

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { setLoginItem } from './login-item.ts'
+
+test.each([
+  [true, [[true, ['--hidden']]]],
+  [false, []],
+])('an installed application (%s) opens hidden at login, a checkout never', (isPackaged, expected) => {
+  const done: unknown[] = []
+  setLoginItem({
+    install: { isPackaged },
+    desktop: { setLoginItem: (...words: unknown[]) => done.push(words) },
+  } as never)
+  expect(done).toEqual(expected)
+})
