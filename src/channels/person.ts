@@ -10,8 +10,8 @@ export type Person = {
   choose(choice: Choice, over?: Over): Promise<string[]>
   /** Tells the page that asked, if it is still there. */
   tell<Payload extends unknown[]>(event: Reply<Payload>, ...payload: Payload): void
-  /** Calls `act` once when that page is gone or shows another document. */
-  whenGone(act: () => void): void
+  /** Calls `act` once when that page is gone or shows another document. Answers what takes that back. */
+  whenGone(act: () => void): () => void
 }
 
 /**

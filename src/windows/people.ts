@@ -35,6 +35,7 @@ function personBefore(desktop: Desktop, { page }: Caller): Person {
         drop()
         act()
       })
+      return drop
     },
   }
 }

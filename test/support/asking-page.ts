@@ -26,7 +26,7 @@ export function askingPage() {
       return says.choice(choice)
     },
     tell: ({ channel }, ...payload) => void told.push({ channel, payload }),
-    whenGone() {},
+    whenGone: () => () => {},
   }
   const windows: Windows = {
     channels: {

@@ -2,6 +2,7 @@ import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { eventList } from '../../base/event-list.ts'
 import { browseDir } from './browse-dir.ts'
 import { browseTree, type TreeNode } from './browse-tree.ts'
 import { unwatchDir, watchDir } from './watch-dir.ts'
@@ -48,8 +49,8 @@ test('a watch tells changed folders in batches, nothing of what programs keep, a
   const root = tempFolder()
   for (const name of ['a', 'deep/Node_Modules/x', '.quarn']) mkdirSync(join(root, name), { recursive: true })
   const told: { id: number; dirs: string[] }[] = []
-  let gone = () => {}
-  const person = { tell: (_: unknown, change: never) => told.push(change), whenGone: (act: () => void) => (gone = act) }
+  const gone = eventList()
+  const person = { tell: (_: unknown, change: never) => told.push(change), whenGone: gone.on }
   const id = watchDir(root, person as never)!
   await new Promise(resolve => setTimeout(resolve, 400))
   told.length = 0
@@ -60,7 +61,9 @@ test('a watch tells changed folders in batches, nothing of what programs keep, a
   writeFileSync(join(root, 'a/2'), '')
   await vi.waitFor(() => expect(told).toEqual([{ id, dirs: [join(root, 'a')] }]), 5000)
 
-  gone()
+  unwatchDir(watchDir(root, person as never))
+  expect(gone.size).toBe(1)
+  gone.tell()
   writeFileSync(join(root, 'a/3'), '')
   await new Promise(resolve => setTimeout(resolve, 400))
   expect(told).toHaveLength(1)

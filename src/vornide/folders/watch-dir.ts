@@ -33,11 +33,12 @@ export function watchDir(folder: string | undefined, person: Pick<Person, 'tell'
   }
   const isSkipped = (name: string) => WATCH_SKIP.has(name.toLowerCase())
   const watch = watchTree(folder, isSkipped, heard, process.platform, MOST_WATCHES)
+  const forgetPage = person.whenGone(() => unwatchDir(id))
   open.set(id, () => {
+    forgetPage()
     clearTimeout(timer)
     watch.close()
   })
-  person.whenGone(() => unwatchDir(id))
   return id
 }
 
