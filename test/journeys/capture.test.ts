@@ -5,6 +5,8 @@ import { newPerson } from '../support/person.ts'
 import { type TestScreen, testScreen } from '../support/screen.ts'
 
 const [WIDTH, HEIGHT] = [1920, 1080]
+/** Another display stands to the right of the one that is captured. */
+const BOTH = WIDTH + 480
 
 let screen: TestScreen | undefined
 let ann: AtVelloran | undefined
@@ -14,8 +16,8 @@ afterAll(async () => {
 })
 
 test('the page captures the screen to the pixel, but only for somebody who just touched it', async () => {
-  screen = await testScreen(WIDTH, HEIGHT)
-  const words = Uint32Array.from({ length: WIDTH * HEIGHT }, (_, i) => 0xff000000 | ((i * 2_654_435) & 0xffffff))
+  screen = await testScreen(BOTH, HEIGHT)
+  const words = Uint32Array.from({ length: BOTH * HEIGHT }, (_, i) => 0xff000000 | ((i * 2_654_435) & 0xffffff))
   const pixels = new Uint8Array(words.buffer)
   screen.put(pixels)
   process.env.DISPLAY = screen.name
@@ -28,7 +30,8 @@ test('the page captures the screen to the pixel, but only for somebody who just 
   await page.press('Shift')
   const { full } = (await page.run('velloranAPI.captureFullScreenForColors()')) as { full: string }
   const picture = Picture.read(Buffer.from(full.split(',')[1]!, 'base64'))!
-  expect([picture.width, picture.height, Buffer.compare(picture.bgra(), pixels)]).toEqual([WIDTH, HEIGHT, 0])
+  const shown = Picture.fromBgra(pixels, BOTH, HEIGHT).crop(0, 0, WIDTH, HEIGHT)
+  expect([picture.width, picture.height, Buffer.compare(picture.rgba, shown.rgba)]).toEqual([WIDTH, HEIGHT, 0])
   expect(await page.run('heard.map(({ full, blur }) => [full === null, blur.slice(0, 15)])')).toEqual([
     [true, 'data:image/jpeg'],
     [false, 'data:image/jpeg'],

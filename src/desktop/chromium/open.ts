@@ -51,7 +51,7 @@ export function openChromiumDesktop(settings: DesktopSettings): Desktop {
       primary: () => windows.display,
       cursor: () => ({ x: 0, y: 0 }),
       async capture(width, height) {
-        const picture = await screenPicture()
+        const picture = await screenPicture(windows.display)
         return !picture || (picture.width === width && picture.height === height)
           ? picture
           : picture.resize(width, height)

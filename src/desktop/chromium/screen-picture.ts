@@ -3,15 +3,16 @@ import { readFile, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import type { Display } from '../desktop.ts'
 import { Picture } from '../picture.ts'
 
 const run = promisify(execFile)
 
-/** The primary display's pixels. A browser can't see them, but a program of the platform may. */
-export async function screenPicture(): Promise<Picture | undefined> {
+/** The pixels of the primary display. A browser can't see them, but a program of the platform may. */
+export async function screenPicture(primary: Display): Promise<Picture | undefined> {
   try {
     // It fails when a window closes under it.
-    if (process.platform === 'linux') return fromXwd(await xwd().catch(xwd))
+    if (process.platform === 'linux') return fromXwd(await xwd().catch(xwd), primary)
     if (process.platform === 'darwin') return await throughScreencapture()
   } catch {
     // No display, no such program, or no right to look.
@@ -23,13 +24,16 @@ async function xwd(): Promise<Buffer> {
   return (await run('xwd', ['-root', '-silent'], { encoding: 'buffer', maxBuffer: 2 ** 29 })).stdout
 }
 
-/** Such a file is a head of 32-bit numbers, the colours, and then the rows. */
-function fromXwd(file: Buffer): Picture | undefined {
+/** Such a file is a head of 32-bit numbers, the colours, and then the rows; they go over all displays. */
+function fromXwd(file: Buffer, { bounds, scale }: Display): Picture | undefined {
   const word = (place: number) => file.readUInt32BE(place * 4)
-  const [head, width, height] = [word(0), word(4), word(5)]
+  const [head, wholeWidth, wholeHeight] = [word(0), word(4), word(5)]
+  const [left, top] = [Math.round(bounds.x * scale), Math.round(bounds.y * scale)]
+  const width = Math.min(Math.round(bounds.width * scale), wholeWidth - left)
+  const height = Math.min(Math.round(bounds.height * scale), wholeHeight - top)
   const [bitsPerPixel, row, colours] = [word(11), word(12), word(19)]
   if (bitsPerPixel !== 32) return undefined
-  const start = head + colours * 12
+  const start = head + colours * 12 + top * row + left * 4
   const pixels = new Uint8Array(width * height * 4)
   for (let y = 0; y < height; y++)
     pixels.set(file.subarray(start + y * row, start + y * row + width * 4), y * width * 4)
