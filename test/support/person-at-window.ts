@@ -13,6 +13,8 @@ export type PersonAtWindow = {
   window(words: string): Promise<SeenPage>
   /** Ends the browser as a fault of its own would. */
   crashBrowser(): Promise<void>
+  /** Another display comes, and is the first one from then on. */
+  plugIn(display: { left: number; top: number; width: number; height: number }): Promise<void>
   leave(): void
 }
 export type Place = { x: number; y: number }
@@ -100,6 +102,10 @@ export async function personAtWindow(folder: string): Promise<PersonAtWindow> {
       const gone = new Promise(resolve => socket.once('close', resolve))
       send('Browser.crash').catch(() => {})
       await gone
+    },
+    async plugIn(display) {
+      const { screenInfo } = await send('Emulation.addScreen', display)
+      await send('Emulation.setPrimaryScreen', { screenId: screenInfo.id })
     },
     leave: () => socket.close(),
   }

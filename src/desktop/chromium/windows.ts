@@ -60,6 +60,8 @@ export class Windows {
     const firstZoom = this.#settings.firstZoom
     const own = { name, folder: join(folder, 'browser'), unseen, withWindow, developing, softwareRendering, firstZoom }
     const browser = new Browser(own, ({ id, ...news }) => {
+      // Displays come and go while nobody looks.
+      if (news.focused) void this.#lookAtDisplays(browser).catch(() => {})
       for (const window of this.#open) {
         if (window.isIn({ id })) window.told(news)
         else if (news.focused) window.told({ focused: false })
@@ -98,15 +100,19 @@ export class Windows {
     session.on('Target.targetDestroyed', ({ targetId }) => {
       for (const window of this.all()) if (window.page.isIn(targetId)) window.closedByPerson()
     })
-    session
-      .send('Emulation.getScreenInfos')
-      .then(({ screenInfos }) => {
+    this.#lookAtDisplays(browser).then(
+      () => {
         isUp = true
-        const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0]
-        if (screen) this.display = displayOf(screen)
-      })
-      .catch(() => {})
+      },
+      () => {},
+    )
     void ended.then(({ code }) => this.#browserEnded(browser, code, isUp))
+  }
+
+  async #lookAtDisplays({ session }: Browser): Promise<void> {
+    const { screenInfos } = await session.send('Emulation.getScreenInfos')
+    const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0]
+    if (screen) this.display = displayOf(screen)
   }
 
   #browserEnded(browser: Browser, code: number | null, wasUp: boolean): void {
