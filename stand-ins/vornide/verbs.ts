@@ -1,4 +1,3 @@
-import { asFields } from '../../src/base/json-of.ts'
 import { childrenOf, countTypes, type FolderIndex, type NameSearch, searchNames } from './folder-index.ts'
 import { type KeptState, newKey } from './kept-state.ts'
 import { searchTexts, type TextSearch } from './search-texts.ts'
@@ -21,6 +20,9 @@ export async function answerTo(service: Service, asked: Asked, asker: Asker): Pr
     return { error: (error as Error).message }
   }
 }
+
+/** The searches that were told of when the count was last taken. */
+let drained = 0
 
 type Verb = (service: Service, asked: Asked, asker: Asker) => object | Promise<object>
 
@@ -81,8 +83,6 @@ const VERBS: Record<string, Verb> = {
   telemetry_ack({ kept }) {
     kept.change({ searches: kept.read().searches - drained })
     drained = 0
-    return asFields({ ok: true })
+    return { ok: true }
   },
 }
-
-let drained = 0

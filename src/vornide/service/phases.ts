@@ -1,3 +1,5 @@
+import { eventList } from '../../base/event-list.ts'
+
 /** How far the client has come to the search service, as the page is told. */
 export type VornidePhase =
   | 'waiting'
@@ -12,28 +14,24 @@ export type VornidePhase =
   | 'dismissed'
 export type PhaseSink = (phase: VornidePhase) => void
 
-let sink: PhaseSink = () => {}
-const readyHooks = new Set<() => void>()
+const told = eventList<[phase: VornidePhase]>()
+const ready = eventList<[]>()
 
 /** Called whenever a connection has become ready after the service had asked who we are. */
-export function onVornideReady(hook: () => void): void {
-  readyHooks.add(hook)
+export const onVornideReady = ready.on
+
+/** The newest start alone hears what the connection does. */
+export function setPhaseSink(sink: PhaseSink): void {
+  told.clear()
+  told.on(sink)
 }
 
-export function setPhaseSink(given: PhaseSink): void {
-  sink = given
-}
-
-/** Tells what the connection does, and on `ready` whoever waited for the service. */
 export function emitPhase(phase: VornidePhase): void {
-  for (const tell of [() => sink(phase), ...(phase === 'ready' ? readyHooks : [])]) {
-    try {
-      tell()
-    } catch {}
-  }
+  told.tell(phase)
+  if (phase === 'ready') ready.tell()
 }
 
 export function resetForTests(): void {
-  sink = () => {}
-  readyHooks.clear()
+  told.clear()
+  ready.clear()
 }
