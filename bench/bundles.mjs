@@ -1,8 +1,8 @@
 // The memory and time that a bundle takes to make, check and clone. VELLORAN_BENCH_BUNDLE_MIB sets the project's size.
-import { execFileSync } from 'node:child_process'
 import { randomFillSync } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { findingsOf } from './support/findings.mjs'
 import { HOUSE } from './support/in-folder.mjs'
 import { personAt, withCloud } from './support/people.mjs'
 
@@ -21,7 +21,7 @@ export default async function bundles() {
       VELLORAN_KELM_DAEMON: '0',
     }
     const program = await compile(STEP)
-    const run = (...args) => JSON.parse(execFileSync(process.execPath, [program, ...args], { env, encoding: 'utf8' }))
+    const run = (...words) => findingsOf(program, words, env)
     const project = projectOf(folder, size)
     run('publish', project)
     const bundle = join(folder, 'project.bundle')

@@ -1,5 +1,5 @@
 // A picture of a bright 4K screen brought to ordinary colours, beside a plain copy of the same frame.
-import { spawnSync } from 'node:child_process'
+import { findingsOf } from './support/findings.mjs'
 import { inFolder } from './support/in-folder.mjs'
 
 export default async function capture() {
@@ -7,11 +7,7 @@ export default async function capture() {
     const program = await compile(OURS)
     console.log('3840 x 2160 pixels, median of 5 (aim: 1.1 times the copy):')
     for (const picture of ['even', 'film', 'noise']) {
-      const done = spawnSync(process.execPath, [program, picture], {
-        encoding: 'utf8',
-        stdio: ['ignore', 'pipe', 'inherit'],
-      })
-      const { ours, copy } = JSON.parse(done.stdout)
+      const { ours, copy } = findingsOf(program, [picture])
       const times = (ours / copy).toFixed(2)
       console.log(`  ${picture.padEnd(5)}  ${ours.toFixed(1)} ms, a copy ${copy.toFixed(1)} ms: ${times} times`)
     }
@@ -19,6 +15,7 @@ export default async function capture() {
 }
 
 const OURS = `
+  import { median } from './bench/support/median.mjs'
   import { toneMapFp16BT709ToBgra8 } from './src/hdr-capture/tone-map.ts'
   const [W, H] = [3840, 2160]
   const halves = new Uint16Array(W * H * 4)
@@ -37,5 +34,5 @@ const OURS = `
     time('ours', () => toneMapFp16BT709ToBgra8(frame, W * 8, W, H))
   }
   // The first round only warms up.
-  const median = list => list.slice(1).sort((a, b) => a - b)[2]
-  console.log(JSON.stringify({ ours: median(times.ours), copy: median(times.copy) }))`
+  const usual = list => median(list.slice(1))
+  console.log(JSON.stringify({ ours: usual(times.ours), copy: usual(times.copy) }))`

@@ -1,18 +1,13 @@
 // The library of captures: a page and the calendar among many, beside SQLite without a lock, and what 200 kills leave.
-import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { findingsOf } from './support/findings.mjs'
 import { inFolder } from './support/in-folder.mjs'
 
 export default async function captures(kills = 200) {
   await inFolder(async (folder, compile) => {
-    const reading = await compile(READING)
-    const done = spawnSync(process.execPath, [reading, folder], {
-      encoding: 'utf8',
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
-    const { page, plain, days } = JSON.parse(done.stdout)
+    const { page, plain, days } = findingsOf(await compile(READING), [folder])
     console.log('50 among 100,000 captures, medians:')
     console.log(
       `  a page    ${page.toFixed(2)} ms, in plain SQLite ${plain.toFixed(2)} ms: ${(page / plain).toFixed(1)} times (aim: 3)`,
@@ -31,6 +26,7 @@ export default async function captures(kills = 200) {
 
 const READING = `
   import { join } from 'node:path'
+  import { median } from './bench/support/median.mjs'
   import { openSqlite } from './src/base/sqlite.ts'
   import { getCaptureDateMarkers, insertCapture, paginateCaptures } from './src/captures/captures.ts'
   import { getDb, openVault } from './src/captures/database.ts'
@@ -71,5 +67,5 @@ const READING = `
       times[name].push(performance.now() - start)
     }
   }
-  const medians = Object.entries(times).map(([name, list]) => [name, list.sort((a, b) => a - b)[150]])
+  const medians = Object.entries(times).map(([name, list]) => [name, median(list)])
   process.stdout.write(JSON.stringify(Object.fromEntries(medians)))`

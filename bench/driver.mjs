@@ -3,6 +3,7 @@ import { execFileSync, spawn } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { findingsOf } from './support/findings.mjs'
 import { inFolder, KELM } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
@@ -27,15 +28,14 @@ export default async function driver() {
       const project = smallProject(folder, env)
       const program = await compile(READING)
       const own = usual(await engineAlone(project, env))
-      const resident = usual(await timesOf([program, 'read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
+      const resident = usual(findingsOf(program, ['read', project], { ...asServer, VELLORAN_KELM_PIPE: '0' }))
       server = spawn(process.execPath, [program, 'serve'], { env: asServer, stdio: ['ignore', 'pipe', 'inherit'] })
       await new Promise(serving => server.stdout.once('data', serving))
-      const overPipe = async () =>
-        usual(await timesOf([program, 'read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
-      const pipe = await overPipe()
+      const overPipe = () => usual(findingsOf(program, ['read', project], { ...env, VELLORAN_KELM_RESIDENT: '0' }))
+      const pipe = overPipe()
       const links = [{ path: 'library', project: 'ab'.repeat(16) }]
       writeFileSync(join(project, '.quarn', 'velloran-locked'), JSON.stringify(links))
-      const locked = await overPipe()
+      const locked = overPipe()
 
       console.log(`a small status, median of ${RUNS} (aim: at most 3 ms more for each step):`)
       console.log(`  the engine's own answer  ${own.toFixed(2)} ms`)
@@ -100,13 +100,6 @@ const READING = `
     console.log(JSON.stringify(times))
     process.exit()
   }`
-
-async function timesOf(args, env) {
-  const program = spawn(process.execPath, args, { env, stdio: ['ignore', 'pipe', 'inherit'] })
-  let out = ''
-  for await (const chunk of program.stdout) out += chunk
-  return JSON.parse(out)
-}
 
 function usual(times) {
   return median(times.slice(WARM_UPS))

@@ -1,6 +1,7 @@
 // What the media server adds to reading a film: from this disk, and from a cloud at the end of a usual line.
-import { execFileSync, spawnSync } from 'node:child_process'
+import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
+import { findingsOf } from './support/findings.mjs'
 import { HOUSE, inFolder } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
@@ -11,12 +12,7 @@ export default async function films() {
     const form = ['--ovc=libx264', '--ovcopts=b=6000k,preset=ultrafast,g=120']
     execFileSync('mpv', ['--no-config', '--msg-level=all=no', picture, `--o=${film}`, ...form])
     const env = { ...process.env, HOME: folder, XDG_DATA_HOME: folder }
-    const run = async (text, ...words) => {
-      const program = await compile(text)
-      return JSON.parse(
-        spawnSync(process.execPath, [program, film, ...words], { env, stdio: ['ignore', 'pipe', 'inherit'] }).stdout,
-      )
-    }
+    const run = async (text, ...words) => findingsOf(await compile(text), [film, ...words], env)
     const read = await run(READING)
     const [own, plain] = [read.own, read.plain].map(median)
     console.log(`a file of ${read.mb} MB, median of ${read.own.length}:`)
@@ -24,13 +20,18 @@ export default async function films() {
     console.log(`  through the media server  ${own.toFixed(0)} ms, ${(own / plain).toFixed(2)} times (aim: 0.5)`)
 
     const sought = await run(SEEKING, join(HOUSE, 'dist', 'page-scripts'))
-    const [relayed, direct, again] = [sought.relayed, sought.direct, sought.again].map(median)
-    console.log(`a seek in a film that lies in the cloud, 4 MB/s away, median of ${sought.direct.length}:`)
-    console.log(`  the browser asks the cloud  ${direct.toFixed(0)} ms`)
-    console.log(
-      `  through the relay           ${relayed.toFixed(0)} ms, ${(relayed / direct).toFixed(2)} times (aim: 1.1)`,
-    )
-    console.log(`  the same places once more   ${again.toFixed(0)} ms`)
+    console.log('a film that lies in the cloud, 4 MB/s away, medians:')
+    for (const [what, name] of [
+      ['its first picture', 'first'],
+      ['a seek', 'seeks'],
+    ]) {
+      const [relayed, direct, again] = ['relayed', 'direct', 'again'].map(way =>
+        median(sought[way].flatMap(one => one[name])),
+      )
+      const ratio = (relayed / direct).toFixed(2)
+      console.log(`  ${what}: the browser asks the cloud ${direct.toFixed(0)} ms, the relay ${relayed.toFixed(0)} ms,`)
+      console.log(`    ${ratio} times (aim: 1.1), and once more ${again.toFixed(0)} ms`)
+    }
   })
 }
 
@@ -100,7 +101,7 @@ const SEEKING = `
   desktop.serveApp(() => new Response('<body></body>', { headers: { 'content-type': 'text/html' } }))
   const window = desktop.openWindow({ bounds: { width: 1000, height: 700 }, look: 'plain', shown: true })
   await window.page.load('app://local/')
-  const seeks = address => window.page.run('eval', \`(async () => {
+  const watched = address => window.page.run('eval', \`(async () => {
     const film = document.createElement('video')
     film.muted = true
     document.body.replaceChildren(film)
@@ -108,18 +109,20 @@ const SEEKING = `
       film.addEventListener(what, yes, { once: true })
       film.addEventListener('error', () => no(new Error(film.error.message)), { once: true })
     })
+    const began = performance.now()
     film.src = \${JSON.stringify(address)}
     await heard('loadeddata')
-    const times = []
+    const first = performance.now() - began
+    const seeks = []
     for (const at of [203, 47, 161, 93, 131, 71, 183, 23, 221, 113]) {
       const start = performance.now()
       film.currentTime = at
       await heard('seeked')
-      times.push(performance.now() - start)
+      seeks.push(performance.now() - start)
     }
     film.removeAttribute('src')
     film.load()
-    return times
+    return { first, seeks }
   })()\`)
   const stream = async n => {
     const id = registerStream('film:' + n, 'video/mp4', async () => ({ ok: true, url, expires: Date.now() + 3_600_000 }))
@@ -127,11 +130,11 @@ const SEEKING = `
   }
   const times = { direct: [], relayed: [], again: [] }
   for (let n = 0; n < 3; n++) {
-    times.direct.push(...(await seeks(url + '?' + n)))
+    times.direct.push(await watched(url + '?' + n))
     const relayed = await stream(n)
-    times.relayed.push(...(await seeks(relayed)))
+    times.relayed.push(await watched(relayed))
     await wait(3000)
-    times.again.push(...(await seeks(relayed)))
+    times.again.push(await watched(relayed))
   }
   process.stdout.write(JSON.stringify(times))
   desktop.quit()`

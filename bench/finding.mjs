@@ -1,8 +1,9 @@
 // Finding files by name in a home with many: our search beside `find`, and the search service's client beside a bare socket.
-import { fork, spawnSync } from 'node:child_process'
+import { fork } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { join } from 'node:path'
+import { findingsOf } from './support/findings.mjs'
 import { HOUSE, inFolder } from './support/in-folder.mjs'
 
 const IN_A_FOLDER = 100
@@ -15,7 +16,8 @@ export default async function finding(count = 200_000) {
       mkdirSync(folder, { recursive: true })
       for (let file = n; file < n + IN_A_FOLDER; file++) writeFileSync(join(folder, `file-${file}.txt`), '')
     }
-    const names = run(await compile(NAMES), home)
+    const env = { ...process.env, HOME: home, XDG_CACHE_HOME: '' }
+    const names = findingsOf(await compile(NAMES), [], env)
     console.log(`${count} files in the home, median ms:`)
     console.log(`  find             ${names.find.toFixed(1)}`)
     for (const what of ['found', 'absent', 'everywhere'])
@@ -26,42 +28,31 @@ export default async function finding(count = 200_000) {
     const service = join(home, 'service')
     const vornide = fork(join(HOUSE, 'bin', 'vornide'), [home, '--pipe', service, '--data', join(home, 'kept')])
     await new Promise(listening => vornide.once('message', listening))
-    const { bare, client } = run(await compile(REQUESTS), home, service)
+    const { bare, client } = findingsOf(await compile(REQUESTS), [service], env)
     vornide.kill()
     console.log(`a request to the search service: ${bare.toFixed(3)} ms bare, ${client.toFixed(3)} ms with our client`)
   }, userInfo().homedir)
 }
 
-const MEDIAN = `
-  const median = async (times, work) => {
-    const all = []
-    for (let n = 0; n < times; n++) {
-      const start = performance.now()
-      await work(n)
-      all.push(performance.now() - start)
-    }
-    return all.sort((a, b) => a - b)[times >> 1]
-  }`
-
 const NAMES = `
   import { spawnSync } from 'node:child_process'
+  import { usuallyTakes } from './bench/support/timed.mjs'
   import { findFilesOSRaw } from './src/vornide/find-files.ts'
   import { refreshUserFileIndex, setMaintainOwnIndex } from './src/vornide/platform-tools/own-index.ts'
-  ${MEDIAN}
   setMaintainOwnIndex(true)
-  const index = await median(1, () => refreshUserFileIndex(true))
-  const find = await median(9, () => spawnSync('find', [process.env.HOME, '-iname', '*absent*']))
-  const found = await median(51, n => findFilesOSRaw({ query: 'file-100' + n }))
-  const absent = await median(51, n => findFilesOSRaw({ query: 'absent-' + n }))
-  const everywhere = await median(51, () => findFilesOSRaw({ query: 'file' }))
+  const index = await usuallyTakes(1, () => refreshUserFileIndex(true))
+  const find = await usuallyTakes(9, () => spawnSync('find', [process.env.HOME, '-iname', '*absent*']))
+  const found = await usuallyTakes(51, n => findFilesOSRaw({ query: 'file-100' + n }))
+  const absent = await usuallyTakes(51, n => findFilesOSRaw({ query: 'absent-' + n }))
+  const everywhere = await usuallyTakes(51, () => findFilesOSRaw({ query: 'file' }))
   console.log(JSON.stringify({ index, find, found, absent, everywhere }))`
 
 const REQUESTS = `
   import { once } from 'node:events'
   import { connect } from 'node:net'
+  import { usuallyTakes } from './bench/support/timed.mjs'
   import { connectVornidePipe, dropVornidePipe, vornideSend } from './src/vornide/service/request-pipe.ts'
   import { setSurroundings } from './src/vornide/service/surroundings.ts'
-  ${MEDIAN}
   const log = console.log
   console.log = () => {}
   const socket = connect(process.argv[2])
@@ -75,18 +66,8 @@ const REQUESTS = `
   setSurroundings({ platform: 'win32', pipe: process.argv[2] })
   await connectVornidePipe(1)
   const ours = () => vornideSend({ cmd: 'access_get' })
-  await median(1000, bare)
-  await median(1000, ours)
-  log(JSON.stringify({ bare: await median(3000, bare), client: await median(3000, ours) }))
+  await usuallyTakes(1000, bare)
+  await usuallyTakes(1000, ours)
+  log(JSON.stringify({ bare: await usuallyTakes(3000, bare), client: await usuallyTakes(3000, ours) }))
   socket.destroy()
   dropVornidePipe()`
-
-function run(program, home, ...words) {
-  const env = { ...process.env, HOME: home, XDG_CACHE_HOME: '' }
-  const done = spawnSync(process.execPath, [program, ...words], {
-    env,
-    encoding: 'utf8',
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  return JSON.parse(done.stdout.trim().split('\n').at(-1))
-}

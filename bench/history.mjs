@@ -24,16 +24,13 @@ const PROGRAM = `
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { makeSaves } from './bench/support/make-saves.mjs'
+import { median } from './bench/support/median.mjs'
 import { kelm } from './src/vault/engine/kelm.ts'
 import { ensureNumberIndex } from './src/vault/history/number-index.ts'
-import { getHistoryWindow } from './src/vault/history/history-window.ts'
-import { historyPage } from './src/vault/history/history-page.ts'
+import { getHistoryWindow, historyPage } from './src/vault/read-verbs.ts'
 import { compileViewLines, inViewUnder } from './src/vault/rules/view-matcher.ts'
 import { startVault } from './src/vault/start.ts'
-import { closeCopy, openCopy } from './stand-ins/kelm/copy.ts'
-import { positionOf, setPosition } from './stand-ins/kelm/position.ts'
-import { atomically } from './stand-ins/store/database.ts'
-import { makeSave } from './stand-ins/store/saves.ts'
 
 const SAVES = 50_000
 const [part, project] = process.argv.slice(2)
@@ -57,24 +54,7 @@ startVault()
 if (part === 'make') {
   await engine('repository', 'create', 'vellorans://vault.velloran.example/bench')
   await saveOne('a.txt')
-  const copy = openCopy(project)
-  atomically(copy.store, () => {
-    const { branch, save: first } = positionOf(copy)
-    let save = first
-    for (let n = 2; n <= SAVES; n++) {
-      const { files, links } = first
-      const metadata = [
-        ['created-by', 'Person ' + (n % 9) + ' <p@example.com>'],
-        ['message', 'save ' + n + '\\n\\nwhat was done in it, in a few words'],
-        ['timestamp', Date.now() - (SAVES - n) * 60_000],
-        ['branch', branch.id],
-        ['velloran.by', n % 3 ? 'person' : 'agent'],
-      ]
-      save = makeSave(copy.store, { parents: [save.id], branch: branch.id, files, links, metadata })
-    }
-    setPosition(copy, { ...branch, latest: save.id }, save.id)
-  })
-  closeCopy(copy)
+  makeSaves(project, SAVES)
 } else if (part === 'match') {
   const lines = ['**']
   for (let n = 0; n < 60; n++) lines.push('!/area' + n + '/part' + (n % 7) + '/')
@@ -114,9 +94,8 @@ if (part === 'make') {
       }))
     }
     delete times.page
-    pages.sort((a, b) => a - b)
-    times['a later page, median of 60'] = pages[30]
-    times['a later page, the slowest'] = pages[59]
+    times['a later page, median of 60'] = median(pages)
+    times['a later page, the slowest'] = Math.max(...pages)
     await saveOne('b.txt')
     await timed('the index, grown by one save', () => ensureNumberIndex(project))
   } else await timed('the index, from nothing', () => ensureNumberIndex(project))

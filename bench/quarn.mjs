@@ -3,8 +3,7 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { inFolder, QUARN } from './support/in-folder.mjs'
-import { median } from './support/median.mjs'
-import { timed } from './support/timed.mjs'
+import { usuallyTakes } from './support/timed.mjs'
 
 const RUNS = 30
 const AIM_MS = 150
@@ -19,11 +18,9 @@ export default async function quarn() {
     run(QUARN, 'init')
     // The first one starts the engine daemon, which leaves after a while without work.
     run(QUARN, 'log')
-    const node = medianOf(() => run('-e', '0'))
-    console.log(`median of ${RUNS}, beside ${node.toFixed(0)} ms for Node.js alone:`)
-    console.log(`  quarn log     ${medianOf(() => run(QUARN, 'log')).toFixed(0)} ms (aim: under ${AIM_MS} ms)`)
-    console.log(`  quarn status  ${medianOf(() => run(QUARN, 'status')).toFixed(0)} ms`)
+    const ms = async (...args) => (await usuallyTakes(RUNS, () => run(...args))).toFixed(0)
+    console.log(`median of ${RUNS}, beside ${await ms('-e', '0')} ms for Node.js alone:`)
+    console.log(`  quarn log     ${await ms(QUARN, 'log')} ms (aim: under ${AIM_MS} ms)`)
+    console.log(`  quarn status  ${await ms(QUARN, 'status')} ms`)
   })
 }
-
-const medianOf = work => median(Array.from({ length: RUNS }, () => timed(work)))

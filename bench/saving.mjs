@@ -4,6 +4,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { findingsOf } from './support/findings.mjs'
 import { inFolder, KELM } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
@@ -106,7 +107,7 @@ function savingFiles(folder, program) {
   const times = { ours: [], other: [] }
   for (let round = 0; round < 5; round++) {
     for (const project of [mine, other]) project.change(round)
-    times.ours.push(Number(execFileSync(process.execPath, [program, mine.root], { env, encoding: 'utf8' })))
+    times.ours.push(findingsOf(program, [mine.root], env))
     const start = performance.now()
     for (const args of RUNS_OF_A_SAVE) other.kelm(...args)
     times.other.push(performance.now() - start)

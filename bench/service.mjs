@@ -4,8 +4,10 @@ import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { QUARN } from './support/in-folder.mjs'
+import { median } from './support/median.mjs'
 import { withCloud } from './support/people.mjs'
 import { timed } from './support/timed.mjs'
+import { familyOf, processorMs } from './support/used-by-processes.mjs'
 
 const RUNS = 20
 /** Between two commands of a person the service gets ready for the next. */
@@ -14,8 +16,6 @@ const PROJECTS = 50
 /** After its start Node.js goes on compiling and collecting for some three minutes. */
 const SETTLE_MS = 180_000
 const IDLE_MS = 120_000
-/** The clock ticks in which Linux counts a process's time. */
-const TICK_MS = 10
 
 export default async function service() {
   await withCloud(async cloud => {
@@ -77,7 +77,7 @@ async function inTurns(works) {
       times[name].push(typeof own === 'number' ? own : all)
     }
   }
-  return Object.fromEntries(Object.entries(times).map(([name, all]) => [name, all.sort((a, b) => a - b)[RUNS / 2]]))
+  return Object.fromEntries(Object.entries(times).map(([name, all]) => [name, median(all)]))
 }
 
 function shuffled(list) {
@@ -103,14 +103,13 @@ async function idleCost(folder, run) {
     return projects.filter(({ open }) => open).length
   }
   while (heard() < PROJECTS) await wait(2000)
-  const all = () => [pid, ...childrenOf(pid)]
-  const used = () => all().reduce((sum, one) => sum + cpuMs(one), 0)
+  const used = () => processorMs(familyOf(pid))
   // What the last commands left ready has gone by then, too.
   await wait(SETTLE_MS)
   const before = used()
   await wait(IDLE_MS)
   const share = (100 * (used() - before)) / IDLE_MS
-  const memory = all().reduce((sum, one) => sum + memoryOf(one), 0)
+  const memory = familyOf(pid).reduce((sum, one) => sum + memoryOf(one), 0)
   console.log(`idle, with ${PROJECTS} projects in the cloud:`)
   console.log(`  ${share.toFixed(2)} % of a core (aim: under 0.2 %), ${memory.toFixed(0)} MB (aim: under 150 MB)`)
 }
@@ -126,16 +125,6 @@ function copyProject(folder, project) {
     listed.projects.push({ ...record, path: `${project}-${n}`, name: `small-${n}` })
   }
   writeFileSync(file, JSON.stringify(listed))
-}
-
-/** With what it started and outlived. */
-function cpuMs(pid) {
-  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1].split(' ')
-  return fields.slice(11, 15).reduce((sum, ticks) => sum + Number(ticks), 0) * TICK_MS
-}
-
-function childrenOf(pid) {
-  return readFileSync(`/proc/${pid}/task/${pid}/children`, 'utf8').trim().split(' ').filter(Boolean)
 }
 
 /** In MB; what processes share is counted once. */

@@ -46,17 +46,15 @@ function measure(run) {
 const PROGRAM = `
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { makeSaves } from './bench/support/make-saves.mjs'
+import { usuallyTakes } from './bench/support/timed.mjs'
 import { kelm } from './src/vault/engine/kelm.ts'
 import { registerProject } from './src/vault/folders/register.ts'
-import { historyPage } from './src/vault/history/history-page.ts'
+import { historyPage } from './src/vault/read-verbs.ts'
 import { changeProject } from './src/vault/projects/projects-file.ts'
 import { startVault } from './src/vault/start.ts'
 import { filterProjectTags, pathTags, projectTagCounts } from './src/vault/tags/project-tag-reads.ts'
 import { changeCopy, emptyCopy } from './src/vault/tags/tag-copy.ts'
-import { closeCopy, openCopy } from './stand-ins/kelm/copy.ts'
-import { positionOf, setPosition } from './stand-ins/kelm/position.ts'
-import { atomically } from './stand-ins/store/database.ts'
-import { makeSave } from './stand-ins/store/saves.ts'
 
 const FILES = 50_000
 const SAVES = 5000
@@ -69,11 +67,7 @@ const timed = async step => {
   await step()
   return performance.now() - start
 }
-const middle = async step => {
-  const times = []
-  for (let n = 0; n < 40; n++) times.push(await timed(() => step(n)))
-  return times.sort((a, b) => a - b)[20]
-}
+const middle = step => usuallyTakes(40, step)
 const engine = async (...args) => {
   const run = await kelm(project, args, { offline: true })
   if (!run.ok) throw new Error(run.out)
@@ -89,25 +83,10 @@ if (part === 'make') {
   changeProject(project, record => (record.vaultAt = Date.now()))
   const saves = []
   let newest = ''
-  const copy = openCopy(project)
-  atomically(copy.store, () => {
-    const { branch, save: first } = positionOf(copy)
-    let save = first
-    for (let n = 2; n <= SAVES; n++) {
-      const { files, links } = first
-      const metadata = [
-        ['created-by', 'Person ' + (n % 9) + ' <p@example.com>'],
-        ['message', 'save ' + n],
-        ['timestamp', Date.now() - (SAVES - n) * 60_000],
-        ['branch', branch.id],
-      ]
-      save = makeSave(copy.store, { parents: [save.id], branch: branch.id, files, links, metadata })
-      if (n % 2) saves.push({ save: save.id, tags: ['tested', 'build:' + (n % 5)] })
-    }
-    setPosition(copy, { ...branch, latest: save.id }, save.id)
-    newest = save.id
+  makeSaves(project, SAVES, (save, n) => {
+    if (n % 2) saves.push({ save, tags: ['tested', 'build:' + (n % 5)] })
+    newest = save
   })
-  closeCopy(copy)
   const idOf = n => n.toString(16).padStart(32, '0')
   const files = Array.from({ length: FILES }, (_, n) => ({
     id: idOf(n),

@@ -1,21 +1,20 @@
 // How soon the window comes, beside the bare browser with an empty page; what a call of the page takes; and what Velloran
 // does while nobody sees it. Linux alone tells the last one.
 import { spawn } from 'node:child_process'
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
 import { HOUSE, inFolder } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
+import { familyOf, processorMs } from './support/used-by-processes.mjs'
 
 const BROWSER = process.env.VELLORAN_CHROMIUM ?? 'chromium'
 const ROUNDS = 9
 const CALLS = 1000
 const SETTLED_MS = 30_000
 const IDLE_MS = 20_000
-/** Of a second, as the system counts what a process has used. */
-const TICKS = 100
 
 const EMPTY = `<script>requestAnimationFrame(() => fetch('/said', { method: 'POST', body: '0' }))</script>`
 const CALLING = `<script>(async () => {
@@ -47,9 +46,10 @@ export default async function window() {
       console.log(`a call of the page: ${Number(await page.said()).toFixed(2)} ms at the median (aim: under 1)`)
       if (process.platform === 'linux') {
         await wait(SETTLED_MS)
-        const before = ticksOf(running.pid)
+        const used = () => processorMs(familyOf(running.pid))
+        const before = used()
         await wait(IDLE_MS)
-        const part = (ticksOf(running.pid) - before) / TICKS / (IDLE_MS / 1000)
+        const part = (used() - before) / IDLE_MS
         console.log(`with a hidden window it takes ${(part * 100).toFixed(2)} % of a core (aim: at most 0.3)`)
       }
       await end(running)
@@ -118,22 +118,4 @@ async function end({ pid }) {
     }
     await wait(20)
   }
-}
-
-/** The time that a process and all below it have used. */
-function ticksOf(root) {
-  const rows = readdirSync('/proc').flatMap(name => {
-    if (!/^\d+$/.test(name)) return []
-    try {
-      const fields = readFileSync(`/proc/${name}/stat`, 'utf8')
-        .replace(/^.*\) /s, '')
-        .split(' ')
-      return [{ pid: Number(name), parent: Number(fields[1]), ticks: Number(fields[11]) + Number(fields[12]) }]
-    } catch {
-      return []
-    }
-  })
-  const below = pid => rows.filter(({ parent }) => parent === pid).reduce((sum, row) => sum + below(row.pid), own(pid))
-  const own = pid => rows.find(row => row.pid === pid)?.ticks ?? 0
-  return below(root)
 }

@@ -1,7 +1,7 @@
 // A program of a measurement's own that reads a project through the vault, started anew for each of its parts.
-import { spawnSync } from 'node:child_process'
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { findingsOf } from './findings.mjs'
 import { HOUSE, inFolder } from './in-folder.mjs'
 
 /** Runs a measurement with `run`, which starts one part of the program in an empty project and answers what it found. */
@@ -20,10 +20,6 @@ export async function withProgram(text, measure) {
       VELLORAN_KELM_DAEMON: '0',
     }
     const program = await compile(text)
-    await measure(part => {
-      const ended = spawnSync(process.execPath, [program, part, project], { env, encoding: 'utf8' })
-      if (ended.status !== 0) throw new Error(ended.stderr || `it ended with ${ended.status}`)
-      return JSON.parse(ended.stdout.trim().split('\n').at(-1))
-    })
+    await measure(part => findingsOf(program, [part, project], env))
   })
 }
