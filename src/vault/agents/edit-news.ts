@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { pathKey } from '../../install/path-key.ts'
-import { quotedEntry, saidName, saveWho, tagWords } from '../team/agent-text.ts'
+import { quotedEntry, saidName, saveWho, tagLine } from '../team/agent-text.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookSince } from './hook-since.ts'
 import type { AgentEvent } from './hook-talk.ts'
@@ -32,8 +32,7 @@ export async function editNews(
     ({ thread: { label } }) => label !== undefined && sameRel(label, path),
   )
   const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
-  const tagged = tags.map(change => `- its tags changed: ${tagWords(change)}`)
-  return [...lines, ...posts.toReversed().map(quotedEntry), ...tagged]
+  return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
 }
 
 /** A line on how a file stands, without what changes with each save of other files. */

@@ -92,3 +92,15 @@ test('an agent whose memory was cut hears anew how its file stands', async () =>
   await hookAnswer({ ...event, kind: 'start' }, context)
   expect(await hears()).toBe(true)
 })
+
+test('the tags of each file are told once, also where the news told them before', async () => {
+  const tags = ['plan.txt', 'b.txt', 'c.txt'].map(path => ({ path, tags: ['draft'] }))
+  projectSince.mockResolvedValue({ ...QUIET, tags } as unknown as ProjectNews)
+  const context = { sessions: [], own: { touched: [], told: ['- tags on plan.txt: draft'] } }
+  const hears = async (file: string) => (await hookAnswer({ ...editing, file }, context)).context?.split('\n')[1]
+  expect([await hears('/pump/plan.txt'), await hears('/pump/b.txt'), await hears('/pump/c.txt')]).toEqual([
+    undefined,
+    '- its tags changed: draft',
+    '- its tags changed: draft',
+  ])
+})

@@ -84,7 +84,7 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
   for (const path of paths) {
     const lines = toldOnce(context, await editNews(root, path, event, context))
     if (lines.length > 0) shared.push(saidName(path))
-    standing.push(...lines)
+    standing.push(...lines.map(line => line.replace(`- tags on ${saidName(path)}: `, () => '- its tags changed: ')))
   }
   if (shared.length === 0) return newsSaid(root, path, event, threads, news)
   const files = shared.length > 1 ? `${firstFew(shared)} are` : `${shared[0]} is`

@@ -1,6 +1,6 @@
 import { within } from '../../base/within.ts'
 import { agentName } from '../../install/agent-names.ts'
-import { quotedEntry, sinceLines } from '../team/agent-text.ts'
+import { quotedEntry, sinceLines, tagLine } from '../team/agent-text.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentSession, HookContext, SessionFiles } from './agent-session.ts'
@@ -38,10 +38,17 @@ export async function newsFor(
   const ordered = await postsInOrder(root, event, touched)
   const lines = taken.flatMap(entry => {
     const entries = othersPosts(entry.news, event, sessions).filter(post => !own.told?.includes(quotedEntry(post)))
-    const news = { ...othersSaves(entry, event), threads: { entries } }
+    const tags = entry.news.tags.filter(change => !isLastHeard(tagLine(change), own.told))
+    const news = { ...othersSaves(entry, event), tags, threads: { entries } }
     return sinceLines(news, path => keys.has(projectRelKey(path)), ordered)
   })
   return areLost ? ['- more moved than is kept here: `quarn since` for all of it', ...lines] : lines
+}
+
+/** Whether this is what the session heard last of the tags there. */
+function isLastHeard(line: string, told: string[] = []): boolean {
+  const about = line.slice(0, line.indexOf(': ') + 1)
+  return told.findLast(other => other.startsWith(about)) === line
 }
 
 /** Moves the session on to the end of the log: whatever else happens, it hears each entry once. */
