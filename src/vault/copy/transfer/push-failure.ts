@@ -10,6 +10,7 @@ import { markRemoteGone } from '../../projects/project-fields.ts'
 import { whyGone } from '../../projects/why-gone.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import type { PushOutcome } from './push-outcome.ts'
+import type { PushResult } from './push-with-merge.ts'
 import { saveFirstWords } from './save-first.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
 
@@ -24,12 +25,12 @@ const BADGE_ONLY_READS =
   'You can read this project but not push to it: your badge in its team only reads. Your saves stay on this machine; an admin of the team can change your badge.'
 
 /** What a push that failed means, and what to do. */
-export async function pushFailure(root: string, runtime: ProjectRuntime, push: PushRun): Promise<PushOutcome> {
+export async function pushFailure(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
   // First, as a file that stands in the way may be called like any words of the vault.
-  const edits = await saveFirstWords(root, push.edits)
-  if (edits) {
+  const first = (await saveFirstWords(root, push.edits)) ?? push.parentStays
+  if (first) {
     runtime.pushPending = true
-    return { ok: false, changed: false, outcome: 'failed', error: edits }
+    return { ok: false, changed: false, outcome: 'failed', error: first }
   }
   const refusal = await pushRefusal(root, push)
   if (refusal) return { ok: false, changed: false, ...refusal }

@@ -30,6 +30,8 @@ export type PushResult = PushRun & {
   unreachable?: boolean
   /** Not pushed: the sign-in that asked for it has ended. */
   waiting?: boolean
+  /** Why the branch that this one began on did not go there first, and what to do. */
+  parentStays?: string
 }
 
 /** Sends the copy's saves, merging with what the vault's branch got meanwhile. The caller holds the project's slot. */
@@ -41,7 +43,7 @@ export async function pushWithMerge(
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
   const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), 'push')
-  let push = await pushOnce(root, cutOff)
+  let push: PushResult = await pushOnce(root, cutOff)
   if (cutOff.signal?.aborted && !push.ok) {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
     return { ...push, unreachable: true }
@@ -88,9 +90,13 @@ async function pushOnce(root: string, cutOff?: CutOff): Promise<PushRun> {
   return pushRun(run)
 }
 
-async function pushAfterParents(root: string, refused: PushRun): Promise<PushRun> {
+async function pushAfterParents(root: string, refused: PushRun): Promise<PushResult> {
   const parents = await pushParents(root)
   const push = parents.ok ? await pushOnce(root) : refused
-  const notes = [...parents.notes, ...(parents.kept ? [KEPT_FROM_YOU] : parents.clashes ? [PARENT_CLASHES] : [])]
-  return pushRun({ ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') })
+  const parentStays = parents.kept ? KEPT_FROM_YOU : parents.clashes ? PARENT_CLASHES : undefined
+  const notes = [...parents.notes, ...(parentStays ? [parentStays] : [])]
+  return {
+    ...pushRun({ ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') }),
+    ...(parentStays && { parentStays }),
+  }
 }

@@ -1,17 +1,17 @@
-import type { PushRun } from '../../engine/push-output.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { pushRefusal } from './push-failure.ts'
+import type { PushResult } from './push-with-merge.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
 
 const RETRY_MS = 15_000
 const RETRY_MOST_MS = 600_000
 
 /** The status words of a save made here whose push did not go through. */
-export async function pushFailDetail(root: string, push: PushRun): Promise<string> {
+export async function pushFailDetail(root: string, push: PushResult): Promise<string> {
   const said = push.out.replace(/\s+/g, ' ').trim()
   if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
   if (said === '') return 'saved here, the upload did not go through'
-  const refusal = (await pushRefusal(root, push))?.error
+  const refusal = push.parentStays ?? (await pushRefusal(root, push))?.error
   if (refusal) return refusedWords(refusal)
   if (push.vaultBusy) return 'saved here; the vault could not take it just now, and it goes up on the next try'
   const wall = await pushFailedAtWall(root, push)
