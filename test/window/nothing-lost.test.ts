@@ -1,6 +1,7 @@
-import { renameSync, writeFileSync } from 'node:fs'
+import { renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { writeSwaps } from '../../src/vault/copy/record/swaps-record.ts'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { newPerson } from '../support/person.ts'
 import { personAtWindow } from '../support/person-at-window.ts'
@@ -54,6 +55,17 @@ test('a file that a save renamed is shown beside what it was under its old name'
   await page.press('Escape')
   await page.press('End')
   renameSync(join(plans, 'valve.txt'), join(plans, 'pump.txt'))
+})
+
+test('a copy that is left of a settled clash stays out of saves, and the window says why', async () => {
+  const copy = { path: 'pump~kept.txt', from: 'pump~bob.txt', of: 'pump.txt', at: 1 }
+  writeFileSync(join(plans, copy.path), 'copper\n')
+  writeSwaps(plans, { v: 1, paths: {}, kept: [copy] })
+  await ann.page.sees('pump~kept.txt')
+  await ann.page.press('Ctrl+s')
+  await ann.page.sees('pump~kept.txt is not saved: a copy kept here with your edits')
+  rmSync(join(plans, copy.path))
+  await ann.page.sees('Everything is saved.')
 })
 
 test('the window comes back to the same file after its browser crashed', async () => {

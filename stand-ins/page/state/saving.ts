@@ -35,6 +35,9 @@ export const save = action(async (yes?: boolean) => {
   if (saved.saved && message.peek() === said) message.value = ''
   if (saved.saved) noteSaved()
   if (saved.heldBack) tell(sentence(saved.heldBack))
+  // A clash shows by itself that it waits. What is left of a settled one counts as changed for good.
+  const left = saved.heldOut?.find(({ path }) => files.some(({ rel }) => rel === path))
+  if (left) tell(`${left.path} is not saved: ${left.why}. Copy what you need of it into another file.`)
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])
   return saved.code === 'mass_delete' ? { ...saved, error: deletesMany(saved) } : saved
