@@ -135,8 +135,9 @@ function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
     const code = CODES[last] ?? (/^[a-z0-9]$/i.test(last) ? last.toUpperCase().charCodeAt(0) : 0)
     const text = last === 'Enter' ? '\r' : last.length === 1 && !(modifiers & ~8) ? last : undefined
     const known = { key: last, windowsVirtualKeyCode: code, modifiers }
-    await send('Input.dispatchKeyEvent', { type: text ? 'keyDown' : 'rawKeyDown', ...known, ...(text && { text }) })
-    // The window may be gone by what the key did.
+    const down = { type: text ? ('keyDown' as const) : ('rawKeyDown' as const), ...known, ...(text && { text }) }
+    // The window may be gone by what the key does.
+    await send('Input.dispatchKeyEvent', down).catch(() => {})
     await send('Input.dispatchKeyEvent', { type: 'keyUp', ...known }).catch(() => {})
   }
   const text = async () => String(await run('document.body?.innerText ?? ""'))
