@@ -1,8 +1,8 @@
 import { basename } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
+import { realOf } from '../base/real-of.ts'
 import type { Person } from '../channels/person.ts'
 import type { Shell } from '../desktop/desktop.ts'
-import { realOf } from '../guards/real-of.ts'
 import { runsOnOpen } from '../guards/runs-on-open.ts'
 import { pathKey } from '../install/path-key.ts'
 

@@ -1,13 +1,12 @@
-import { lstatSync, readlinkSync, realpathSync } from 'node:fs'
-import { dirname, isAbsolute, relative, resolve, sep } from 'node:path'
+import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isDeviceName } from './device-name.ts'
 import { foundName } from './found-name.ts'
+import { realOf } from './real-of.ts'
 import { Refusal } from './refused.ts'
 
 const PATH_MAX = 4096
 const NAME_MAX = 255
 const CONTROL = /[\u0000-\u001f\u007f]/
-const LINKS_MAX = 40
 /** Windows knows a folder by a short name, too. */
 const VERSION_CONTROL = /^(?:\.(?:git|svn|hg)|(?:git|svn|hg)~\d)$/
 
@@ -40,9 +39,7 @@ export function savedPlace(root: string, path: string, what = 'a path'): string 
   const base = resolve(root)
   const target = resolve(base, ...path.split('/'))
   if (!isAtOrBelow(base, target)) throw new RecordPathError(what, path, "it resolves outside the project's folder")
-  const realBase = nearestReal(base)
-  const realTarget = nearestReal(target)
-  if (realBase && realTarget && !isAtOrBelow(realBase, realTarget))
+  if (!isAtOrBelow(realOf(base), realOf(target)))
     throw new RecordPathError(what, path, 'a folder on its way is a link to somewhere outside the project')
   return target
 }
@@ -97,26 +94,4 @@ function firstOf(parts: string[], problem: (part: string) => string | undefined)
     if (found) return found
   }
   return undefined
-}
-
-/**
- * The real path of the nearest thing on the way that exists. A link whose target does not exist yet counts for where
- * it leads, since writing through it would make that target.
- */
-function nearestReal(path: string, links = 0): string | undefined {
-  try {
-    return realpathSync(path)
-  } catch {}
-  const ends = linkTarget(path)
-  if (ends !== undefined) return links < LINKS_MAX ? nearestReal(ends, links + 1) : undefined
-  const parent = dirname(path)
-  return parent === path ? undefined : nearestReal(parent, links)
-}
-
-function linkTarget(path: string): string | undefined {
-  try {
-    return lstatSync(path).isSymbolicLink() ? resolve(dirname(path), readlinkSync(path)) : undefined
-  } catch {
-    return undefined
-  }
 }

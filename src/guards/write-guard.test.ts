@@ -12,7 +12,7 @@ import {
 import { join } from 'node:path'
 import { describe, expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import type { Links } from './real-of.ts'
+import type { Links } from '../base/real-of.ts'
 import { runsOnOpen } from './runs-on-open.ts'
 import { writeChecked } from './write-checked.ts'
 import { type GuardDeps, type GuardOp, guarded, verdict } from './write-guard.ts'

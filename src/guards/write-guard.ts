@@ -1,7 +1,7 @@
 import { isDeviceName } from '../base/device-name.ts'
+import { type Links, realOf } from '../base/real-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { isInFolder, pathKey } from '../install/path-key.ts'
-import { type Links, realOf } from './real-of.ts'
 import { PROGRAM_EXT, programExtOf } from './runs-on-open.ts'
 import { type PersonsFolders, startPlaces } from './start-places.ts'
 

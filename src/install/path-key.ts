@@ -1,5 +1,5 @@
-import { realpathSync } from 'node:fs'
-import { basename, dirname, join, posix, resolve, win32 } from 'node:path'
+import { posix, resolve, win32 } from 'node:path'
+import { realOf } from '../base/real-of.ts'
 
 /** Whether paths that differ only in letter case name one thing here. */
 export const FOLDS_CASE = foldsCase(process.platform)
@@ -18,14 +18,7 @@ export function pathKey(path: string, platform: NodeJS.Platform = process.platfo
  * names it as somebody went there. Projects are listed this way, or nobody would be found to stand in one.
  */
 export function realPlace(folder: string): string {
-  const place = resolve(folder)
-  if (process.platform === 'win32') return place
-  try {
-    return realpathSync.native(place)
-  } catch {
-    const above = dirname(place)
-    return above === place ? place : join(realPlace(above), basename(place))
-  }
+  return process.platform === 'win32' ? resolve(folder) : realOf(folder)
 }
 
 /** Whether a path is the folder or lies inside it, by their keys. */
