@@ -44,13 +44,6 @@ export function savedPlace(root: string, path: string, what = 'a path'): string 
   return target
 }
 
-/** A stored single name; throws `RecordPathError` for one that is no safe file name. */
-export function storedName(value: unknown, what = 'a name'): string {
-  const problem = storedNameProblem(value)
-  if (problem) throw new RecordPathError(what, value, problem)
-  return value as string
-}
-
 /** Why a stored path is refused, or undefined. */
 export function storedPathProblem(value: unknown): string | undefined {
   if (typeof value !== 'string') return 'it is not a path'

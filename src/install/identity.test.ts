@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { identityFrom, REAL, VESK, VESK_FILE_BODY } from './identity.ts'
+import { identityFrom, REAL, VESK } from './identity.ts'
 
 function fileWith(text: string): string {
   const file = join(tempFolder(), 'identity.json')
@@ -13,7 +13,7 @@ function fileWith(text: string): string {
 test('the first identity file found decides, and none means the ordinary install', () => {
   expect(identityFrom([])).toBe(REAL)
   expect(identityFrom(['', join(tempFolder(), 'missing.json')])).toBe(REAL)
-  expect(identityFrom([fileWith(VESK_FILE_BODY), fileWith('broken')])).toBe(VESK)
+  expect(identityFrom([fileWith('{"identity":"vesk"}'), fileWith('broken')])).toBe(VESK)
   expect(identityFrom([fileWith('{ "more": 1, "identity": "vesk" }')])).toBe(VESK)
 })
 

@@ -71,7 +71,6 @@ export const VESK: Identity = {
 }
 
 export const IDENTITY_FILE = 'identity.json'
-export const VESK_FILE_BODY = '{"identity":"vesk"}'
 
 let chosen: Identity | undefined
 

@@ -27,17 +27,14 @@ const headlessHost: VaultHost = {
   canQueryEngine: () => false,
 }
 
-let override: VaultHost | undefined
-let resolved: VaultHost | undefined
+let host: VaultHost | undefined
 
 export function vaultHost(): VaultHost {
-  if (override) return override
-  resolved ??= desktopPlatform() ? desktopHost : headlessHost
-  return resolved
+  host ??= desktopPlatform() ? desktopHost : headlessHost
+  return host
 }
 
 /** Puts a host in place of the built-in ones, for a process that means something else by its data folder or trash. */
-export function setVaultHost(host: VaultHost | undefined): void {
-  override = host
-  resolved = undefined
+export function setVaultHost(own: VaultHost | undefined): void {
+  host = own
 }

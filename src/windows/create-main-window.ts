@@ -186,7 +186,7 @@ function rebuildLater(needs: MainWindowNeeds, window: Window): void {
   setMainWindow(undefined)
   window.act('destroy')
   setTimeout(() => {
-    if (mainWindow()) return
+    if (mainWindow() || isQuitting()) return
     console.error(`[desktop] rebuilding window (attempt ${failedLaunches + 1})`)
     createMainWindow(needs)
   }, paced(delay))
