@@ -95,7 +95,10 @@ test('gets what the other one changed, and settles three files in two versions, 
   await paint(marsh.ann, 'cover.png', 'gold')
   const { page } = ann
   await page.sees('Save 3 files')
+  await page.press('Ctrl+Shift+S')
+  await page.sees('Save first: you have unsaved changes')
   await page.press('Ctrl+s')
+  await expect.poll(() => page.text()).not.toContain('Save first')
   await page.sees('Get 1 save from Bob')
   await page.press('Ctrl+Shift+S')
   await page.sees('In two versions')

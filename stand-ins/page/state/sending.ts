@@ -1,4 +1,4 @@
-import { signal } from '@preact/signals'
+import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { authorsOf, count, sentence } from '../words.ts'
 import { action, messageOf } from './action.ts'
@@ -7,7 +7,7 @@ import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
 import { signIn } from './sign-in.ts'
-import { refreshTime } from './time.ts'
+import { newest, refreshTime } from './time.ts'
 import { tell } from './told.ts'
 
 type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
@@ -94,6 +94,14 @@ async function publish(at: string) {
   const signedIn = await signIn()
   return signedIn ? velloran.vaultPublishHosted(at, {}) : { ok: false, error: 'canceled' }
 }
+
+// What stood in the way may be in a newer save by now, whoever made it.
+const last = computed(() => newest.value?.signature)
+effect(() => {
+  if (!last.value) return
+  get.forget()
+  send.forget()
+})
 
 async function afterwards(): Promise<void> {
   await Promise.all([refreshProjects(), refreshChanges(), refreshTime(), checkCloud()])
