@@ -2,6 +2,7 @@ import type { ChildProcess } from 'node:child_process'
 import { mkdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { writeSwaps } from '../../src/vault/copy/record/swaps-record.ts'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
@@ -270,6 +271,9 @@ test('a hook ends in time though the service hangs, and says what it can without
   expect(await hook('PostToolUse', edit)).toContain('who has the drawing?')
   expect(await hook('UserPromptSubmit')).toBe('')
   writeAt(join(pump, 'loose.txt'), '')
+  // No save takes what is left of a settled clash.
+  writeAt(join(pump, 'plan~kept.txt'), '')
+  writeSwaps(pump, { v: 1, paths: {}, kept: [{ path: 'plan~kept.txt', from: 'plan~bob.txt', of: 'plan.txt', at: 1 }] })
   expect(await hook('SessionEnd')).toContain('1 file left unsaved in pump: loose.txt. `quarn commit` saves them.')
   expect(await ann.quarn('hook codex SessionStart', '.', {}, 'no JSON')).toBe('')
 })

@@ -2,6 +2,7 @@ import { basename, join, relative } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { heldOutOfSaves } from '../copy/record/held-out-of-saves.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
@@ -94,7 +95,8 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
 
 async function atEnd(root: string): Promise<HookAnswer> {
   const status = await projectStatusQuiet(root).catch(() => null)
-  const paths = status?.ok ? status.files.map(({ rel }) => saidName(rel)) : []
+  const held = new Set(status?.ok ? await heldOutOfSaves(root) : [])
+  const paths = status?.ok ? status.files.flatMap(({ rel }) => (held.has(rel) ? [] : saidName(rel))) : []
   if (paths.length === 0) return {}
   const files = paths.length === 1 ? 'file' : 'files'
   const named = firstFew(paths, UNSAVED_MOST)
