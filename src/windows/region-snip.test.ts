@@ -3,11 +3,13 @@ import { nativeScreen } from '../../test/support/native-screen.ts'
 import { type PersonAtWindow, type Place, personAtWindow, type SeenPage } from '../../test/support/person-at-window.ts'
 import { type TestScreen, testScreen } from '../../test/support/screen.ts'
 import { testDesktop } from '../../test/support/test-desktop.ts'
+import { pictureAddress } from '../base/data-address.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import { isHdrCaptureAvailable, resetForTests } from '../hdr-capture/capture.ts'
 import { cropBgra8 } from '../hdr-capture/encoder.ts'
 import { captureScreenRegion } from './region-snip.ts'
+import { snipPage } from './snip-page.ts'
 
 const [WIDTH, HEIGHT] = [1920, 1080]
 
@@ -98,3 +100,12 @@ test('without a screen to see there is no overlay either', async () => {
   vi.stubEnv('DISPLAY', screen.name)
   expect(desktop.windows()).toEqual([])
 })
+
+test('the overlay has its picture before it is seen', async () => {
+  const overlay = desktop.openWindow({ bounds: { width: WIDTH, height: HEIGHT }, look: 'overlay', shown: false })
+  await overlay.page.load(snipPage())
+  // A window manager hides it until then, and no browser decodes what nobody sees. There is none here.
+  await overlay.page.run('eval', 'HTMLImageElement.prototype.decode = () => new Promise(() => {}); 0')
+  await overlay.page.run('__paintBg', pictureAddress('png', Picture.fromBgra(pattern(1, 1), 1, 1).png()), 1, 1)
+  overlay.act('destroy')
+}, 20_000)

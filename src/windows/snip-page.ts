@@ -93,7 +93,8 @@ function inPage(region: string, cancelled: string): void {
     async __paintBg(address: string, width: number, height: number) {
       const picture = new Image()
       picture.src = address
-      await picture.decode()
+      // Its `decode` would wait until the page is seen.
+      await new Promise(loaded => picture.addEventListener('load', loaded))
       Object.assign(canvas, { width, height })
       canvas.getContext('2d')!.drawImage(picture, 0, 0)
     },
