@@ -89,7 +89,10 @@ async function untilWindow(page, folder) {
   const log = join(folder, 'velloran', 'main.log')
   const start = performance.now()
   const running = application(folder, [], page.address)
-  while (!(existsSync(log) && readFileSync(log, 'utf8').includes('WINDOW VISIBLE'))) await wait(2)
+  while (!(existsSync(log) && readFileSync(log, 'utf8').includes('WINDOW VISIBLE'))) {
+    if (running.exitCode !== null) throw new Error('Velloran did not start')
+    await wait(2)
+  }
   const took = performance.now() - start
   await end(running)
   return took
@@ -104,7 +107,7 @@ function application(folder, words, address) {
     VELLORAN_SERVICE_AUTOSTART: '0',
     VELLORAN_URL: address,
   }
-  const program = join(HOUSE, 'bin', 'velloran')
+  const program = join(HOUSE, 'bin', 'velloran.cjs')
   return spawn(process.execPath, [program, ...words], { env, stdio: 'ignore', detached: true })
 }
 
