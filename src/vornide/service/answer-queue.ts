@@ -1,5 +1,5 @@
 /** Takes the answer, or nothing when the line that stood in its place was no JSON. */
-export type TakeAnswer = (answer: Answer | undefined, length: number) => void
+export type TakeAnswer = (answer: Answer | undefined) => void
 export type Answer = Record<string, unknown>
 
 /** A request's place; whoever gives up on the request keeps it, for its answer still comes. */
@@ -14,7 +14,7 @@ export type AnswerQueue = {
   readonly limitMs: number
   add(take: TakeAnswer, limitMs: number): Place
   /** Hands an answer to the oldest request; false when nobody waits. */
-  answer(answer: Answer | undefined, length: number): boolean
+  answer(answer: Answer | undefined): boolean
   /** Gives all that wait the same answer, the oldest first. */
   answerAll(answer: Answer): void
 }
@@ -38,15 +38,15 @@ export function answerQueue(): AnswerQueue {
       places.push(place)
       return place
     },
-    answer(answer, length) {
+    answer(answer) {
       const place = places.shift()
-      place?.take(answer, length)
+      place?.take(answer)
       return place !== undefined
     },
     answerAll(answer) {
       const waiting = places
       places = []
-      for (const place of waiting) place.take(answer, 0)
+      for (const place of waiting) place.take(answer)
     },
   }
 }

@@ -28,11 +28,6 @@ export type PipeKind = {
   ready(line: Answer, wasChallenged: boolean): void
   /** Hears each line before the requests do. */
   heard?(line: Answer): 'taken' | 'denied' | undefined
-  answered?(
-    request: Request,
-    answer: Answer,
-    about: { number: number; ms: number; behind: number; length: number },
-  ): void
   /** The connection is gone; who waits is answered after this. */
   gone(wasReady: boolean, hadError: boolean): void
 }
@@ -121,7 +116,7 @@ export function openPipe(kind: PipeKind): Pipe {
     if (special === 'denied') refuse()
     if (special) return
     // A line that is no JSON stood for an answer all the same: the next one belongs to the next request.
-    if (!queue.answer(line, text.length)) log(`WARNING: received data with empty queue: ${shown(text)}`)
+    if (!queue.answer(line)) log(`WARNING: received data with empty queue: ${shown(text)}`)
   }
 
   function becomeReady(line: Answer, wasChallenged: boolean): void {
@@ -163,22 +158,20 @@ export function openPipe(kind: PipeKind): Pipe {
     },
     ask(request, limitMs) {
       const text = JSON.stringify(request)
-      const about = { number: ++sent, behind: queue.size, begun: performance.now() }
+      const number = ++sent
       return new Promise((resolve, reject) => {
-        const place = queue.add((answer, length) => {
+        const place = queue.add(answer => {
           clearTimeout(timer)
-          if (!answer) return reject(new Error(kind.invalid))
-          kind.answered?.(request, answer, { ...about, ms: performance.now() - about.begun, length })
-          resolve(answer)
+          if (answer) resolve(answer)
+          else reject(new Error(kind.invalid))
         }, limitMs)
         const timer = setTimeout(() => {
           const facts = `queue=${queue.size}, writable=${socket.writable}, destroyed=${socket.destroyed}`
-          log(`TIMEOUT on send #${about.number}: ${text.slice(0, 150)} (${facts})`)
+          log(`TIMEOUT on send #${number}: ${text.slice(0, 150)} (${facts})`)
           place.take = () => {}
           reject(new Error(kind.late))
         }, limitMs)
-        if (!socket.write(`${text}\n`))
-          log(`WARNING: write backpressure on send #${about.number} (queue=${queue.size})`)
+        if (!socket.write(`${text}\n`)) log(`WARNING: write backpressure on send #${number} (queue=${queue.size})`)
       })
     },
     drop() {

@@ -33,7 +33,12 @@ export async function vornideSend(request: Request, limitMs = 10_000): Promise<A
   const until = performance.now() + paced(limitMs)
   if (!isVornideReady()) await within(ensureVornideConnected(), paced(limitMs))
   if (!current?.live) throw new Error('Vornide not ready (lazy reconnect failed)')
-  return current.ask(request, Math.max(1, until - performance.now()))
+  const [behind, begun] = [current.waiting, performance.now()]
+  const answer = await current.ask(request, Math.max(1, until - begun))
+  const ms = Math.round(performance.now() - begun)
+  const facts = () => `(queuedBehind=${behind}, respBytes=${JSON.stringify(answer).length})`
+  if (ms > SLOW_MS) console.log(`[Vornide][slow] ${request.cmd} took ${ms}ms ${facts()}`)
+  return answer
 }
 
 /** The same for what can wait until the next time: nothing at once without a connection, and nothing on a failure. */
@@ -118,11 +123,6 @@ function attemptOnce(attempt: string): Promise<Outcome> {
       console.log(`[Vornide] Auth DENIED: ${line.reason ?? 'unknown'}`)
       emitPhase('failed')
       return 'denied'
-    },
-    answered(request, _, { ms, behind, length }) {
-      if (ms <= SLOW_MS) return
-      const facts = `(queuedBehind=${behind}, respBytes=${length})`
-      console.log(`[Vornide][slow] ${request.cmd} took ${Math.round(ms)}ms ${facts}`)
     },
     gone(wasReady, hadError) {
       if (current !== pipe) return
