@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { createBranch } from '../../history/create-branch.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { startVault } from '../../start.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
@@ -11,6 +12,7 @@ import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
+import { switchBranch } from './branch-switch.ts'
 import { settleFirstPush } from './settle-first.ts'
 
 const cloud = await startCloud()
@@ -103,4 +105,12 @@ test('what others push after a file was settled is laid beside it again', async 
   expect(await bob.does(settleFirstPush)).toMatchObject({ ok: false, code: 'out_of_view' })
   setViewRules(bob.root, [])
   expect(await bob.does(settleFirstPush)).toMatchObject({ ok: true, settled: ['a.txt'] })
+})
+
+test('a branch that the vault has not seen yet goes there as it is', async () => {
+  await bob.does(root => createBranch(root, 'new'))
+  expect(await bob.does(root => switchBranch(root, 'new'))).toMatchObject({ ok: true })
+  bob.write('a.txt', 'on the new branch\n')
+  await bob.does(root => saveNow(root, 'on the new branch'))
+  expect(await bob.does(settleFirstPush)).toMatchObject({ ok: true, push: { changed: true } })
 })

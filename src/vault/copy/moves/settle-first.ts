@@ -93,6 +93,8 @@ async function readLine(root: string): Promise<Line> {
   const position = await readPosition(root)
   if (!position?.branchId) throw new Error('could not read which line this copy is on')
   const { status, latest = '', number } = await vaultBranch(repository, position.branchId)
+  // What the vault lacks, nobody else has changed there.
+  if (status === 404) return { repository, branch: position.branchId, here: position.revision, newest: '' }
   if (status !== 200) throw new Error(`could not read the line's newest save from the vault (${status})`)
   const onVault = await vaultSaves(repository, position.branchId, SHARED_LOOK)
   // Either side may have merged the other's saves beside its own line.
