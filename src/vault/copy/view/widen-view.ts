@@ -1,4 +1,5 @@
 import { basename, join } from 'node:path'
+import { firstFew } from '../../../base/first-few.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/vault-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
@@ -11,6 +12,7 @@ import { withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
+import { whyStopped } from '../../engine/why-stopped.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -188,6 +190,8 @@ async function takenPlaces(root: string, save: string, files: string[]): Promise
 }
 
 function detailOf(run: KelmResult): string {
+  const { edits = [] } = whyStopped(run.out)
+  if (edits.length > 0) return `changed meanwhile: ${firstFew(edits)}`
   const words = run.out.split('\n').filter(line => !line.startsWith('[Debug]'))
   return scrubKelm(words.join('\n')).slice(0, 200)
 }
