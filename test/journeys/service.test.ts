@@ -84,3 +84,15 @@ test('the service pushes for whoever asks, also after somebody else asked', asyn
     await shared.quarn('service stop')
   }
 })
+
+test('what keeps a push here is told at once, and not taken for a silent cloud', async () => {
+  await ann.quarn('service start')
+  await ann.quarn('pull plans')
+  writeAt(join(elsewhere.home, 'plans', 'a.txt'), 'three\n')
+  await elsewhere.quarn('commit plans -m three')
+  await elsewhere.quarn('push plans --wait')
+  writeAt(join(ann.home, 'plans', 'a.txt'), 'mine\n')
+  await ann.quarn('commit plans -m mine')
+  writeAt(join(ann.home, 'plans', 'a.txt'), 'not saved\n')
+  expect(await ann.refused('push plans')).toMatch(/^save first: you have unsaved changes to a\.txt.*\n.*quarn commit/)
+})

@@ -23,7 +23,8 @@ export async function pushThroughService(root: string): Promise<PushedForUs | un
     const { lastPush, unsentSince } = lastPushOf(root)
     const outcome = lastPush?.outcome ?? 'nothing'
     if (unsentSince === null) return { ok: true, queued: true, outcome }
-    if (lastPush?.state === 'refused') {
+    // What keeps a push here, such as unsaved changes, waits for the person; only a silent cloud comes back by itself.
+    if (lastPush?.state === 'refused' || (lastPush?.state === 'failed' && outcome === 'failed')) {
       return { ok: false, queued: true, outcome, error: lastPush.error ?? 'the vault refused the push' }
     }
     // It is tried again for as long as it takes.
