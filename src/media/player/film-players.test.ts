@@ -247,6 +247,9 @@ test('a page hears when its film ends by itself, and a page that leaves takes it
   // What was still to be done for the window's new size is not done to a window that is gone.
   await new Promise(resolve => setTimeout(resolve, 400))
   expect(called.at(-1)).toBe('DestroyWindow 77')
+  const opening = ask('open', film, PLACE)
+  gone.tell()
+  expect(await opening).toBeNull()
 })
 
 test('the real mpv understands all of it', async () => {

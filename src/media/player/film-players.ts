@@ -59,8 +59,13 @@ export class FilmPlayers {
     options: FilmOptions,
   ): Promise<number | null> {
     if (!this.#isWindows || !asked) return null
+    let isGone = false
+    owner.whenGone(() => {
+      isGone = true
+    })
     const source = await reachable(asked)
-    if (!mayPlay(source)) return null
+    // The cloud may have taken its time, and nobody could end the film of a page that left meanwhile.
+    if (isGone || !mayPlay(source)) return null
     const player = this.#takeSpare(owner.page) ?? this.#start(owner, options)
     if (!player) return null
     const id = ++this.#last

@@ -35,8 +35,9 @@ async function fetchHeads(): Promise<void> {
   while (watched === 0 && waiting.length > 0) {
     const head = waiting[0]!
     interrupted = new AbortController()
-    const whole = await wholeBlock(head, interrupted.signal).catch(() => undefined)
-    if (interrupted.signal.aborted) return
+    const { signal } = interrupted
+    const whole = await wholeBlock(head, signal).catch(() => undefined)
+    if (signal.aborted) return
     waiting = waiting.filter(other => other !== head)
     if (whole) await keepBlock(head.id, head.block, whole)
   }
