@@ -1,6 +1,3 @@
-export const S_OK = 0
-export const S_FALSE = 1
-
 /** A call of a Windows interface failed. */
 export class HResultError extends Error {
   override readonly name = 'HResultError'
@@ -22,7 +19,7 @@ export function succeeded(code: number): boolean {
   return code >= 0
 }
 
-export function formatHResult(code: number): string {
+function formatHResult(code: number): string {
   const hex = `0x${(code >>> 0).toString(16).toUpperCase().padStart(8, '0')}`
   const known = KNOWN[hex]
   return known ? `${known} (${hex})` : hex

@@ -95,14 +95,14 @@ export function halfBitsToFloat(bits: number): number {
   return sign * 2 ** (exponent - 15) * (1 + mantissa / 1024)
 }
 
-export function pqToLinearNits(code: number): number {
+function pqToLinearNits(code: number): number {
   if (code <= 0) return 0
   const n = code ** (1 / PQ_M2)
   const divisor = PQ_C2 - PQ_C3 * n
   return divisor <= 0 ? PQ_PEAK_NITS : PQ_PEAK_NITS * (Math.max(n - PQ_C1, 0) / divisor) ** (1 / PQ_M1)
 }
 
-export function bt2020ToBt709(r: number, g: number, b: number): [r: number, g: number, b: number] {
+function bt2020ToBt709(r: number, g: number, b: number): [r: number, g: number, b: number] {
   return [
     1.660491 * r - 0.587641 * g - 0.07285 * b,
     -0.12455 * r + 1.1329 * g - 0.008349 * b,
@@ -128,12 +128,12 @@ export function linearToSrgb8(linear: number): number {
   return linear > 0 ? srgbLut[Math.floor(linear * SRGB_LUT_MAX + 0.5)]! : 0
 }
 
-export function linearToSrgb(linear: number): number {
+function linearToSrgb(linear: number): number {
   if (linear <= 0) return 0
   if (linear >= 1) return 1
   return linear <= 0.0031308 ? 12.92 * linear : 1.055 * linear ** (1 / 2.4) - 0.055
 }
 
-export function to8(value: number): number {
+function to8(value: number): number {
   return Math.min(255, Math.max(0, Math.floor(value * 255 + 0.5)))
 }

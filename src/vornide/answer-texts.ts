@@ -40,11 +40,11 @@ export function formatSize(bytes: number): string {
   return bytes < GIB ? `${(bytes / MIB).toFixed(1)} MB` : `${(bytes / GIB).toFixed(2)} GB`
 }
 
-export function formatSizeShort(bytes: number): string {
+function formatSizeShort(bytes: number): string {
   if (bytes < KIB) return `${bytes}B`
   return bytes < MIB ? `${(bytes / KIB).toFixed(1)}K` : `${(bytes / MIB).toFixed(1)}M`
 }
 
-export function formatTimestamp(seconds?: number): string {
+function formatTimestamp(seconds?: number): string {
   return seconds && seconds > 0 ? localTime(seconds * 1000) : ''
 }

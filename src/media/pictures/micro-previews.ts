@@ -7,7 +7,7 @@ import { pathKey } from '../../install/path-key.ts'
 import { imageOp } from './picture-decoder.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
-export const MICRO_MAX = 20_000
+const MICRO_MAX = 20_000
 const FLUSH_MS = 1500
 const LINES_AT_ONCE = 2000
 

@@ -11,7 +11,7 @@ import { pathKey } from '../../install/path-key.ts'
 import { freeBytesFor } from '../../vault/engine/free-space.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
-export const THUMBNAIL_CACHE_MAX = Math.max(600, 20 * Math.floor(totalmem() / GIB))
+const THUMBNAIL_CACHE_MAX = Math.max(600, 20 * Math.floor(totalmem() / GIB))
 const THUMBCACHE_MAX_AGE_MS = 2160 * 3_600_000
 
 /** A picture of a file as it was at a time, at a size. */

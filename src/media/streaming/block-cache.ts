@@ -86,8 +86,8 @@ export async function dropCached(id: string): Promise<void> {
   await removeWhole(folderOf(id)).catch(() => {})
 }
 
-/** Deletes the streams that were looked at longest ago until the rest is small enough; one of them may be spared. */
-export async function pruneStreamCache(spared?: string, most = MOST_KEPT): Promise<void> {
+/** Deletes the streams that were looked at longest ago until the rest is small enough, all but one of them. */
+async function pruneStreamCache(spared: string): Promise<void> {
   const streams = []
   for (const id of await readdir(cacheFolder()).catch(() => [])) {
     const files = await filesIn(folderOf(id))
@@ -96,7 +96,7 @@ export async function pruneStreamCache(spared?: string, most = MOST_KEPT): Promi
   }
   let total = streams.reduce((sum, stream) => sum + stream.size, 0)
   for (const { id, size } of streams.sort((a, b) => a.at - b.at)) {
-    if (total <= most) return
+    if (total <= MOST_KEPT) return
     if (id === spared) continue
     await removeWhole(folderOf(id)).then(
       () => (total -= size),

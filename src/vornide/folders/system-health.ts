@@ -55,7 +55,7 @@ async function indexSize(): Promise<number> {
 }
 
 /** The bytes of the files in a folder and below, of the first 20,000 that are met. */
-export async function getDirSize(folder: string): Promise<number> {
+async function getDirSize(folder: string): Promise<number> {
   const folders = [folder]
   let bytes = 0
   let files = 0

@@ -76,16 +76,12 @@ export function accessState(now: {
 export function currentFullDisk(force = false, platform = process.platform): boolean {
   if (platform !== 'darwin') return true
   if (force || !probed || !isRecent(probed.at, FULL_DISK_TTL_MS))
-    probed = { at: Date.now(), fullDisk: hasFullDiskAccess(platform) }
+    probed = { at: Date.now(), fullDisk: fullDiskProbes(homedir()).some(opens) }
   return probed.fullDisk
 }
 
 /** Only a program with Full Disk Access can open the system's own record of who has it. */
-export function hasFullDiskAccess(platform = process.platform, home = homedir()): boolean {
-  return platform !== 'darwin' || fullDiskProbes(home).some(opens)
-}
-
-export function fullDiskProbes(home: string): string[] {
+function fullDiskProbes(home: string): string[] {
   const record = 'Library/Application Support/com.apple.TCC/TCC.db'
   return [`/${record}`, `${home}/${record}`]
 }

@@ -18,7 +18,7 @@ export function isStructuralType(type: string): boolean {
 }
 
 /** How files of a type end; a word that names no type is an ending itself. */
-export function getExtensionsForType(type: string): string[] {
+function getExtensionsForType(type: string): string[] {
   const word = type.toLowerCase()
   const known = Object.hasOwn(FILE_TYPE_EXTENSIONS, word) ? FILE_TYPE_EXTENSIONS[word] : undefined
   if (known !== undefined) return known.split(' ').filter(Boolean)

@@ -22,7 +22,7 @@ export function queryWords(query: string): string[] {
  * Whether a path ends as the word says: `app/main` is any name with "main" in it, in a folder whose name ends in "app".
  * A word that begins at the top must name every folder; `**` stands for any number of them.
  */
-export function pathWordMatches(path: string, word: string): boolean {
+function pathWordMatches(path: string, word: string): boolean {
   const wanted = norm(word)
   const anchored = /^([a-z]:|[\\/])/.test(wanted)
   const parts = piecesOf(wanted.replace(/^[a-z]:/, ''))
@@ -49,13 +49,13 @@ function foldersMatch(parts: string[], folders: string[], anchored: boolean): bo
 }
 
 /** One part against one folder's name; with `tail` the name need only end that way. */
-export function compMatches(pattern: string, component: string, tail = false): boolean {
+function compMatches(pattern: string, component: string, tail: boolean): boolean {
   if (isGlob(pattern)) return globToRegExp(pattern).test(component)
   return tail ? component.endsWith(pattern) : component === pattern
 }
 
 /** The plain text of a word that a search tool can look up in names; empty when there is none. */
-export function lookupWord(word: string): string {
+function lookupWord(word: string): string {
   const text = isPathWord(word) ? (piecesOf(word).at(-1) ?? '') : word
   // No name holds what stands for one of several.
   return isGlob(text) ? longest(text.split(/[*?]|\[[^\]]*\]|\{[^}]*\}/)) : text
@@ -66,7 +66,7 @@ export function lookupWords(query: string): string[] {
 }
 
 /** Names are typed and stored with their accents apart or joined. */
-export function norm(text: string): string {
+function norm(text: string): string {
   return text.normalize('NFC').toLowerCase()
 }
 

@@ -41,7 +41,7 @@ export function setPartialSink(sink: (line: Answer) => void): void {
 }
 
 /** One attempt, shared by all who want it. */
-export function connectHnPipe(): Promise<boolean> {
+function connectHnPipe(): Promise<boolean> {
   if (current?.live) return Promise.resolve(true)
   connecting ??= attemptOnce().finally(() => {
     connecting = undefined

@@ -71,14 +71,14 @@ export async function findInFiles(
 }
 
 /** The texts of a query, each once whatever its letter case. */
-export function buildContentBranches(query: string, anyOf: string[] = []): string[] {
+function buildContentBranches(query: string, anyOf: string[] = []): string[] {
   const texts = [...query.split('||'), ...anyOf].map(text => text.trim()).filter(Boolean)
   return texts.filter((text, at) => texts.findIndex(other => other.toLowerCase() === text.toLowerCase()) === at)
 }
 
-export async function runSingleBranch(
+async function runSingleBranch(
   query: string,
-  options: FindInFilesOptions = {},
+  options: FindInFilesOptions,
   onPartial?: PartialSink,
 ): Promise<FindInFilesResult> {
   const request = contentRequest(query, options)

@@ -15,7 +15,7 @@ export async function isVornideServiceInstalled(): Promise<boolean> {
   return (await serviceState()) !== 'absent'
 }
 
-export async function serviceState(): Promise<ServiceState> {
+async function serviceState(): Promise<ServiceState> {
   const { status, out, errors } = await control('query', 5000)
   return serviceStateFrom({ status, output: out + errors })
 }
@@ -25,7 +25,7 @@ export function serviceStateFrom({ status, output }: { status?: number; output: 
   return status === NO_SUCH_SERVICE || new RegExp(`\\b${NO_SUCH_SERVICE}\\b`).test(output) ? 'absent' : 'unknown'
 }
 
-export async function isVornideServiceRunning(): Promise<boolean> {
+async function isVornideServiceRunning(): Promise<boolean> {
   return (await control('query', 5000)).out.includes('RUNNING')
 }
 
