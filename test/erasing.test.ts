@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { obliterateFile } from '../src/vault/copy/moves/obliterate.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreFile } from '../src/vault/copy/moves/restore-file.ts'
@@ -11,6 +12,7 @@ import { tidyProject } from '../src/vault/copy/moves/tidy.ts'
 import { textAtRevision } from '../src/vault/copy/record/file-at.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import type { SetAsideRun } from '../src/vault/copy/view/set-aside.ts'
+import { createBranch } from '../src/vault/history/create-branch.ts'
 import { readPosition } from '../src/vault/history/position.ts'
 import { saveAt } from '../src/vault/history/save-at.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
@@ -97,6 +99,21 @@ test('an erased file leaves every save, here, on the vault and with the others',
   expect(await ann.does(root => textAtRevision(root, 'same.txt', signature))).toBe('twice')
   expect(await ann.does(root => obliterateFile(root, ['twin.txt']))).not.toHaveProperty('warning')
   expect(await ann.does(root => textAtRevision(root, 'same.txt', signature))).toBe(null)
+})
+
+test('a branch that began on unsent saves with the erased file is sent with them, and others can go there', async () => {
+  const go = (copy: SharedCopy, branch: string) => copy.does(root => switchBranch(root, branch))
+  await ann.does(root => createBranch(root, 'draft'))
+  await go(ann, 'draft')
+  ann.write('password.txt', 'never sent')
+  await ann.does(root => saveNow(root, 'a password'))
+  await ann.does(root => createBranch(root, 'later'))
+  await go(ann, 'later')
+  expect(await ann.does(root => obliterateFile(root, ['password.txt']))).toMatchObject({ ok: true, pushed: true })
+  await bob.does(root => syncNow(root))
+  expect(await go(bob, 'draft')).toMatchObject({ ok: true })
+  expect([bob.read('a.txt'), bob.read('password.txt')]).toEqual([ann.read('a.txt'), null])
+  for (const copy of [ann, bob]) expect(await go(copy, 'main')).toMatchObject({ ok: true })
 })
 
 test('a text that two files have stays in earlier saves until both are erased', async () => {

@@ -8,6 +8,7 @@ import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './failure.ts'
+import { isErased } from './missing.ts'
 import { renewFromFolder } from './renew-from-folder.ts'
 import type { Run } from './run.ts'
 import { sizeWords } from './size-words.ts'
@@ -126,7 +127,8 @@ async function land(
       }
     }
   }
-  const ask = { repository: copy.repository, offer }
+  const erased = wanted.flatMap(([hash]) => (isErased(copy, hash) ? hash : []))
+  const ask = { repository: copy.repository, offer, erased }
   const answers = askVault(vault, 'land', ask, content())
   const answer = answerIn<PushAnswer>(await answers.next())
   if (answer.outcome !== 'refused' && answer.outcome !== 'nothing') {

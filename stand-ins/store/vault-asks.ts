@@ -16,6 +16,8 @@ export type Ask = {
   /** `pieces` of a new copy: the file list whose whole content is wanted. */
   content?: string
   offer?: Offer
+  /** `land`: content that was erased from the history before it was ever sent. */
+  erased?: string[]
 }
 
 /** The first answer to `learn`; the records follow. */

@@ -193,7 +193,7 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
   await takeParts(store, frames)
   const made = ask.offer!
   const now = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
-  // Older saves may have lost content for good; the newest one must be whole.
+  // Older saves may have lost content for good; the newest one must be whole, but for what was erased on purpose.
   const lacking = new Map<string, number>()
   addMissing(
     store,
@@ -201,6 +201,7 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
     needSave(store, made.head).files,
     lacking,
   )
+  for (const hash of ask.erased ?? []) lacking.delete(hash)
   if (lacking.size > 0) {
     const message = 'Failed to store fragments: some of the content did not arrive; push again'
     await send(response, answer({ outcome: 'refused', message }))
