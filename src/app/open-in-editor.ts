@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, posix } from 'node:path'
 import { readableText } from '../base/readable-text.ts'
-import type { Refused } from '../base/refused.ts'
+import { type Refused, refusedBy } from '../base/refused.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import type { Person } from '../channels/person.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
@@ -12,26 +12,30 @@ import { startProgram } from './start-program.ts'
 type Opened = { ok: true } | { ok: false; code: 'invalid' | 'not_chosen' }
 
 /** Opens a file in an editor that was found here or that the person chose; any other program is refused. */
-export function openInEditor(editor: string | undefined, file: string | undefined, line?: number): Opened {
+export async function openInEditor(
+  editor: string | undefined,
+  file: string | undefined,
+  line?: number,
+): Promise<Opened> {
   if (!editor || !file) return { ok: false, code: 'invalid' }
   const known = [...detectEditors().map(({ path }) => path), ...chosenEditors()]
   if (!editorVouched(editor, known)) {
     console.warn(`[open-in-editor] refused ${editor}: not an editor this app found or the person chose`)
     return { ok: false, code: 'not_chosen' }
   }
-  const refusal = startEditor(editor, file, line)
+  const refusal = await startEditor(editor, file, line)
   if (!refusal) return { ok: true }
   console.warn(`[open-in-editor] refused: ${refusal.error}`)
   return { ok: false, code: 'invalid' }
 }
 
 /** The same in Visual Studio Code, wherever it is. */
-export function openInVSCode(path: string): void {
+export async function openInVSCode(path: string): Promise<void> {
   if (path === '') return
   const found = detectEditors().find(
     ({ name, path }) => /code\.exe$|visual studio code/i.test(path) || name === 'Visual Studio Code',
   )
-  const refusal = startEditor(found?.path ?? (process.platform === 'win32' ? 'code.cmd' : 'code'), path)
+  const refusal = await startEditor(found?.path ?? (process.platform === 'win32' ? 'code.cmd' : 'code'), path)
   if (refusal) console.warn(`[open-in-vscode] refused: ${refusal.error}`)
 }
 
@@ -62,14 +66,13 @@ export function chosenEditors(): string[] {
   return readChosen(readableText(chosenFile()))
 }
 
-function startEditor(editor: string, file: string, line?: number): Refused | undefined {
+async function startEditor(editor: string, file: string, line?: number): Promise<Refused | undefined> {
   const launch =
     /\.app$/.test(editor) && isFullPath(file) ? macLaunch(editor, file, line) : windowsLaunch(editor, file, line)
   if ('error' in launch) return launch
   const started =
     launch.how === 'cmd' ? startProgram(launch.command, [], { shell: true }) : startProgram(launch.file, launch.args)
-  started.catch(() => {})
-  return undefined
+  return started.then(() => undefined, refusedBy)
 }
 
 /** A macOS application opens a file at a line only through the command that it brings. */

@@ -6,6 +6,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from 'node:fs'
@@ -238,15 +239,17 @@ test('a file opens in an editor that was found or chosen, and in no other progra
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const [code, mine] = [program('code'), program('my-editor')]
   expect(files.detectEditors()).toContainEqual({ name: 'Visual Studio Code', path: code })
-  expect(files.openInEditor(code, at('a.txt'), 12)).toEqual({ ok: true })
+  expect(await files.openInEditor(code, at('a.txt'), 12)).toEqual({ ok: true })
   await startedWith('code').toBe(`-g ${at('a.txt')}:12`)
-  expect(files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: false, code: 'not_chosen' })
+  expect(await files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: false, code: 'not_chosen' })
   chosen = [mine]
   expect(await files.pickEditor(person)).toBe(mine)
-  expect(files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: true })
+  expect(await files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: true })
   await startedWith('my-editor').toBe(at('a.txt'))
-  expect(files.openInEditor(mine, '--version', undefined)).toEqual({ ok: false, code: 'invalid' })
-  expect(files.openInEditor(undefined, at('a.txt'), undefined)).toEqual({ ok: false, code: 'invalid' })
+  expect(await files.openInEditor(mine, '--version', undefined)).toEqual({ ok: false, code: 'invalid' })
+  expect(await files.openInEditor(undefined, at('a.txt'), undefined)).toEqual({ ok: false, code: 'invalid' })
+  rmSync(mine)
+  expect(await files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: false, code: 'invalid' })
 })
 
 test('a film opens in VLC where it is installed', async () => {
