@@ -15,7 +15,7 @@ rect{fill:none;stroke:#fff;shape-rendering:crispEdges}
 rect+rect{stroke:#000;stroke-dasharray:4;animation:.4s linear infinite move}
 @keyframes move{to{stroke-dashoffset:-8}}
 p{position:fixed;margin:0;padding:2px 8px;border-radius:6px;background:#000c;color:#fff;white-space:nowrap}
-#hint{top:24px;left:50%;transform:translateX(-50%);padding:8px 14px}
+#hint{top:8px;left:50%;transform:translateX(-50%);padding:8px 14px}
 </style><canvas></canvas><i></i><i></i><i></i><i></i><svg><rect/><rect/></svg><p id="hint">Drag to select · Esc to cancel</p>
 <p id="size" hidden></p><script>(${inPage})('${REGION}', '${CANCELLED}')</script>`
   return pageAddress(html)
