@@ -47,6 +47,7 @@ export class Tab {
   readonly #messages: Messages
   /** It shows a question of its own. */
   #asks = false
+  #stuck = false
   #loads = 0
   /** The address of a load that we started: nobody is asked about it. */
   #own: string | undefined
@@ -173,16 +174,17 @@ export class Tab {
 
   /** Asks the page for a sign of life. */
   async answers(patienceMs: number): Promise<void> {
-    let stuck = false
     const late = setTimeout(() => {
       // A page that waits for its person is not stuck.
-      if (this.#asks) return
-      stuck = true
-      this.#rules.stuck?.(true)
+      if (!this.#asks) this.#tellStuck(true)
     }, patienceMs)
-    await this.session.send('Runtime.evaluate', { expression: '0' }).catch(() => {})
+    const lives = await this.session.send('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => false,
+    )
     clearTimeout(late)
-    if (stuck) this.#rules.stuck?.(false)
+    // No answer comes from a page that was told to go elsewhere meanwhile, whether it hangs or not.
+    if (lives) this.#tellStuck(false)
   }
 
   push(channel: string, values: unknown[]): void {
@@ -192,8 +194,15 @@ export class Tab {
   /** Its process is gone, and all that it was about to do. */
   crashed(reason: string, code: number): void {
     this.loading = false
+    this.#stuck = false
     this.#abort()
     this.#rules.gone?.(reason, code)
+  }
+
+  #tellStuck(stuck: boolean): void {
+    if (stuck === this.#stuck) return
+    this.#stuck = stuck
+    this.#rules.stuck?.(stuck)
   }
 
   #abort(): void {
