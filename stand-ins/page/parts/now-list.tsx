@@ -7,9 +7,9 @@ import { file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { message } from '../state/saving.ts'
 import { get, send } from '../state/sending.ts'
-import { newest, timeOf } from '../state/time.ts'
-import { count, when } from '../words.ts'
+import { count } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
+import { LatestSaves } from './latest-saves.tsx'
 import { keyOf, ListRow, open, pathIn, rowsOf } from './list-rows.tsx'
 import { NoFiles } from './no-files.tsx'
 import { Empty, Ghosts, Refusal } from './note.tsx'
@@ -25,22 +25,19 @@ export function NowList() {
     () => rowsOf(clashes.value, settledLately.value, changed.value ?? []),
     [clashes.value, settledLately.value, changed.value, open.value],
   )
-  const paths = useMemo(
-    () => rows.flatMap(row => ('clash' in row ? row.clash.path : 'file' in row ? row.file.rel : [])),
-    [rows],
-  )
+  const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {
     order.value = paths
   }, [paths])
 
   const door = useMemo(() => doorTo(paths), [paths, file.value])
   const many = changed.value?.length
-  const onlyClashes = clashes.value.length > 0 && !many
+  const isEmpty = many === 0 && rows.length === 0 && !isInTrouble()
   return (
     <section class="list" aria-label="Changes">
       <div class="head">
-        <h2 class="grow">{onlyClashes ? 'In two versions' : 'Not saved yet'}</h2>
-        <small>{many === undefined ? '' : count(onlyClashes ? clashes.value.length : many, 'file')}</small>
+        <h2 class="grow">{isEmpty && !toGet.value ? 'Everything is saved.' : headOfChanges()}</h2>
+        <small>{rows.length > 0 && count(clashes.value.length || many!, 'file')}</small>
       </div>
       {!isInTrouble() && <CloudNote />}
       <Told />
@@ -48,7 +45,7 @@ export function NowList() {
       <Refusal of={send} />
       {isInTrouble() && <Trouble />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
-      {many === 0 && rows.length === 0 && !isInTrouble() && (toGet.value ? <NoFiles /> : <AllSaved />)}
+      {isEmpty && (toGet.value ? <NoFiles /> : <LatestSaves />)}
       {rows.length > 0 && (
         <Rows
           label="Changed files"
@@ -65,23 +62,15 @@ export function NowList() {
   )
 }
 
+function headOfChanges(): string {
+  if (clashes.value.length > 0) return 'In two versions'
+  return changed.value?.length ? 'Not saved yet' : 'Changes'
+}
+
 function Importing() {
   return (
     <Empty title="Taking in its files.">
       <p role="status">This is the first save. You can go on working in the folder.</p>
-    </Empty>
-  )
-}
-
-function AllSaved() {
-  const last = newest.value
-  return (
-    <Empty title="Everything is saved.">
-      {last && (
-        <p>
-          Save {last.version}, {when(timeOf(last))}. Step back with ← to see what it changed.
-        </p>
-      )}
     </Empty>
   )
 }

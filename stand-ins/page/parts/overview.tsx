@@ -9,7 +9,7 @@ import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { choose } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
-import { at, near, newest, shown } from '../state/time.ts'
+import { at, latest, newest, shown } from '../state/time.ts'
 import { count, size } from '../words.ts'
 import { whatOf } from './file-row.tsx'
 import { Rows } from './rows.tsx'
@@ -45,7 +45,7 @@ export function Overview() {
 
 /** Of the save looked at, or of the newest one that changed a file of somebody's. */
 async function changeShown(): Promise<{ save: Save; files: Change[] } | undefined> {
-  const saves = shown.peek() ? [shown.peek()!] : near.peek().slice(0, LATE)
+  const saves = shown.peek() ? [shown.peek()!] : latest.peek().slice(0, LATE)
   for (const save of saves) {
     const files = await filesOf(save)
     if (files.length > 0) return { save, files }

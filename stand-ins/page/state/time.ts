@@ -1,4 +1,4 @@
-import { effect, signal } from '@preact/signals'
+import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
 import { nameIn } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -8,8 +8,9 @@ export const at = signal<Save | undefined>()
 /** The save whose files are shown: while somebody drags along the line, it follows when they rest. */
 export const shown = signal<Save | undefined>()
 export const isDragging = signal(false)
-/** The newest save here. */
-export const newest = signal<Save | undefined>()
+/** The saves made last, newest first. */
+export const latest = signal<Save[]>([])
+export const newest = computed(() => latest.value[0])
 export const tally = signal<Tally | undefined>()
 /** Saves around the one looked at, newest first, without a gap. */
 export const near = signal<Save[]>([])
@@ -38,7 +39,7 @@ const refreshNewest = onceMore(() =>
   ofProject(
     project => velloran.vaultHistoryPage(project, null, AROUND),
     ({ rows }) => {
-      newest.value = rows[0]
+      latest.value = rows
       if (at.peek() === undefined) near.value = rows
     },
   ),
@@ -135,7 +136,7 @@ export async function saveOf(project: string, signature: string, number: number)
 
 export function forgetTime(): void {
   at.value = undefined
-  newest.value = undefined
+  latest.value = []
   tally.value = undefined
   near.value = []
 }

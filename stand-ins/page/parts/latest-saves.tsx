@@ -1,0 +1,22 @@
+import { at, latest, timeOf, titleOf } from '../state/time.ts'
+import { nameIn, when } from '../words.ts'
+import { Rows } from './rows.tsx'
+
+/** What was saved last and by whom, while nothing waits to be saved. */
+export function LatestSaves() {
+  return (
+    <Rows label="Latest saves" items={latest.value} height={46}>
+      {(save, place) => (
+        <li class="file" key={save.signature}>
+          {/* The arrow keys go through all of them. */}
+          <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => (at.value = save)}>
+            <b class="cut">{titleOf(save) || `Save ${save.version}`}</b>
+            <small class="cut">
+              {nameIn(save.author)}, {when(timeOf(save))}
+            </small>
+          </button>
+        </li>
+      )}
+    </Rows>
+  )
+}
