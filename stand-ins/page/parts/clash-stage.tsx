@@ -6,12 +6,13 @@ import {
   choicesOf,
   keep,
   keepBoth,
+  mayKeepAll,
   merged,
-  peopleIn,
   putTogether,
   settle,
   settled,
   settling,
+  whatHappened,
 } from '../state/clash.ts'
 import type { Version } from '../state/content.ts'
 import { count } from '../words.ts'
@@ -24,13 +25,12 @@ import { Thumb } from './thumb.tsx'
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function ClashStage({ clash }: { clash: Clash }) {
   const choices = choicesOf(clash)
-  const who = peopleIn(clash)
   const many = choices.length
   const isBusy = settling.value.has(clash.path) || putTogether.busy.value
   const together = merged.value?.path === clash.path ? merged.value : undefined
   return (
     <section class="stage" aria-label={nameOf(clash.path)}>
-      <StageHead path={clash.path} about={`${who.charAt(0).toUpperCase()}${who.slice(1)} changed it.`} />
+      <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />
       {together ? (
         <Compare
           later={{ of: { path: clash.path }, title: 'Both together', about: toChoose(together.places) }}
@@ -51,19 +51,23 @@ export function ClashStage({ clash }: { clash: Clash }) {
         {choices.map((choice, at) => (
           <Way
             key={choice.by ?? choice.word}
-            title={`Keep ${whose(choice)}`}
+            title={choice.of ? `Keep ${whose(choice)}` : 'Delete it'}
             number={at + 1}
             act={() => keep(clash, choice)}
           >
             <small>{whatStays(choices.filter(one => one !== choice))}</small>
-            <Files of={[[clash.path, choice.of]]} />
+            {choice.of && <Files of={[[clash.path, choice.of]]} />}
           </Way>
         ))}
-        <Way title={many > 2 ? 'Keep all' : 'Keep both'} number={many + 1} act={() => keepBoth(clash)}>
-          <small>As {many > 2 ? many : 'two'} files.</small>
-          <Files of={choices.map(choice => [choice.by ?? clash.path, choice.of])} />
-        </Way>
-        {many === 2 && !isPicture(clash.path) && <Together path={clash.path} places={together?.places} />}
+        {mayKeepAll(choices) && (
+          <Way title={many > 2 ? 'Keep all' : 'Keep both'} number={many + 1} act={() => keepBoth(clash)}>
+            <small>As {many > 2 ? many : 'two'} files.</small>
+            <Files of={choices.map(choice => [choice.by ?? clash.path, choice.of!])} />
+          </Way>
+        )}
+        {mayKeepAll(choices) && many === 2 && !isPicture(clash.path) && (
+          <Together path={clash.path} places={together?.places} />
+        )}
       </fieldset>
     </section>
   )
@@ -72,13 +76,14 @@ export function ClashStage({ clash }: { clash: Clash }) {
 const sideOf = ({ of, who, isMine }: Choice): Side | undefined => of && { of, title: isMine ? 'You' : who, about: '' }
 const toChoose = (places: number) =>
   places > 0
-    ? `${count(places, 'place')} where both changed the same: open it, and choose there`
+    ? `${count(places, 'place')} to choose in: open it, and leave there what you want between <<< and >>>`
     : 'nothing is left to choose'
 const whose = ({ who, isMine }: Choice) => (isMine ? 'yours' : `${who}'s`)
 const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
 
 function whatStays(others: Choice[]): string {
   if (others.length > 1) return 'The others stay in the history.'
+  if (!others[0]!.of) return 'The file stays.'
   const one = whose(others[0]!)
   return `${one.charAt(0).toUpperCase()}${one.slice(1)} stays in the history.`
 }
@@ -95,13 +100,13 @@ function Way({ title, number, act, children }: WayGiven) {
   )
 }
 
-function Files({ of }: { of: [name: string, version: Version | undefined][] }) {
+function Files({ of }: { of: [name: string, version: Version][] }) {
   return (
     <span class="get">
       {of.map(([name, version]) => (
         <span key={name}>
-          {version && <Thumb of={version} />}
-          <span class="cut">{version ? nameOf(name) : 'no file'}</span>
+          <Thumb of={version} />
+          <span class="cut">{nameOf(name)}</span>
         </span>
       ))}
     </span>

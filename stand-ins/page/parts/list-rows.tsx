@@ -1,12 +1,12 @@
 import { signal } from '@preact/signals'
-import type { ChangedFile, Clash, PastClash } from '../bridge.ts'
+import type { ChangedFile, Clash } from '../bridge.ts'
 import { byFolder, type Group } from '../by-folder.ts'
 import { formerly } from '../paths.ts'
 import { changed, leftOut, tick } from '../state/changes.ts'
-import { peopleIn } from '../state/clash.ts'
+import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
-import { newest, timeOf } from '../state/time.ts'
-import { count, nameIn, when } from '../words.ts'
+import { newest } from '../state/time.ts'
+import { count } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
 
@@ -14,7 +14,6 @@ export type Row =
   | { part: string }
   | { clash: Clash }
   | { file: ChangedFile }
-  | { settled: PastClash }
   /** Very many files of a folder with the same change. */
   | { group: Group; isOpen: boolean }
 
@@ -23,13 +22,10 @@ export const open = signal<ReadonlySet<string>>(new Set())
 
 const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 
-/** The files in two versions, those settled lately, and the changed ones; very many of a folder come as one row. */
-export function rowsOf(inTwo: Clash[], settled: PastClash[], files: ChangedFile[]): Row[] {
+/** The files in two versions, and the changed ones; very many of a folder come as one row. */
+export function rowsOf(inTwo: Clash[], files: ChangedFile[]): Row[] {
   const groups = byFolder(files)
   const rows: Row[] = inTwo.map(clash => ({ clash }))
-  if (rows.length > 0 && settled.length > 0) {
-    rows.push({ part: 'Settled this week' }, ...settled.map(one => ({ settled: one })))
-  }
   if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
   for (const group of groups.filter(({ isLarge }) => isLarge)) {
     const isOpen = open.value.has(keyOfGroup(group))
@@ -42,26 +38,17 @@ export function rowsOf(inTwo: Clash[], settled: PastClash[], files: ChangedFile[
 export const pathIn = (row: Row): string | undefined =>
   'clash' in row ? row.clash.path : 'file' in row ? row.file.rel : undefined
 export const keyOf = (row: Row): string | undefined =>
-  'settled' in row
-    ? `${row.settled.path} ${row.settled.settled?.save}`
-    : 'group' in row
-      ? keyOfGroup(row.group)
-      : 'part' in row
-        ? row.part
-        : pathIn(row)
+  'group' in row ? keyOfGroup(row.group) : 'part' in row ? row.part : pathIn(row)
 
 export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
   if ('part' in row) return <li class="file part">{row.part}</li>
   if ('group' in row) return <FolderRow {...row} />
   if ('clash' in row) {
-    const { path } = row.clash
-    const who = peopleIn(row.clash)
-    return <FileRow path={path} thumb={{ path }} about={who} what="two versions" isDoor={door === path} />
-  }
-  if ('settled' in row) {
-    const { path, settled } = row.settled
-    const about = settled ? `${settled.by && `${nameIn(settled.by)}, `}${when(timeOf(settled))}` : ''
-    return <FileRow path={path} thumb={{ path }} about={about} isDoor={false} />
+    const { path, versions } = row.clash
+    // Two are what the head of the list says.
+    const what = versions.length > 1 ? versionsTold([row.clash]) : ''
+    const who = peopleIn(choicesOf(row.clash))
+    return <FileRow path={path} thumb={{ path }} about={who} what={what} isDoor={door === path} />
   }
   const { rel, change, from } = row.file
   const isDoor = door === rel

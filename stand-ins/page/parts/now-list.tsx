@@ -1,8 +1,8 @@
 import { useEffect, useMemo } from 'preact/hooks'
 import { changed, clashes, unknown } from '../state/changes.ts'
+import { versionsTold } from '../state/clash.ts'
 import { toGet } from '../state/holdings.ts'
 import { doorTo, order } from '../state/order.ts'
-import { settledLately } from '../state/past-clashes.ts'
 import { file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { message } from '../state/saving.ts'
@@ -21,10 +21,7 @@ import { isInTrouble, Trouble } from './trouble.tsx'
 
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
-  const rows = useMemo(
-    () => rowsOf(clashes.value, settledLately.value, changed.value ?? []),
-    [clashes.value, settledLately.value, changed.value, open.value],
-  )
+  const rows = useMemo(() => rowsOf(clashes.value, changed.value ?? []), [clashes.value, changed.value, open.value])
   const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {
     order.value = paths
@@ -63,7 +60,7 @@ export function NowList() {
 }
 
 function headOfChanges(): string {
-  if (clashes.value.length > 0) return 'In two versions'
+  if (clashes.value.length > 0) return `In ${versionsTold(clashes.value)}`
   return changed.value?.length ? 'Not saved yet' : 'Changes'
 }
 

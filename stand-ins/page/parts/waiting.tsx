@@ -2,6 +2,7 @@ import { useEffect } from 'preact/hooks'
 import { type Clash, type Project, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
+import { versionsTold } from '../state/clash.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { openProject } from '../state/open-project.ts'
 import { choose } from '../state/place.ts'
@@ -37,8 +38,8 @@ export function Waiting() {
     if (open.length === 0) return []
     const text =
       open.length === 1
-        ? `${nameOf(open[0]!.path)} is in two versions`
-        : `${count(open.length, 'file')} are in two versions`
+        ? `${nameOf(open[0]!.path)} is in ${versionsTold(open)}`
+        : `${count(open.length, 'file')} are in ${versionsTold(open)}`
     const act = () => {
       openProject(path)
       choose(open[0]!.path)

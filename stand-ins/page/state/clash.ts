@@ -42,12 +42,25 @@ export function choicesOf({ path, kept, versions }: Clash): Choice[] {
 }
 
 /** "you and Ben" */
-export const peopleIn = (clash: Clash): string =>
-  listed(
-    choicesOf(clash)
-      .map(({ who, isMine }) => (isMine ? 'you' : who))
-      .reverse(),
-  )
+export const peopleIn = (choices: Choice[]): string =>
+  listed(choices.map(({ who, isMine }) => (isMine ? 'you' : who)).reverse())
+
+/** "You and Ben changed it", "You deleted it, Ben changed it" */
+export function whatHappened(choices: Choice[]): string {
+  const [changed, deleted] = [choices.filter(({ of }) => of), choices.filter(({ of }) => !of)]
+  const said = [
+    ...(deleted.length > 0 ? [`${peopleIn(deleted)} deleted it`] : []),
+    ...(changed.length > 0 ? [`${peopleIn(changed)} changed it`] : []),
+  ].join(', ')
+  return said.charAt(0).toUpperCase() + said.slice(1)
+}
+
+/** "two versions", of one file or of several */
+export function versionsTold(all: Clash[]): string {
+  const most = Math.max(...all.map(({ versions }) => versions.length + 1))
+  if (most === 2) return 'two versions'
+  return all.length === 1 ? `${most} versions` : 'several versions'
+}
 
 type Word = 'kept' | 'other' | 'both' | 'file'
 
@@ -86,10 +99,13 @@ export const putTogether = action(async (path: string) => {
 export const keep = ({ path }: Clash, { word, by }: Choice): void => settle(path, word, by)
 export const keepBoth = ({ path }: Clash): void => settle(path, 'both')
 
+/** Whether all versions can stay, as files beside each other. */
+export const mayKeepAll = (choices: Choice[]): boolean => choices.every(({ of }) => of)
+
 /** What the keys 1, 2 and 3 choose. */
 export function keepNumber(clash: Clash, number: number): void {
   const choices = choicesOf(clash)
   const choice = choices[number - 1]
   if (choice) keep(clash, choice)
-  else if (number === choices.length + 1) keepBoth(clash)
+  else if (number === choices.length + 1 && mayKeepAll(choices)) keepBoth(clash)
 }

@@ -1,16 +1,11 @@
-import { computed, signal } from '@preact/signals'
+import { signal } from '@preact/signals'
 import { type PastClash, velloran } from '../bridge.ts'
 import { called } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
-import { authors, timeOf } from './time.ts'
-
-const WEEK = 7 * 86_400_000
+import { authors } from './time.ts'
 
 /** All clashes of the project, the settled ones too. */
 const pastClashes = signal<PastClash[]>([])
-export const settledLately = computed(() =>
-  pastClashes.value.filter(({ settled }) => settled && Date.now() - timeOf(settled) < WEEK),
-)
 
 export const refreshPastClashes = onceMore(() =>
   ofProject(
