@@ -102,6 +102,9 @@ const PROGRAMS = [
       'app/licences/icons': 'stand-ins/page/icons/LICENSE',
       'app/licences/text-font': `${FONTS}-next/LICENSE`,
       'app/licences/mono-font': `${FONTS}-mono/LICENSE`,
+      'app/licences/preact': 'node_modules/preact/LICENSE',
+      'app/licences/preact-signals': 'node_modules/@preact/signals/LICENSE',
+      'app/licences/diff': 'node_modules/diff/LICENSE',
     },
     form: {
       platform: 'browser',

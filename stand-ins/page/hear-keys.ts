@@ -1,10 +1,10 @@
-import { velloran } from './bridge.ts'
 import { isTaken, pressed } from './keys.ts'
 import { sync } from './parts/send-button.tsx'
 import { nextWay } from './parts/ways.tsx'
 import { onDisk } from './paths.ts'
 import { changed, clashes, leftOut, tick } from './state/changes.ts'
 import { keepNumber } from './state/clash.ts'
+import { openFile } from './state/open-outside.ts'
 import { chooseNext } from './state/order.ts'
 import { choose, file, go, isAside, leave, project, screen } from './state/place.ts'
 import { save } from './state/saving.ts'
@@ -72,7 +72,7 @@ function turnTick(): void {
 }
 
 function openChosen(): void {
-  if (file.value) velloran.openFile(onDisk(project.value!, file.value))
+  if (file.value) openFile(onDisk(project.value!, file.value))
 }
 
 /** One step out: of the talk, the file, an earlier save, the project. */

@@ -1,12 +1,12 @@
-import { type Save, velloran } from '../bridge.ts'
+import type { Save } from '../bridge.ts'
 import { formerly, nameOf } from '../paths.ts'
-import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
-import { changed, refreshChanges } from '../state/changes.ts'
+import { bringBack } from '../state/bring-back.ts'
+import { changed } from '../state/changes.ts'
+import { getHere } from '../state/holdings.ts'
 import { project } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
-import { refreshTime, saveOf, shown, timeOf, toNow } from '../state/time.ts'
-import { tell } from '../state/told.ts'
+import { saveOf, shown, timeOf } from '../state/time.ts'
 import { before, compared, isAlone } from '../state/versions.ts'
 import { day, nameIn } from '../words.ts'
 import { Compare } from './compare.tsx'
@@ -29,13 +29,13 @@ export function FileStage({ path }: { path: string }) {
   const old = later?.of.save ? later : earlier
   return (
     <section class="stage" aria-label={nameOf(path)}>
-      <StageHead path={path} isHere={change?.change !== 'D' || save !== undefined}>
+      <StageHead path={path}>
         {(save || isAlone.value || change?.change === 'D') && old?.of.save && (
           <button
             type="button"
             disabled={bringBack.busy.value}
             title={`As it was ${inThat(old.title)}`}
-            onClick={() => bringBack(old)}
+            onClick={() => bringBack(old.of.path, old.of.save!, inThat(old.title))}
           >
             <Icon name="bring back" />
             <span class="verb">{bringBack.busy.value ? 'Bringing it back' : 'Bring this back'}</span>
@@ -43,6 +43,7 @@ export function FileStage({ path }: { path: string }) {
         )}
       </StageHead>
       <Refusal of={bringBack} />
+      <Refusal of={getHere} />
       <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
     </section>
   )
@@ -51,32 +52,21 @@ export function FileStage({ path }: { path: string }) {
 /** "in save 3", "before" */
 const inThat = (title: string) => (title === BEFORE ? 'before' : `in ${title.toLowerCase()}`)
 
-const bringBack = action(async ({ of: { path, save }, title }: Side) => {
-  const answer = await velloran.vaultRestoreFile(project.peek()!, path, save!)
-  if (answer.ok) {
-    tell(`${nameOf(path)} is as it was ${inThat(title)}.`)
-    isAlone.value = false
-    toNow()
-    await Promise.all([refreshChanges(), refreshTime()])
-  }
-  return answer
-})
-
 type Sides = { earlier?: Side | undefined; later?: Side | undefined }
 
 /** The file around the save where one stands. */
 function useSides(path: string, change: Change | undefined, save: Save | undefined): Sides {
   const last = before.value
   const author = useAuthor(last)
-  // What a save changed comes without former names: the file's own history knows them.
   const versions = change
-    ? versionsOf(save && last ? { ...change, from: last.path } : change, save)
+    ? versionsOf(change, save)
     : { earlier: undefined, later: { path, ...(save && { save: save.signature }) } }
+  const former = formerly(path, change?.from)
   return {
     earlier: versions.earlier && {
       of: versions.earlier,
       title: last ? `Save ${last.version}` : BEFORE,
-      about: last ? `${day(timeOf(last))}${author}` : (formerly(path, change?.from) ?? ''),
+      about: [last && `${day(timeOf(last))}${author}`, former].filter(Boolean).join(', '),
     },
     later: versions.later && {
       of: versions.later,

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals'
 import type { ChangedFile, Clash } from '../bridge.ts'
 import { byFolder, type Group } from '../by-folder.ts'
 import { formerly } from '../paths.ts'
+import { bringFolderBack } from '../state/bring-back.ts'
 import { changed, leftOut, tick } from '../state/changes.ts'
 import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
@@ -86,6 +87,19 @@ function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
           {count(files.length, 'file')}, all {all}
         </small>
       </button>
+      {change === 'D' && (
+        <button
+          type="button"
+          class="bare"
+          aria-label={`Bring ${folder} back`}
+          title="Bring it back"
+          disabled={bringFolderBack.busy.value}
+          aria-busy={bringFolderBack.busy.value}
+          onClick={() => bringFolderBack(group)}
+        >
+          <Icon name="bring back" />
+        </button>
+      )}
       <Icon name={isOpen ? 'down' : 'later'} />
     </li>
   )

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'preact/hooks'
+import { bringFolderBack } from '../state/bring-back.ts'
 import { changed, clashes, unknown } from '../state/changes.ts'
 import { versionsTold } from '../state/clash.ts'
 import { toGet } from '../state/holdings.ts'
@@ -40,6 +41,7 @@ export function NowList() {
       <Told />
       <Refusal of={get} />
       <Refusal of={send} />
+      <Refusal of={bringFolderBack} />
       {isInTrouble() && <Trouble />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {isEmpty && (toGet.value ? <NoFiles /> : <LatestSaves />)}

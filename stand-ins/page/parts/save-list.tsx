@@ -1,15 +1,14 @@
 import { useEffect, useMemo } from 'preact/hooks'
-import { type Save, velloran } from '../bridge.ts'
+import type { Save } from '../bridge.ts'
 import { formerly } from '../paths.ts'
-import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
-import { refreshChanges } from '../state/changes.ts'
+import { bringAllBack } from '../state/bring-back.ts'
+import { changed } from '../state/changes.ts'
 import { doorTo, order } from '../state/order.ts'
-import { file, project } from '../state/place.ts'
+import { file } from '../state/place.ts'
 import { filesOf, versionsOf } from '../state/sides.ts'
-import { refreshTime, timeOf, titleOf, toNow } from '../state/time.ts'
-import { tell } from '../state/told.ts'
-import { clock, count, longDay, nameIn } from '../words.ts'
+import { newest, timeOf, titleOf } from '../state/time.ts'
+import { clock, longDay, nameIn } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from './note.tsx'
@@ -24,6 +23,8 @@ export function SaveList({ save }: { save: Save }) {
   }, [paths])
   const door = useMemo(() => doorTo(paths), [paths, file.value])
   const title = titleOf(save)
+  /** Whether all is so now. */
+  const isHere = save.signature === newest.value?.signature && changed.value?.length === 0
   return (
     <section class="list" aria-label={`Save ${save.version}`}>
       <div class="head tall">
@@ -59,27 +60,20 @@ export function SaveList({ save }: { save: Save }) {
           }}
         </Rows>
       )}
-      <div class="save">
-        <Refusal of={bringAllBack} />
-        <button type="button" onClick={() => bringAllBack(save)} disabled={bringAllBack.busy.value}>
-          <Icon name="bring back" />
-          {bringAllBack.busy.value ? 'Bringing it back' : 'Bring all of it back'}
-        </button>
-      </div>
+      {!isHere && (
+        <div class="save">
+          <Refusal of={bringAllBack} />
+          <button
+            type="button"
+            title={`The whole project, as it was in save ${save.version}`}
+            onClick={() => bringAllBack(save)}
+            disabled={bringAllBack.busy.value}
+          >
+            <Icon name="bring back" />
+            {bringAllBack.busy.value ? 'Bringing it back' : 'Bring all of it back'}
+          </button>
+        </div>
+      )}
     </section>
   )
 }
-
-const bringAllBack = action(async (save: Save) => {
-  // What is not saved yet would stay as it is, and be in no save.
-  const words = `What was here before save ${save.version} came back`
-  const { saved } = await velloran.vaultSaveNow(project.peek()!, words, { all: true, yes: true })
-  if (!saved.ok) return saved
-  const answer = await velloran.vaultRestoreAsSave(project.peek()!, save.signature)
-  if (answer.ok) {
-    tell(`Everything is as it was in save ${save.version}: ${count(answer.files.length, 'file')} changed.`)
-    toNow()
-    await Promise.all([refreshChanges(), refreshTime()])
-  }
-  return answer
-})

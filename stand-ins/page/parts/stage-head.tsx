@@ -1,17 +1,27 @@
 import type { ComponentChildren } from 'preact'
 import { velloran } from '../bridge.ts'
 import { folderOf, nameOf, onDisk } from '../paths.ts'
+import { useAnswer } from '../state/answer.ts'
+import { changed } from '../state/changes.ts'
+import { getHere } from '../state/holdings.ts'
+import { openFile, opening, showInFolder } from '../state/open-outside.ts'
 import { choose, project, screen } from '../state/place.ts'
+import { current } from '../state/projects.ts'
 import { entriesOn, isTalkOpen } from '../state/talk.ts'
+import { shown } from '../state/time.ts'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
 import { Ways } from './ways.tsx'
 
-type Given = { path: string; about?: string; children?: ComponentChildren; isHere?: boolean }
+type Given = { path: string; about?: string; children?: ComponentChildren }
 
 /** The chosen file's name, and what can be done with it. */
-export function StageHead({ path, about = folderOf(path), children, isHere = true }: Given) {
+export function StageHead({ path, about, children }: Given) {
   const place = onDisk(project.value!, path)
+  const { answer: here } = useAnswer(() => velloran.statFile(place), [place, changed.value])
+  const isGone = shown.value || changed.value?.some(({ rel, change }) => rel === path && change === 'D')
+  const isFar = here === null && !isGone && current.value?.vaultAt !== undefined
+  const folder = folderOf(path)
   return (
     <div class="head">
       <button type="button" class="bare back" aria-label="Back to the list" onClick={() => choose(undefined)}>
@@ -20,15 +30,22 @@ export function StageHead({ path, about = folderOf(path), children, isHere = tru
       <h2 class="cut" title={path}>
         {nameOf(path)}
       </h2>
-      <span class="grow soft cut wide">{about}</span>
+      {opening.value === place ? (
+        <span class="grow soft cut" role="status">
+          Opening it
+        </span>
+      ) : (
+        <span class="grow soft cut wide">{about ?? (folder && `in ${folder}`)}</span>
+      )}
       <Ways />
       {children}
       {screen.value === 'changes' && <TalkButton path={path} />}
       <Menu
         label="More"
         items={() => [
-          isHere && { label: 'Open (Enter)', act: () => velloran.openFile(place) },
-          isHere && { label: 'Show in its folder', act: () => velloran.revealFile(place) },
+          !!here && { label: 'Open (Enter)', act: () => openFile(place) },
+          !!here && { label: 'Show in its folder', act: () => showInFolder(place) },
+          isFar && { label: 'Get it here', act: () => getHere(path) },
           { label: 'All changes (Esc)', act: () => choose(undefined) },
         ]}
       >

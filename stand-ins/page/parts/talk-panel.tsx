@@ -1,4 +1,5 @@
 import type { Claim } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
 import { choose, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { send } from '../state/sending.ts'
@@ -22,7 +23,7 @@ export function TalkPanel({ path }: { path: string | undefined }) {
   }
   return (
     <aside class="talk" aria-label="Talk and tags">
-      <TalkHead title={path === undefined ? 'The whole project' : 'Tags'} />
+      <TalkHead title={path === undefined ? 'The whole project' : nameOf(path)} />
       {path !== undefined && <Tags path={path} />}
       {path !== undefined && <Claims path={path} />}
       <Said path={path} />
@@ -47,7 +48,7 @@ export function NotSent() {
 function TalkHead({ title }: { title: string }) {
   return (
     <div class="row title">
-      <h2 class="grow">{title}</h2>
+      <h2 class="grow cut">{title}</h2>
       <button
         type="button"
         class="bare"
@@ -71,7 +72,11 @@ function Claims({ path }: { path: string }) {
   return (
     <section>
       <div class="row">
-        <span class="grow">{held ? `${nameOfClaim(held)}, until ${clock(held.lapses)}` : 'Nobody works on it.'}</span>
+        <span class="grow">
+          {held
+            ? `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${clock(held.lapses)}.`
+            : 'Nobody works on it.'}
+        </span>
         {(!held || held.mine) && (
           <button type="button" disabled={claim.busy.value} onClick={() => claim(path, held !== undefined)}>
             {held ? 'Done with it' : "I'm on it"}

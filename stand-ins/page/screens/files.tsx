@@ -8,10 +8,11 @@ import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
-import { folderOf, insideOf, nameOf, onDisk } from '../paths.ts'
-import { action } from '../state/action.ts'
+import { folderOf, insideOf, isFilm, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
+import { getHere } from '../state/holdings.ts'
+import { openFolder, opening } from '../state/open-outside.ts'
 import { order } from '../state/order.ts'
 import { file, go, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
@@ -49,6 +50,7 @@ export function Files() {
     order.value = files.map(({ inside }) => inside)
   }, [answer, wanted])
   const changes = new Map(changed.value?.map(({ rel, change }) => [rel, change]))
+  const place = onDisk(root, folder.value)
   const enter = (next: string) => {
     folder.value = next
     filter.value = ''
@@ -89,11 +91,11 @@ export function Files() {
           )}
           <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
           <span class="grow soft wide">{answer && count(files.length, 'file')}</span>
-          <button type="button" onClick={() => velloran.vaultOpenFolder(onDisk(root, folder.value))}>
-            Open folder
+          <button type="button" onClick={() => openFolder(place)}>
+            {opening.value === place ? 'Opening it' : 'Open folder'}
           </button>
         </div>
-        <Refusal of={fetchHere} />
+        <Refusal of={getHere} />
         {failed && <Unread why={failed} again={again} />}
         {!answer && slow && <Ghosts />}
         {answer && entries.length === 0 && (
@@ -145,7 +147,11 @@ function FolderRow({ path, depth, isOpen, isFar, enter }: FolderGiven) {
 
 function Tile({ entry, change, enter }: { entry: Entry; change: string | undefined; enter(path: string): void }) {
   const { name, inside, isDir, isFar, mtime } = entry
-  const act = () => (isFar ? fetchHere(inside) : isDir ? enter(inside) : go('changes', { file: inside }))
+  const act = () => {
+    if (isFar && !isPlayed(entry)) void getHere(inside)
+    else if (isDir) enter(inside)
+    else go('changes', { file: inside })
+  }
   const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
   return (
     <li>
@@ -162,20 +168,21 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
   )
 }
 
-function Face({ entry: { inside, isDir, isFar, mtime } }: { entry: Entry }) {
+/** Films play from the cloud, too. */
+const isPlayed = ({ isDir, name }: Entry) => !isDir && isFilm(name)
+
+function Face({ entry }: { entry: Entry }) {
+  const { inside, isDir, isFar, mtime } = entry
   if (isFar) {
     return (
       <>
-        <Icon name="cloud" /> Get it here
+        <Icon name="cloud" /> {isPlayed(entry) ? 'Play it' : 'Get it here'}
       </>
     )
   }
   if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size={320} />
   return <Thumb of={{ path: inside }} size={320} stamp={mtime} />
 }
-
-/** Brings what lies only in the cloud to this computer. */
-const fetchHere = action((path: string) => velloran.vaultGetPaths(project.peek()!, [path], {}))
 
 const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignore', '.velloran.json'])
 

@@ -1,6 +1,6 @@
 import type { ComponentChildren, JSX } from 'preact'
 import { useLayoutEffect, useRef } from 'preact/hooks'
-import { type Save, velloran } from '../bridge.ts'
+import type { Save } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Unread } from '../parts/note.tsx'
@@ -8,6 +8,7 @@ import { Thumb } from '../parts/thumb.tsx'
 import { Pick } from '../parts/ways.tsx'
 import { folderOf, insideOf, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
+import { opening, showInFolder } from '../state/open-outside.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
@@ -177,6 +178,7 @@ function Wider() {
 }
 
 function whereIs(path: string): string {
+  if (opening.value === path) return 'Opening its folder'
   const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
   if (!owner) return folderOf(path)
   const folder = folderOf(insideOf(owner.path, path)!)
@@ -185,9 +187,10 @@ function whereIs(path: string): string {
 
 function show(path: string): void {
   const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
-  if (!owner) return void velloran.revealFile(path)
-  if (owner.path !== project.value) openProject(owner.path)
-  go('changes', { file: insideOf(owner.path, path)! })
+  if (owner) {
+    if (owner.path !== project.value) openProject(owner.path)
+    go('changes', { file: insideOf(owner.path, path)! })
+  } else showInFolder(path)
 }
 
 function showSave(save: Save): void {

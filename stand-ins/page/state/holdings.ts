@@ -24,3 +24,6 @@ export const getFiles = action(async (yes?: boolean) => {
   await Promise.all([refreshHoldings(), refreshChanges()])
   return answer
 })
+
+/** Brings one file or folder here that lies only in the cloud. */
+export const getHere = action((path: string) => velloran.vaultGetPaths(project.peek()!, [path], {}))

@@ -1,6 +1,6 @@
-import { velloran } from '../bridge.ts'
 import { insideOf, nameOf } from '../paths.ts'
 import { addFolder } from './add.ts'
+import { showInFolder } from './open-outside.ts'
 import { openProject } from './open-project.ts'
 import { go } from './place.ts'
 import { projects } from './projects.ts'
@@ -17,6 +17,6 @@ export async function openPath({ path, isDir }: { path: string; isDir: boolean }
     const text = 'Each save is a version you can go back to. The folder stays where it is.'
     if (await sure(`Keep the history of ${nameOf(path)}?`, text, 'Keep its history')) await addFolder(path)
   } else {
-    velloran.revealFile(path)
+    showInFolder(path)
   }
 }

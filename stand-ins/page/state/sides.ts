@@ -4,7 +4,7 @@ import { project } from './place.ts'
 import { newest } from './time.ts'
 
 /** A file that a save changed, or that was changed since the last one. */
-export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string; size?: number }
+export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string }
 
 /** The file before and after the change; a side is missing where there was none. Without a save, after is now. */
 export function versionsOf({ path, change, from = path }: Change, save: Save | undefined) {
@@ -17,8 +17,18 @@ export function versionsOf({ path, change, from = path }: Change, save: Save | u
 /** Velloran's own notes travel with the saves, and are nobody's files. */
 const OWN = /^\.(velloran\/(superposed$|versions\/)|velloran\.json$|quarnignore$)/
 
-export async function filesOf({ signature }: Save): Promise<Change[]> {
-  const answer = await velloran.vaultRevisionFileSizes(project.peek()!, signature)
+export async function filesOf({ signature, parents: [before] }: Save): Promise<Change[]> {
+  const root = project.peek()!
+  // Only beside the save before does a file tell its former name; the first save has none.
+  const answer = before
+    ? await velloran.vaultVersionDiff(root, before, signature)
+    : await velloran.vaultRevisionFileSizes(root, signature)
   if (!answer.ok) throw new Error(answer.error)
-  return answer.files.filter(({ path }) => !OWN.test(path))
+  return answer.files
+    .filter(({ path }) => !OWN.test(path))
+    .map(file => ({
+      path: file.path,
+      change: file.change === 'R' ? 'M' : file.change,
+      ...('fromPath' in file && { from: file.fromPath }),
+    }))
 }
