@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals'
-import { useEffect, useMemo, useRef } from 'preact/hooks'
+import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { type FolderEntry, velloran } from '../bridge.ts'
 import { Filter } from '../parts/filter.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
@@ -147,9 +147,12 @@ function FolderRow({ path, depth, isOpen, isFar, enter }: FolderGiven) {
 
 function Tile({ entry, change, enter }: { entry: Entry; change: string | undefined; enter(path: string): void }) {
   const { name, inside, isDir, isFar, mtime } = entry
+  const [isComing, setComing] = useState(false)
   const act = () => {
-    if (isFar && !isPlayed(entry)) void getHere(inside)
-    else if (isDir) enter(inside)
+    if (isFar && !isPlayed(entry)) {
+      setComing(true)
+      void getHere(inside).then(() => setComing(false))
+    } else if (isDir) enter(inside)
     else go('changes', { file: inside })
   }
   const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
@@ -157,7 +160,7 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
     <li>
       <button type="button" class="card" aria-current={file.value === inside || undefined} title={name} onClick={act}>
         <span class={isFar ? 'shot far' : 'shot'}>
-          <Face entry={entry} />
+          <Face entry={entry} isComing={isComing} />
         </span>
         <b class="cut">
           {isDir && <Icon name="folder" />} {name}
@@ -171,12 +174,12 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
 /** Films play from the cloud, too. */
 const isPlayed = ({ isDir, name }: Entry) => !isDir && isFilm(name)
 
-function Face({ entry }: { entry: Entry }) {
+function Face({ entry, isComing }: { entry: Entry; isComing: boolean }) {
   const { inside, isDir, isFar, mtime } = entry
   if (isFar) {
     return (
       <>
-        <Icon name="cloud" /> {isPlayed(entry) ? 'Play it' : 'Get it here'}
+        <Icon name="cloud" /> {isComing ? 'Getting it' : isPlayed(entry) ? 'Play it' : 'Get it here'}
       </>
     )
   }

@@ -6,24 +6,26 @@ import { useAnswer } from '../state/answer.ts'
 import { go, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
+import { listed, size } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 
 /** Which folders of the project lie on this computer. */
 export function FilesHere() {
   const root = project.value!
   const { answer, failed, again } = useAnswer(async () => {
-    const [view, disk, saved] = await Promise.all([
+    const [view, disk, saved, left] = await Promise.all([
       velloran.vaultViewRulesOf(root),
       velloran.browseDir(root, 500, {}),
       velloran.vaultSaveFolder(root, '').catch(() => undefined),
+      velloran.vaultPruneOutOfView(root, false),
     ])
     const names = [...disk.entries, ...(saved?.ok ? saved.entries : [])]
       .filter(({ isDir, name }) => isDir && !name.startsWith('.'))
       .map(({ name }) => name)
-    return { view, folders: [...new Set(names)].sort((a, b) => a.localeCompare(b)) }
+    return { view, left, folders: [...new Set(names)].sort((a, b) => a.localeCompare(b)) }
   }, [root])
   const isSent = current.value?.vaultAt !== undefined
-  const { view, folders = [] } = answer ?? {}
+  const { view, left, folders = [] } = answer ?? {}
   const away = new Set(view?.mode === 'exclude' ? view.paths : [])
   const kept = new Set(view?.mode === 'keep' ? view.paths : folders)
   const isHere = (name: string) => kept.has(name) && !away.has(name)
@@ -51,6 +53,20 @@ export function FilesHere() {
         {answer && folders.length === 0 && <Option title="This project has no folders." />}
         {!isSent && folders.length > 0 && <small>A folder can stay in the cloud once the project was sent.</small>}
         <Refusal of={setView} />
+        {!!left?.entries.length && (
+          <Option
+            title={`Still on this computer: ${listed(
+              left.entries.map(({ name }) => name),
+              left.entries.length,
+            )}`}
+            about={`${size(left.bytes)}, which the cloud has, too.`}
+          >
+            <button type="button" disabled={clear.busy.value} onClick={() => clear().then(again)}>
+              {clear.busy.value ? 'Removing it' : 'Remove it here'}
+            </button>
+          </Option>
+        )}
+        <Refusal of={clear} />
       </section>
       {isSent && (
         <section>
@@ -71,6 +87,9 @@ const setView = action((out: string[]) => {
   const entries = out.map(path => ({ path, inView: false }))
   return velloran.vaultSparseSet(project.peek()!, out.length > 0 ? 'exclude' : 'whole', entries, false, false)
 })
+
+/** Removes what was switched off, but for what is in no save. */
+const clear = action(() => velloran.vaultPruneOutOfView(project.peek()!, true))
 
 async function askToRemove(): Promise<void> {
   const text = 'The copy in the cloud stays, and you can get it again. Nothing is removed that was not sent.'
