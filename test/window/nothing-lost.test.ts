@@ -1,8 +1,9 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeSwaps } from '../../src/vault/copy/record/swaps-record.ts'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
 import { personAtWindow } from '../support/person-at-window.ts'
 
@@ -49,12 +50,26 @@ test('a file that a save renamed is shown beside what it was under its old name'
   await page.press('Ctrl+s')
   await page.sees('Everything is saved.')
   await page.press('ArrowLeft')
-  await page.sees('Bring all of it back')
+  await page.sees('was pump.txt')
   await page.click('.file [title="valve.txt"]')
   await page.sees('Side by side')
   await page.press('Escape')
   await page.press('End')
   renameSync(join(plans, 'valve.txt'), join(plans, 'pump.txt'))
+})
+
+test('a deleted folder comes back at once, and makes no save', async () => {
+  const { page } = ann
+  const names = Array.from({ length: 21 }, (_, n) => `${n}.txt`)
+  for (const name of names) writeAt(join(plans, 'scans', name), name)
+  await page.sees('Save 21 files')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  rmSync(join(plans, 'scans'), { recursive: true })
+  await page.click('Bring scans back')
+  await page.sees('21 files came back.')
+  await page.sees('Everything is saved.')
+  expect(readdirSync(join(plans, 'scans')).sort()).toEqual(names.sort())
 })
 
 test('a copy that is left of a settled clash stays out of saves, and the window says why', async () => {
