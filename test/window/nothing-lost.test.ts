@@ -43,6 +43,20 @@ test('what somebody wrote about their changes waits for the next save when Vello
   expect(rows[0]!.message).toBe('brass, not steel')
 })
 
+test('a deleted folder comes back at once, and makes no save', async () => {
+  const { page } = ann
+  const names = Array.from({ length: 21 }, (_, n) => `${n}.txt`)
+  for (const name of names) writeAt(join(plans, 'scans', name), name)
+  await page.sees('Save 21 files')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  rmSync(join(plans, 'scans'), { recursive: true })
+  await page.click('Bring scans back')
+  await page.sees('21 files came back.')
+  await page.sees('Everything is saved.')
+  expect(readdirSync(join(plans, 'scans')).sort()).toEqual(names.sort())
+})
+
 test('a file that a save renamed is shown beside what it was under its old name', async () => {
   const { page } = ann
   renameSync(join(plans, 'pump.txt'), join(plans, 'valve.txt'))
@@ -56,20 +70,6 @@ test('a file that a save renamed is shown beside what it was under its old name'
   await page.press('Escape')
   await page.press('End')
   renameSync(join(plans, 'valve.txt'), join(plans, 'pump.txt'))
-})
-
-test('a deleted folder comes back at once, and makes no save', async () => {
-  const { page } = ann
-  const names = Array.from({ length: 21 }, (_, n) => `${n}.txt`)
-  for (const name of names) writeAt(join(plans, 'scans', name), name)
-  await page.sees('Save 21 files')
-  await page.press('Ctrl+s')
-  await page.sees('Everything is saved.')
-  rmSync(join(plans, 'scans'), { recursive: true })
-  await page.click('Bring scans back')
-  await page.sees('21 files came back.')
-  await page.sees('Everything is saved.')
-  expect(readdirSync(join(plans, 'scans')).sort()).toEqual(names.sort())
 })
 
 test('a copy that is left of a settled clash stays out of saves, and the window says why', async () => {
