@@ -84,9 +84,16 @@ test('the first picture is waited for, past frames that only tell of the pointer
   expectAllReleased(screen)
 })
 
-test.each<[what: string, given: Partial<NativeScreen>, message: string, outputIndex?: number]>([
+test('of several displays the primary one is captured, whichever number it has', () => {
+  const screen = windowsWith({ displays: [2560, 0, -1920], bytes: PIXELS })
+  expect(captureOnce().pixels).toEqual(PIXELS)
+  expect(screen.calls.filter(name => name === 'EnumOutputs')).toHaveLength(2)
+  expectAllReleased(screen)
+})
+
+test.each<[what: string, given: Partial<NativeScreen>, message: string]>([
   ['no adapter', { fails: { EnumAdapters1: [0x887a0002] } }, 'hdr-capture: no DXGI adapter found'],
-  ['no such screen', {}, 'hdr-capture: no DXGI output at index 3', 3],
+  ['no such screen', { displays: [2560] }, 'hdr-capture: no DXGI output shows the primary display'],
   [
     'a screen that never changes',
     { frames: [] },
@@ -112,9 +119,9 @@ test.each<[what: string, given: Partial<NativeScreen>, message: string, outputIn
     { fails: { DuplicateOutput1: [INVALID_CALL], DuplicateOutput: [0x80070005] } },
     'IDXGIOutput1::DuplicateOutput: E_ACCESSDENIED: general access denied (0x80070005)',
   ],
-])('%s is told, and nothing stays behind', (_what, given, message, outputIndex) => {
+])('%s is told, and nothing stays behind', (_what, given, message) => {
   const screen = windowsWith(given)
-  expect(() => captureOnce({ outputIndex })).toThrow(message)
+  expect(() => captureOnce()).toThrow(message)
   expectAllReleased(screen)
 })
 

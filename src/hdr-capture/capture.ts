@@ -11,6 +11,7 @@ import {
   getOutput1,
   getOutputDesc1,
   type HdrMetadata,
+  isPrimary,
   releaseFrame,
   resourceToTexture2D,
   tryGetOutput5,
@@ -56,8 +57,8 @@ function isLoaded(load: () => Ffi): boolean {
   }
 }
 
-/** Captures one picture of a screen. It does not yield, so no two captures meet. Throws when there is none to be had. */
-export function captureOnce({ outputIndex = 0 } = {}): RawCapture {
+/** Captures the primary display. It does not yield, so no two captures meet. Throws when there is no picture to be had. */
+export function captureOnce(): RawCapture {
   if (!isHdrCaptureAvailable())
     throw new Error('hdr-capture: the foreign-function library is not available on this platform')
   const held: (Pointer | null)[] = []
@@ -72,8 +73,8 @@ export function captureOnce({ outputIndex = 0 } = {}): RawCapture {
     const { device, context, factory } = openedDevice(clock)
     const adapter = hold(enumAdapters1(factory, 0))
     if (!adapter) throw new Error('hdr-capture: no DXGI adapter found')
-    const output = hold(enumOutputs(adapter, outputIndex))
-    if (!output) throw new Error(`hdr-capture: no DXGI output at index ${outputIndex}`)
+    const output = hold(primaryOutput(adapter))
+    if (!output) throw new Error('hdr-capture: no DXGI output shows the primary display')
     clock.done('enumerate')
 
     const duplicated = duplicateWithHdrFallback(output, device, hold)
@@ -151,6 +152,15 @@ function invalidateDeviceCache(reason: string): void {
   const { device, context, factory } = cache
   cache = undefined
   releaseAll([device, context, factory])
+}
+
+/** Windows numbers its displays as it likes. */
+function primaryOutput(adapter: Pointer): Pointer | null {
+  for (let index = 0; ; index++) {
+    const output = enumOutputs(adapter, index)
+    if (!output || isPrimary(output)) return output
+    releaseAll([output])
+  }
 }
 
 /** Follows what the output shows, in its full brightness where that can be had. */

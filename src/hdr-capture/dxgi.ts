@@ -43,6 +43,13 @@ function nth(of: Pointer, slot: number, index: number, context: string): Pointer
   }
 }
 
+/** Whether it is the person's main display, where the desktop's coordinates begin. */
+export function isPrimary(output: Pointer): boolean {
+  const description = Buffer.alloc(96)
+  callMethod(output, 7, ['void *'], description)
+  return description.readInt32LE(64) === 0 && description.readInt32LE(68) === 0
+}
+
 export function getOutput1(output: Pointer): Pointer {
   return queryInterface(output, IDXGI_OUTPUT_1, 'IDXGIOutput1')
 }

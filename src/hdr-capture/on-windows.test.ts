@@ -5,7 +5,15 @@ import { isHdrCaptureAvailable, shutdownHdrCapture } from './capture.ts'
 import { captureScreenRaw } from './capture-screen.ts'
 import { releaseAll } from './com.ts'
 import { copyResource, createDevice, createStagingTexture, mapStaging, unmapStaging } from './d3d11.ts'
-import { createFactory1, enumAdapters1, enumOutputs, getOutputDesc1, tryGetOutput5, tryGetOutput6 } from './dxgi.ts'
+import {
+  createFactory1,
+  enumAdapters1,
+  enumOutputs,
+  getOutputDesc1,
+  isPrimary,
+  tryGetOutput5,
+  tryGetOutput6,
+} from './dxgi.ts'
 import { initGdiBindings, openScreenColours } from './screen-colours.ts'
 
 const BGRA8 = 87
@@ -33,6 +41,7 @@ describe.runIf(process.platform === 'win32')('on Windows', () => {
     const factory = createFactory1()
     const adapter = enumAdapters1(factory, 0)!
     const output = enumOutputs(adapter, 0)!
+    expect(isPrimary(output)).toBe(true)
     const [output5, output6] = [tryGetOutput5(output), tryGetOutput6(output)]
     expect([enumAdapters1(factory, 99), enumOutputs(adapter, 99)]).toEqual([null, null])
     expect(getOutputDesc1(output6!).maxLuminance).toBeGreaterThanOrEqual(0)

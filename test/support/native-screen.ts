@@ -15,6 +15,8 @@ export type NativeScreen = {
   rowPitch: number
   bytes: Uint8Array
   peakNits: number
+  /** How far to the right each display begins; the primary one begins at 0. */
+  displays: number[]
   /** The names of all calls, but for those that release. */
   calls: string[]
   /** What was given out and not released as often. */
@@ -88,6 +90,7 @@ export function nativeScreen(given: Partial<NativeScreen> = {}): NativeScreen {
     rowPitch: 8,
     bytes: new Uint8Array(16),
     peakNits: 1000,
+    displays: [0],
     calls: [],
     unreleased: () => [...living.values()].filter(({ count }) => count !== 0).map(({ kind }) => kind),
     ffi: {
@@ -108,8 +111,18 @@ export function nativeScreen(given: Partial<NativeScreen> = {}): NativeScreen {
   }
 
   add('Factory', { EnumAdapters1: [12, [U, P], one('Adapter')] })
-  add('Adapter', { EnumOutputs: [7, [U, P], one('Output')] })
-  add('Output', {})
+  let shown: number | undefined
+  add('Adapter', {
+    EnumOutputs: [
+      7,
+      [U, P],
+      (_self: Pointer, index: number, out: Pointer) => {
+        shown = screen.displays[index]
+        return shown === undefined ? NOT_FOUND : create('Output', out)
+      },
+    ],
+  })
+  add('Output', { 'GetDesc of output': [7, [P], (_self: Pointer, out: Pointer) => put(out, { 64: shown! })] })
   add('Output1', {
     DuplicateOutput: [22, [P, P], (_self: Pointer, _device: Pointer, out: Pointer) => create('Duplication', out)],
   })
