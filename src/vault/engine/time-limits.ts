@@ -3,14 +3,14 @@ import { verbOf } from './verbs.ts'
 const USUAL_MS = 120_000
 /** By the engine's verb, or by its first two words. */
 const LIMITS_MS: Readonly<Record<string, number>> = {
-  status: 30_000,
-  history: 60_000,
   'revision metadata': 30_000,
-  'branch info': 60_000,
+  status: 60_000,
+  history: 60_000,
   'link list': 60_000,
-  'file info': 60_000,
+  'branch info': 60_000,
   'file history': 60_000,
   'link add': 180_000,
+  stage: 600_000,
   commit: 600_000,
   sync: 600_000,
   reset: 600_000,
@@ -18,8 +18,14 @@ const LIMITS_MS: Readonly<Record<string, number>> = {
   'branch switch': 600_000,
   'branch merge': 600_000,
   'branch archive': 600_000,
+  'file info': 600_000,
+  'file hash': 600_000,
   'file obliterate': 600_000,
   'repository rekey': 600_000,
+  'repository create': 600_000,
+  unstage: 1_800_000,
+  push: 1_800_000,
+  clone: 1_800_000,
 }
 
 /**

@@ -10,7 +10,7 @@ import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { createRepository } from '../engine/create-repository.ts'
-import { kelm, LONG_WORK_MS } from '../engine/kelm.ts'
+import { kelm } from '../engine/kelm.ts'
 import { stageAll } from '../engine/stage-all.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -122,7 +122,7 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
   entry.unheld = staged.unheld
   // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
   if (massDelete(root, staged.deleted, staged.added)) {
-    await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
+    await kelm(root, ['unstage', '.'], { offline: true })
     return undefined
   }
   // A folder that was a project before may show another version of a clashing file than everybody has.

@@ -29,7 +29,6 @@ import { deleteFolder } from './delete-folder.ts'
 import { moveOut } from './move-out.ts'
 import { holdingFolder, inNewFolder, makeIn, TAKEN } from './new-folder.ts'
 
-const REKEY_MS = 600_000
 const FILES_MS = 1_800_000
 const SHOWN = 240
 /** Where a bundle is unpacked, in the new folder. */
@@ -137,7 +136,7 @@ async function writeConfiguration(folder: string): Promise<string | undefined> {
   const desk = join(folder, DESK)
   await mkdir(desk, { recursive: true })
   const address = `${keptOrigins().vault}/${slugFor(folder)}`
-  const made = await kelm(desk, ['repository', 'create', address], { offline: true, timeoutMs: REKEY_MS })
+  const made = await kelm(desk, ['repository', 'create', address], { offline: true })
   if (made.ok) await moveOut(join(desk, DOT, CONFIG), join(folder, DOT, CONFIG))
   await deleteFolder(desk)
   return made.ok ? undefined : shown(made.out)

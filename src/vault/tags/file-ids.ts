@@ -5,8 +5,6 @@ import { kelmStream } from '../engine/kelm-stream.ts'
 import { lastOutputLine } from '../engine/last-output-line.ts'
 import { withPathList } from '../engine/path-list.ts'
 
-const TIMEOUT_MS = 120_000
-
 type FileInfo = { path?: string; context?: string; isFile?: boolean }
 
 /**
@@ -33,7 +31,6 @@ export async function fileIdsAt(root: string, paths: readonly string[]): Promise
   const run = await withPathList(targets, list =>
     kelmStream(root, ['--json', 'file', 'info', '--targets', list], {
       offline: true,
-      ceilingMs: TIMEOUT_MS,
       viaResident: true,
       onLine,
     }),

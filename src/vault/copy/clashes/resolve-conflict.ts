@@ -64,7 +64,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 
     noteEnded(runtime)
     if (isPublished(root)) {
-      await kelm(root, ['sync'], { timeoutMs: 300_000 })
+      await kelm(root, ['sync'])
       await pushClashSave(root, runtime)
     }
     runtime.lastVersionAt = Date.now()
@@ -81,9 +81,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))
     for (const file of files) await keepEdits(root, file)
     for (const path of edited) keepAsOwnFile(root, path)
-    const run = await hereElseOnVault(root, offline =>
-      kelm(root, ['branch', 'merge', 'abort'], { offline, timeoutMs: 120_000 }),
-    )
+    const run = await hereElseOnVault(root, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
     removeSidecars(sidecars)
     noteEnded(runtime)

@@ -140,7 +140,7 @@ function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
 }
 
 async function saveSettling(root: string, staged: string[], message: string): Promise<void> {
-  const stage = await hereElseOnVault(root, offline => stageByName(root, staged, { timeoutMs: 600_000, offline }))
+  const stage = await hereElseOnVault(root, offline => stageByName(root, staged, { offline }))
   await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true })
   if (commit.ok) return

@@ -246,7 +246,7 @@ async function saveSuperposition(root: string, clashing: string[], plan: Plan, s
   // Without a clash to keep there may be no record.
   const hasRecord = existsSync(join(root, SUPERPOSED_FILE)) || clashing.includes(SUPERPOSED_FILE)
   const noted = hasRecord ? [...written, SUPERPOSED_FILE] : written
-  await stageByName(root, noted, { timeoutMs: 600_000, unread: true })
+  await stageByName(root, noted, { unread: true })
   const left = (await copyStatus(root)).clashing
   if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
 

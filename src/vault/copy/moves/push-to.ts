@@ -38,7 +38,6 @@ import { branchNamed } from './branch-named.ts'
 import { everyChange, pushToFiles } from './push-to-files.ts'
 import { restoreFile } from './restore-file.ts'
 
-const TRANSFER_MS = 1_800_000
 const LEFT_BEHIND_MS = 24 * 60 * 60_000
 
 export type PushToOptions = {
@@ -189,7 +188,7 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
     return { ok: false, code: 'nothing', error }
   }
   if (!saved.ok) return refused(`the save was not made: ${said(saved)}`)
-  const pushed = await kelm(clone, ['push'], { timeoutMs: TRANSFER_MS, repoHint: job.repository })
+  const pushed = await kelm(clone, ['push'], { repoHint: job.repository })
   return hasFailed(pushed)
     ? refused(`the save was made but not pushed: ${scrubKelm(pushed.out).slice(0, 300)}`)
     : undefined
@@ -204,7 +203,6 @@ function makeClone(job: Job): Promise<KelmResult> {
   const at = base === null ? ['--branch', branch] : ['--revision', base]
   const address = `${keptOrigins().vault}/${repository}`
   return kelm(folder, ['clone', address, cloneOf(job), '--view', view, ...at], {
-    timeoutMs: TRANSFER_MS,
     repoHint: repository,
   })
 }

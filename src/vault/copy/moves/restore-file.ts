@@ -33,8 +33,6 @@ import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
 import { keepEditsAside, putEditsAside } from './edits-aside.ts'
 
-const RESET_MS = 300_000
-const COMMIT_MS = 600_000
 export const MERGE_WAITS =
   'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
 
@@ -134,7 +132,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   // A folder may come back where a file lies now: the engine would write over that.
   const setAside = isUnsaved(file) ? (await putEditsAside(root, [{ path: file }])).run : undefined
   const run = await hereElseOnVault(root, offline =>
-    kelm(root, ['reset', pathArg(file), '--revision', save], { offline, timeoutMs: RESET_MS }),
+    kelm(root, ['reset', pathArg(file), '--revision', save], { offline }),
   )
   if (run.ok && existsSync(join(root, file))) return { ok: true, setAside }
   // What stands there now was written meanwhile.
@@ -149,7 +147,7 @@ async function resetFile(root: string, file: string, save: string, known: string
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {
   const startedAt = Date.now()
-  const staged = await kelm(root, ['stage', pathArg(file)], { offline: true, timeoutMs: COMMIT_MS })
+  const staged = await kelm(root, ['stage', pathArg(file)], { offline: true })
   const saved = await commitVersion(root, `restored ${file}`, { offline: true })
   if (!saved.ok && saved.noSave !== 'nothing new') {
     // What is staged would keep the copy from moving on, which may be what it needs.

@@ -6,7 +6,6 @@ import { pathArg } from '../../engine/path-arg.ts'
 const LINE_MAX = 24_000
 
 export type StageOptions = {
-  timeoutMs?: number
   offline?: boolean
   /** Nobody reads what it prints: it may print records, which an engine that runs already does. */
   unread?: boolean

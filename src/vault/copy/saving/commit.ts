@@ -70,7 +70,7 @@ async function commitNamed(
   const names = paths.map(namedPath)
   const odd = names.filter(name => !isListable(name))
   if (odd.length > 0) return notMade(`${odd.join(', ')} can't be saved by name: save every change`)
-  const status = await copyStatus(root, { timeoutMs: 60_000 })
+  const status = await copyStatus(root)
   if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
   // A merge is saved whole or not at all, whatever a save names.
   if (status.clashing.length > 0)

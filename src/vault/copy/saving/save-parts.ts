@@ -58,7 +58,7 @@ async function commitParts(
   plan: readonly string[][],
   progress?: PartsProgress,
 ): Promise<PartsRun> {
-  await kelm(root, ['unstage', '.'], { offline: true, timeoutMs: LONG_WORK_MS })
+  await kelm(root, ['unstage', '.'], { offline: true })
   const commit = async (words: string) => {
     await holdSwapped(root)
     return commitVersion(root, words, { offline: true, timeoutMs: LONG_WORK_MS })

@@ -99,7 +99,7 @@ async function isHere(root: string, place: string): Promise<boolean> {
 async function saveRecord(root: string, record: SuperpositionRecord): Promise<void> {
   const earlier = recordText(root)
   writeSuperposed(root, record)
-  await stageByName(root, [SUPERPOSED_FILE], { timeoutMs: 600_000 })
+  await stageByName(root, [SUPERPOSED_FILE])
   const commit = await commitVersion(root, 'kept every superposition through the merge', { offline: true })
   if (commit.ok) {
     await restoreSwaps(root)

@@ -11,7 +11,6 @@ import { ZERO_HASH } from '../../history/save-row.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
 
-const RUN_MS = 600_000
 /** Windows ends a command line at 32,767 characters. */
 const PATHS_A_RUN = 100
 
@@ -80,6 +79,6 @@ async function hashesTold(
         hashes.set(key(pathInProject(String(path ?? ''), sep)), hash)
     }
   }
-  const run = await kelmStream(root, args, { offline, ceilingMs: RUN_MS, onLine, viaResident: true })
+  const run = await kelmStream(root, args, { offline, onLine, viaResident: true })
   return { ...run, hashes: { has: path => hashes.has(key(path)), get: path => hashes.get(key(path)) } }
 }
