@@ -7,6 +7,9 @@ import { bundleText } from '../../tasks/bundle-text.mjs'
 export const HOUSE = resolve(import.meta.dirname, '../..')
 export const [KELM, QUARN] = ['kelm', 'quarn'].map(name => join(HOUSE, 'bin', name))
 
+/** Counted on from one measurement to the next: a module that was imported stays, whatever its file holds later. */
+let made = 0
+
 /**
  * Hands `work` an empty folder, and `compile`, which makes a program of lines that import modules of the house. All of it
  * is gone afterwards.
@@ -15,7 +18,6 @@ export async function inFolder(work, above = tmpdir()) {
   const folder = mkdtempSync(join(above, 'velloran-bench-'))
   // Programs this deep in the house know themselves for a development build, which may name its engine.
   const place = join(HOUSE, 'dist', 'bench', String(process.pid))
-  let made = 0
   try {
     return await work(folder, text => bundleText(text, join(place, `${++made}.mjs`)))
   } finally {
