@@ -32,6 +32,9 @@ export function prepareProfile(folder: string, firstZoom?: number): void {
 }
 
 export function keepZoom(folder: string, factor: number): void {
-  const file = join(folder, 'zoom')
-  if (readableText(file) !== String(factor)) writeFileSync(file, String(factor))
+  try {
+    writeFileSync(join(folder, 'zoom'), String(factor))
+  } catch {
+    // Without it the next start begins with another zoom, and people see it being set.
+  }
 }
