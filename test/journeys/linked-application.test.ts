@@ -30,9 +30,11 @@ afterAll(async () => {
   await serviceStop()
 })
 
+let folder: string
+
 test('the application replaces the background service of an older one, and knows of the saves that this took from the vault', async () => {
   process.env.VELLORAN_SERVICE_NO_LOGIN = '1'
-  const { folder } = await hostedProject(cloud, ann, 'plans', { 'a.txt': 'one\n' })
+  ;({ folder } = await hostedProject(cloud, ann, 'plans', { 'a.txt': 'one\n' }))
   setAutoPush(folder, true)
   startVault()
   await resumeProjects()
@@ -51,4 +53,17 @@ test('the application replaces the background service of an older one, and knows
     const { projects } = await getProjectsState()
     expect(projects).toMatchObject([{ versionCount: 2, incoming: [] }])
   }, ARRIVES)
+})
+
+test('the application knows soon of a save that came while the service did not hear the cloud', async () => {
+  setAutoPush(folder, false)
+  writeAt(join(elsewhere.home, 'plans', 'a.txt'), 'three\n')
+  await elsewhere.quarn('commit -m three', 'plans')
+  await cloud.kill()
+  await cloud.start()
+  await elsewhere.quarn('push', 'plans')
+  await vi.waitFor(async () => {
+    const { projects } = await getProjectsState()
+    expect(projects).toMatchObject([{ incoming: [{ message: 'three' }] }])
+  }, 30_000)
 })

@@ -110,7 +110,8 @@ function heard(link: ServiceLink, event: Record<string, unknown>): void {
   if (event.kind === 'hello') cameUp(link)
   else if (event.kind === 'ring') {
     const { kind, msg } = asFields(event.news)
-    if (path !== undefined) onServiceRing(path, asFields(msg))
+    // What the service tells of its own accord, such as that it hears the vault again, comes without a ring.
+    if (path !== undefined) onServiceRing(path, { ...asFields(msg), kind })
     // An empty root concerns every project of the team.
     else if (kind === 'threads') tellLiveChanged('')
     else return

@@ -8,7 +8,8 @@ import { isTaken, runtime } from '../turns/runtime.ts'
 import { watches } from '../watching/watched.ts'
 
 const MOVES_HISTORY = new Set<unknown>(['head', 'branch-deleted', 'open'])
-const LIVE = new Set<unknown>(['tags', 'claims', 'run', 'threads', 'presence'])
+/** While no bell was open, anything may have changed. */
+const LIVE = new Set<unknown>(['open', 'tags', 'claims', 'run', 'threads', 'presence'])
 
 /** Acts on a project's news that the background service passed on: it has done the syncing itself. */
 export function onServiceRing(path: string, ring: BellMessage): void {
