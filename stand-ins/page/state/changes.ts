@@ -31,7 +31,8 @@ export const refreshChanges = onceMore(() =>
       if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
       if (!status.ok) return
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
-      const isOfClash = (rel: string) => open.some(({ path }) => rel === path || rel.startsWith(`${path}~`))
+      const isOfClash = (rel: string) =>
+        open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
       changed.value = status.files.filter(({ rel }) => !RECORD.test(rel) && !isOfClash(rel))
     },
   ),
