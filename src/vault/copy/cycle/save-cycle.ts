@@ -12,6 +12,7 @@ import { CYCLE_BUSY } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { markedViews } from '../record/marked-views.ts'
+import { settleFirstCopies } from '../record/settle-first-record.ts'
 import { liveSwaps, readSwaps } from '../record/swaps-record.ts'
 import { type HeldOut, heldOutWhy } from '../saving/held-out.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
@@ -130,8 +131,9 @@ async function filesAsked(root: string, only: readonly string[] = []): Promise<A
     // A file deleted while another version is shown there would come back with the next pull, without a word.
     const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at }]) => (at ? [path] : []))
     const deleted = shown.filter(path => !existsSync(join(root, path)))
-    const kept = (readSwaps(root).kept ?? []).map(({ path }) => path).filter(path => existsSync(join(root, path)))
-    const held = [...marked, ...deleted, ...kept].filter(path => viewVerdict(root, path).inView)
+    const kept = (readSwaps(root).kept ?? []).map(({ path }) => path)
+    const copies = [...kept, ...settleFirstCopies(root)].filter(path => existsSync(join(root, path)))
+    const held = [...marked, ...deleted, ...copies].filter(path => viewVerdict(root, path).inView)
     return { by: 'none', heldOut: await heldOutWhy(root, held) }
   }
   const held = new Set((await heldOutOfSaves(root)).map(path => path.toLowerCase()))

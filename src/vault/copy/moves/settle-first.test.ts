@@ -64,11 +64,12 @@ test("others' versions are laid beside first; the settled files are then pushed 
   expect(readSuperposed(ann.root).paths).toEqual({})
 })
 
-test('a settling that nobody went on with ends after a week, and its copies go', () => {
+test('a settling that nobody went on with ends after a week, and its copies go', async () => {
   bob.write('a~ann.txt', 'x\n')
   const besideHash = { 'a~ann.txt': '73cb3858a687a8494ca3323053016282f3dad39d42cf62ca4e79dda2aac7d9ac' }
   const record = { against: 'a'.repeat(64), paths: ['a.txt'], beside: ['a~ann.txt'], besideHash, at: Date.now() }
   writeSettleFirst(bob.root, record)
+  expect(await bob.does(root => saveNow(root))).toMatchObject({ saved: false, heldOut: [{ path: 'a~ann.txt' }] })
   expect(readSettleFirst(bob.root, Date.now() + 6 * 86_400_000)).toEqual(record)
   endOldSettleFirst(bob.root, Date.now() + 8 * 86_400_000)
   expect([bob.read('a~ann.txt'), readSettleFirst(bob.root)]).toEqual([null, null])
