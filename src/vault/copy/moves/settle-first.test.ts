@@ -69,7 +69,10 @@ test('a settling that nobody went on with ends after a week, and its copies go',
   const besideHash = { 'a~ann.txt': '73cb3858a687a8494ca3323053016282f3dad39d42cf62ca4e79dda2aac7d9ac' }
   const record = { against: 'a'.repeat(64), paths: ['a.txt'], beside: ['a~ann.txt'], besideHash, at: Date.now() }
   writeSettleFirst(bob.root, record)
-  expect(await bob.does(root => saveNow(root))).toMatchObject({ saved: false, heldOut: [{ path: 'a~ann.txt' }] })
+  expect(await bob.does(root => saveNow(root))).toMatchObject({
+    saved: false,
+    heldOut: [{ path: 'b~kept.txt' }, { path: 'a~ann.txt' }],
+  })
   expect(readSettleFirst(bob.root, Date.now() + 6 * 86_400_000)).toEqual(record)
   endOldSettleFirst(bob.root, Date.now() + 8 * 86_400_000)
   expect([bob.read('a~ann.txt'), readSettleFirst(bob.root)]).toEqual([null, null])
@@ -108,7 +111,8 @@ test('what others push after a file was settled is laid beside it again', async 
   expect(await bob.does(settleFirstPush)).toMatchObject({ ok: true, settled: ['a.txt'] })
 })
 
-test('a branch that the vault has not seen yet goes there as it is', async () => {
+test('a branch that the vault has not seen yet goes there as it is, whatever is to be settled elsewhere', async () => {
+  writeSettleFirst(bob.root, { against: 'a'.repeat(64), paths: ['a.txt'], beside: [], at: Date.now() })
   await bob.does(root => createBranch(root, 'new'))
   expect(await bob.does(root => switchBranch(root, 'new'))).toMatchObject({ ok: true })
   bob.write('a.txt', 'on the new branch\n')

@@ -158,6 +158,7 @@ function pathsOf({ rel, from }: ChangedFile): string[] {
 }
 
 async function stillSettled({ repository, newest }: Line, earlier: SettleFirstRecord): Promise<string[]> {
+  if (newest === '') return []
   if (earlier.against === newest) return [...earlier.paths]
   const landed = await vaultDiff(repository, earlier.against, newest)
   if (!landed) throw new Error('could not read from the vault what landed since you settled')
