@@ -252,6 +252,12 @@ test('a load says how it ended: replaced, stopped or failed', async () => {
   await window.page.load('app://local/app/a/b')
 })
 
+test('from a page that its owner loaded nobody goes back to the one before', async () => {
+  await window.page.load('app://local/app/before')
+  await window.page.load('app://local/app/a/b')
+  await expect.poll(() => inPage('history.length')).toBe(1)
+})
+
 test('a page that crashes or hangs is told of, and works again after a reload', async () => {
   window.page.crash()
   await hears('gone crashed')

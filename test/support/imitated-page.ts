@@ -29,6 +29,7 @@ export function newPage(preload: string, { ipcMain, schemes }: Main) {
     zoomFactor: 1,
     setWindowOpenHandler() {},
     isDestroyed: () => isGone,
+    navigationHistory: { clear() {} },
     isLoadingMainFrame: () => there(loads > finished),
     invalidate: () => there(undefined),
     send(channel: string, ...values: unknown[]) {

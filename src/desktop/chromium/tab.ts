@@ -134,10 +134,12 @@ export class Tab {
       if (load === this.#loads) this.loading = false
       throw loadError(errorText)
     }
-    if (loaderId === undefined || loaderId === this.#finished) return
-    await new Promise<void>((resolve, reject) => {
-      this.#finish = { document: loaderId, resolve, reject }
-    })
+    if (loaderId === undefined) return
+    if (loaderId !== this.#finished)
+      await new Promise<void>((resolve, reject) => {
+        this.#finish = { document: loaderId, resolve, reject }
+      })
+    this.session.tell('Page.resetNavigationHistory')
   }
 
   reload(fresh: boolean): void {

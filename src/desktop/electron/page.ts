@@ -63,6 +63,7 @@ export class ElectronPage implements Page {
     const stops = this.#stops
     try {
       await this.#contents.loadURL(address)
+      this.#there?.navigationHistory.clear()
     } catch (error) {
       const { errno = -2, code = 'ERR_FAILED' } = error as { errno?: number; code?: string }
       // Of one that was stopped Electron knows no reason.
