@@ -24,7 +24,7 @@ const ALWAYS: Record<string, () => void> = {
   'Ctrl s': () => void (screen.value === 'changes' && save()),
   'Ctrl Shift s': () => project.value && sync(),
   'Ctrl k': () => go('search'),
-  'Ctrl p': () => go('projects'),
+  'Ctrl p': () => void (screen.value !== 'start' && go('projects')),
   'Ctrl ,': () => go('settings'),
   Escape: stepOut,
 }
