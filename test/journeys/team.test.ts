@@ -90,4 +90,10 @@ test('two people and their two agents work on one project', async () => {
   await bobSends('it works')
   await tells(': "it works"')
   killAll(watch)
+
+  // On a branch that she has not sent yet she still hears what is said.
+  await ann.quarn('branch new own', 'pump')
+  await ann.quarn('branch switch own', 'pump')
+  await bob.quarn('thread plan.txt -m "who has the drill?"', 'pump')
+  expect(await ann.quarn('since', 'pump')).toContain('who has the drill?')
 })

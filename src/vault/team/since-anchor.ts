@@ -23,16 +23,23 @@ export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor |
   if (!position || !/^[0-9a-f]{32}$/.test(branch)) {
     return refused('the branch of this copy is not known: sync it first')
   }
-  const known = readSinceSidecar(root) ?? { tags: readCopy(root)?.version ?? 0, threads: 0 }
+  const met = readSinceSidecar(root)
+  const known = met ?? { tags: readCopy(root)?.version ?? 0, threads: 0 }
   if (position.remote) return { ok: true, cursor: { branch, ...(await lastMet(root, position)), ...known } }
   const items = await readHistory(id, branch, ANCHOR_PAGE, 'the history').catch(() => [])
+  const page = { branch, size: ANCHOR_PAGE, items }
+  // A branch made here has no saves there yet. What is said and tagged in the project is news all the same.
+  if (items.length === 0 && met) {
+    const { revision, revisionNumber: number } = position
+    return { ok: true, cursor: { branch, revision: revision.toLowerCase(), number, ...known }, page }
+  }
   const numbers = new Map(items.map(({ signature, number }) => [signature, number]))
   const own = items.length > 0 ? (await getHistoryWindowQuiet(root, 'current', OWN_SAVES)).rows : []
   const saves = [position.revision, ...own.map(({ signature }) => signature)].map(save => save.toLowerCase())
   const revision = saves.find(save => numbers.has(save))
   if (!revision) return refused('none of the saves of this copy is on the vault yet: push or sync it first')
   const cursor = { branch, revision, number: numbers.get(revision)!, ...known }
-  return { ok: true, cursor, page: { branch, size: ANCHOR_PAGE, items } }
+  return { ok: true, cursor, page }
 }
 
 /**
@@ -43,8 +50,9 @@ export async function cursorAfterSwitch(project: HostedProject, cursor: SinceCur
   const branch = (await readPosition(project.root))?.branchId?.toLowerCase()
   if (!branch || branch === cursor.branch) return cursor
   const here = await sinceAnchor(project)
+  if (!here.ok || here.page?.items.length === 0) return cursor
   const { tags, threads } = cursor
-  return here.ok ? { ...here.cursor, tags, threads } : cursor
+  return { ...here.cursor, tags, threads }
 }
 
 /** The newest save on the vault's line that this copy holds: it may have learned of newer ones and brought none down yet. */
