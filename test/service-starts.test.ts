@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
-import { pidAlive } from '../src/base/process-alive.ts'
+import { processAlive } from '../src/base/process-alive.ts'
 import { writeAt } from './support/folder-with.ts'
 import { compileModule, startModule } from './support/module-process.ts'
 import { atTerminal, ended, type Terminal } from './support/quarn.ts'
@@ -76,7 +76,7 @@ test('a service that hangs can be stopped', async () => {
   const { pid } = JSON.parse(await ann.quarn('service status --json')).status
   process.kill(pid, 'SIGSTOP')
   expect(await ann.quarn('service stop')).toBe('the service has stopped\n')
-  expect(pidAlive(pid)).toBe(false)
+  expect(processAlive(pid)).toBe(false)
 })
 
 test('a newer build replaces the service of an older one, which leaves a newer one alone', async () => {

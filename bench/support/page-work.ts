@@ -4,7 +4,7 @@ import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { keepToken } from '../../src/vault/cloud/token-cache.ts'
+import { keepMinted } from '../../src/vault/cloud/token-cache.ts'
 import { resolveThree } from '../../src/vault/copy/clashes/three-way-view.ts'
 import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { detectConflict } from '../../src/vault/copy/merging/detect-conflict.ts'
@@ -136,7 +136,7 @@ const PARTS: Record<string, () => Promise<void>> = {
 
   async tokens() {
     const entry = { jwt: 'x'.repeat(900), expiresAt: Date.now() + 3_600_000 }
-    const keep = async (_: unknown, n: number) => keepToken(n.toString(16).padStart(32, '0'), entry, 'ann')
+    const keep = async (_: unknown, n: number) => keepMinted(n.toString(16).padStart(32, '0'), entry, 'ann')
     await noted('the tokens of 50 projects', () => Promise.all(Array.from({ length: 50 }, keep)))
   },
 

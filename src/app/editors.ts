@@ -11,7 +11,7 @@ const DISK: Disk = { exists: existsSync, names: folder => entriesOf(folder).map(
 
 /** The editors on this machine, in the order in which they are offered. */
 export function detectEditors(platform = process.platform, env = process.env, disk = DISK): Editor[] {
-  if (platform === 'darwin') return macEditors(disk)
+  if (platform === 'darwin') return detectMacEditors(disk)
   return platform === 'win32' ? windowsEditors(env, disk) : editorsOnPath(env, disk)
 }
 
@@ -110,7 +110,7 @@ const MAC: [name: string, bundle?: string][] = [
   ['TextEdit'],
 ]
 
-function macEditors({ exists }: Disk): Editor[] {
+function detectMacEditors({ exists }: Disk): Editor[] {
   const folders = ['/Applications', posix.join(homedir(), 'Applications'), '/System/Applications']
   return MAC.flatMap(([name, bundle = name]) => {
     const path = folders.map(folder => posix.join(folder, `${bundle}.app`)).find(exists)

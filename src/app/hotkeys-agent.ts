@@ -28,7 +28,7 @@ export async function ensureHotkeysAgent(folder: string): Promise<void> {
   if (process.platform !== 'win32') return
   const isWanted = readAdvancedShortcuts(folder).some(isEnabled)
   if (!isWanted) return void (await tried(agentCommands('').leaveLogin))
-  const agent = hotkeysAgentPath()
+  const agent = getHotkeysAgentExePath()
   if (!agent) return
   const { joinLogin, look, start } = agentCommands(agent)
   void tried(joinLogin)
@@ -55,7 +55,7 @@ export function agentCommands(agent: string): Record<'joinLogin' | 'leaveLogin' 
 }
 
 /** The agent lies beside the search engine's program. */
-function hotkeysAgentPath(): string | undefined {
+function getHotkeysAgentExePath(): string | undefined {
   const resources = desktopPlatform()?.resourcesPath ?? ''
   const { engineExe, hotkeysExe } = identity()
   const [engine, agent] = [engineExe, hotkeysExe].map(name => join(resources, 'velloran', name))

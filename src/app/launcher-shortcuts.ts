@@ -36,11 +36,11 @@ export const shortcutStatusChanged = eventList<[held: Record<string, boolean>]>(
 export const pickLiveAsked = eventList<[]>()
 export const shortcutCaptured = eventList<[preview: ColorsPreview & { verb: 'snap' | 'snip' }]>()
 
-let pressedAt = 0
+let shortcutGestureAt = 0
 
 /** When the person last pressed one of these keys: it counts as their own wish to capture. */
 export function shortcutPressedAt(): number {
-  return pressedAt
+  return shortcutGestureAt
 }
 
 export type LauncherShortcuts = {
@@ -62,7 +62,7 @@ export function launcherShortcuts(needs: LauncherNeeds): LauncherShortcuts {
   const status = () => ({ ...held, ...readAdvancedShortcutStatus(folder) })
   const claim = ({ accelerator, act }: LauncherShortcut, keys: Shortcuts) => {
     const pressed = () => {
-      pressedAt = Date.now()
+      shortcutGestureAt = Date.now()
       act()
     }
     return keys.holds(accelerator) || keys.claim(accelerator, pressed)

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { pidAlive, thisComputer } from './process-alive.ts'
+import { processAlive, thisComputer } from './process-alive.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 /** After this long a holder of the short form counts as abandoned. */
@@ -176,7 +176,7 @@ function judgeOf(staleMs: number, watchMs: number): (found: FoundLock) => 'held'
 
 function isGone({ on, pid }: FoundLock): boolean {
   const isHere = on === undefined || on === thisComputer()
-  return isHere && pid !== undefined && pid !== process.pid && !pidAlive(pid)
+  return isHere && pid !== undefined && pid !== process.pid && !processAlive(pid)
 }
 
 function isSame(one: FoundLock, other: FoundLock | undefined): boolean {

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { expect, test } from 'vitest'
-import { ownPidAlive, pidAlive } from './process-alive.ts'
+import { ownPidAlive, processAlive } from './process-alive.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 test.runIf(process.platform === 'linux')(
@@ -8,7 +8,7 @@ test.runIf(process.platform === 'linux')(
   () => {
     const { pid } = spawn('true')
     // This process asks only once it is free again.
-    for (let waits = 0; waits < 200 && pidAlive(pid!); waits++) sleepSync(50)
-    expect([pidAlive(pid!), ownPidAlive(pid!), pidAlive(process.pid)]).toEqual([false, false, true])
+    for (let waits = 0; waits < 200 && processAlive(pid!); waits++) sleepSync(50)
+    expect([processAlive(pid!), ownPidAlive(pid!), processAlive(process.pid)]).toEqual([false, false, true])
   },
 )

@@ -4,7 +4,7 @@ import { hostname, uptime } from 'node:os'
 const CLOCK_SLACK_MS = 30_000
 
 /** Whether a process with this id exists, also when it belongs to somebody else. */
-export function pidAlive(pid: number): boolean {
+export function processAlive(pid: number): boolean {
   try {
     process.kill(pid, 0)
     return !hasEnded(pid)
@@ -27,7 +27,7 @@ export function ownPidAlive(pid: number): boolean {
  * belong to any program, so an id written before the machine started counts as gone.
  */
 export function recordedPidAlive(pid: number, writtenAt: number): boolean {
-  return writtenAt >= machineStart() - CLOCK_SLACK_MS && pidAlive(pid)
+  return writtenAt >= machineStart() - CLOCK_SLACK_MS && processAlive(pid)
 }
 
 /** On Linux a process that has ended keeps its id until its parent asks how, which in a container may be never. */

@@ -4,7 +4,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { inSteps } from '../base/pause.ts'
 import { replaceFile } from '../base/replace-file.ts'
-import { masterKey } from './library-key.ts'
+import { getOrCreateMasterKey } from './library-key.ts'
 import { vaultPaths } from './places.ts'
 
 const NONCE_BYTES = 12
@@ -33,7 +33,7 @@ export function blobPathFor(uuid: string): string {
 export function putBlob(uuid: string, image: Uint8Array): void {
   const file = blobPathFor(uuid)
   const nonce = randomBytes(NONCE_BYTES)
-  const cipher = createCipheriv('aes-256-gcm', masterKey(), nonce)
+  const cipher = createCipheriv('aes-256-gcm', getOrCreateMasterKey(), nonce)
   const sealed = Buffer.concat([cipher.update(image), cipher.final()])
   const content = Buffer.concat([nonce, cipher.getAuthTag(), sealed])
   ensureBlobsDir()
@@ -48,7 +48,7 @@ export function getBlob(uuid: string): Buffer | null {
   if (!content) return null
   if (content.length < HEAD_BYTES)
     throw new Error(`[vault.blobs] blob ${uuid} too small (${content.length} bytes), corrupt?`)
-  const decipher = createDecipheriv('aes-256-gcm', masterKey(), content.subarray(0, NONCE_BYTES))
+  const decipher = createDecipheriv('aes-256-gcm', getOrCreateMasterKey(), content.subarray(0, NONCE_BYTES))
   decipher.setAuthTag(content.subarray(NONCE_BYTES, HEAD_BYTES))
   return Buffer.concat([decipher.update(content.subarray(HEAD_BYTES)), decipher.final()])
 }

@@ -9,7 +9,7 @@ import { hasImage } from './captures.ts'
 import { closeVault, openVault } from './database.ts'
 import { type EvictionResult, runEviction } from './eviction.ts'
 import { initVaultKey } from './fetch-key.ts'
-import { forgetKey } from './library-key.ts'
+import { forgetCachedKey } from './library-key.ts'
 import { vaultPaths } from './places.ts'
 
 const FIRST_PASS_MS = 30_000
@@ -49,7 +49,7 @@ export function wasEverOpen(): boolean {
 export function shutdownVault(): void {
   clearTimeout(passes)
   closeVault()
-  forgetKey()
+  forgetCachedKey()
 }
 
 function tryVaultInit(reason: string, caps: () => CaptureCaps): Promise<void> {

@@ -1,7 +1,7 @@
 import { mkdirSync, statSync } from 'node:fs'
 import type Database from 'better-sqlite3-multiple-ciphers'
 import { openSqlite } from '../base/sqlite.ts'
-import { masterKey } from './library-key.ts'
+import { getOrCreateMasterKey } from './library-key.ts'
 import { vaultPaths } from './places.ts'
 
 const MIGRATIONS = [
@@ -44,7 +44,7 @@ export function openVault(): void {
   if (database) return
   const { blobsDir, dbFile } = vaultPaths()
   mkdirSync(blobsDir, { recursive: true })
-  const key = masterKey().toString('hex')
+  const key = getOrCreateMasterKey().toString('hex')
   const opened = openSqlite(dbFile)
   try {
     opened.pragma(`cipher = 'sqlcipher'`)

@@ -9,12 +9,12 @@ export function isKeyHeld(): boolean {
   return key !== undefined
 }
 
-export function masterKey(): Buffer {
+export function getOrCreateMasterKey(): Buffer {
   if (!key) throw new Error("[vault] locked: the Velloran service hasn't provided the key yet")
   return key
 }
 
-export function forgetKey(): void {
+export function forgetCachedKey(): void {
   key?.fill(0)
   key = undefined
 }

@@ -5,13 +5,15 @@ import { originOf } from './web-guard.ts'
 export const CONNECTOR_ORIGIN = 'http://127.0.0.1:9147'
 
 /** Origins that may call only some channels. */
-const LIMITS: ReadonlyMap<string, RegExp> = new Map([[CONNECTOR_ORIGIN, /^connector:win-(minimize|maximize|close)$/]])
+const ipcLimits: ReadonlyMap<string, RegExp> = new Map([
+  [CONNECTOR_ORIGIN, /^connector:win-(minimize|maximize|close)$/],
+])
 
 /** Judges every call of every channel, see `channels.guard` of the desktop. Only the application's own page gets through. */
 export function senderRefusal(appOrigin: string): (caller: Caller, channel: string) => string | undefined {
   const allowed = [appOrigin, CONNECTOR_ORIGIN]
   return ({ address, main }, channel) => {
-    const refusal = ipcRefusal(address, main, allowed, channel, LIMITS)
+    const refusal = ipcRefusal(address, main, allowed, channel, ipcLimits)
     if (refusal) console.warn(`[ipc] ${channel}: ${refusal}`)
     return refusal
   }

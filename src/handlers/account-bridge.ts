@@ -3,7 +3,7 @@ import { accountApi } from '../vault/index.ts'
 import { allows } from './allows.ts'
 
 /** The paths of the account API that a page may use. */
-const ALLOWED = [
+const ACCOUNT_API_ALLOWED = [
   /\/api\/keys(\?(team|project)=[\w-]+)?(&all=1(&after=\d+(:|%3A)[\w-]+)?)?/,
   /\/api\/keys\/(revoke|rotate)/,
   /\/api\/webhooks(\?.*)?/,
@@ -25,7 +25,7 @@ const ALLOWED = [
 ].map(({ source }) => new RegExp(`^${source}$`))
 
 /** What is hard to undo. The person is asked first, since the page alone must not do it. */
-const ASKED: Record<string, string> = {
+const ACCOUNT_API_ASKED: Record<string, string> = {
   '/api/auth/change-email': 'change the email address of your account',
   '/api/auth/change-password': 'change your password',
   '/api/me/password': 'set, change or remove your password',
@@ -37,10 +37,10 @@ const ASKED: Record<string, string> = {
 
 /** Carries a request of the account page to the cloud, which hears whose it is from the vault: the page never holds that. */
 export async function askAccount(person: Person, path: string, request: { method: string; body?: unknown }) {
-  if (!ALLOWED.some(allowed => allowed.test(path))) {
+  if (!ACCOUNT_API_ALLOWED.some(allowed => allowed.test(path))) {
     return refused('not_allowed', `the account bridge does not carry ${path}`)
   }
-  const words = request.method.toUpperCase() === 'GET' ? undefined : ASKED[path]
+  const words = request.method.toUpperCase() === 'GET' ? undefined : ACCOUNT_API_ASKED[path]
   const detail = 'Your account page in this app asked for it. If you did not just ask for this, choose Cancel.'
   if (words && !(await allows(person, { text: `Allow Velloran to ${words}?`, detail, yes: 'Allow' }))) {
     return refused('not_confirmed', `not sent: you did not allow Velloran to ${words}`)

@@ -39,7 +39,7 @@ export type RawCapture = Bgra & {
 
 type Cache = { device: Pointer; context: Pointer; factory: Pointer }
 /** Kept from one capture to the next: opening it takes long. */
-let cache: Cache | undefined
+let _deviceCache: Cache | undefined
 let available: boolean | undefined
 
 /** Whether Windows' duplication of screens may be tried. The first answer stays. */
@@ -128,10 +128,10 @@ export function shutdownHdrCapture(): void {
 }
 
 function openedDevice(clock: PhaseClock): Cache {
-  const isCached = cache !== undefined
-  cache ??= openDevice()
+  const isCached = _deviceCache !== undefined
+  _deviceCache ??= openDevice()
   clock.done(isCached ? 'deviceCached' : 'device')
-  return cache
+  return _deviceCache
 }
 
 function openDevice(): Cache {
@@ -147,10 +147,10 @@ function openDevice(): Cache {
 }
 
 function invalidateDeviceCache(reason: string): void {
-  if (!cache) return
+  if (!_deviceCache) return
   say(`cache INVALIDATED: ${reason}`)
-  const { device, context, factory } = cache
-  cache = undefined
+  const { device, context, factory } = _deviceCache
+  _deviceCache = undefined
   releaseAll([device, context, factory])
 }
 
@@ -260,6 +260,6 @@ export function say(line: string): void {
 
 export function resetForTests(): void {
   available = undefined
-  cache = undefined
+  _deviceCache = undefined
   setFfi(undefined)
 }

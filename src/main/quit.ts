@@ -1,12 +1,12 @@
 import { msSinceBoot } from '../app/boot-clock.ts'
 import { paced } from '../base/pace.ts'
-import { pidAlive } from '../base/process-alive.ts'
+import { processAlive } from '../base/process-alive.ts'
 import { shutdownVault } from '../captures/capture-library.ts'
 import { shutdownHdrCapture } from '../hdr-capture/capture.ts'
 import { endPictureDecoder } from '../media/pictures/picture-decoder.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
 import { stopSearch } from '../vornide/start-search.ts'
-import { shutDownConnector } from '../windows/connector.ts'
+import { shutdownConnector } from '../windows/connector.ts'
 import { startQuitting } from '../windows/quitting.ts'
 import { destroyTray } from '../windows/tray.ts'
 import type { Run } from './run.ts'
@@ -36,7 +36,7 @@ export function endInOrder({ desktop }: Run): void {
     isClean = true
     startQuitting()
     inOrder(undefined, [
-      ['connector shut down', () => void shutDownConnector()],
+      ['connector shut down', () => void shutdownConnector()],
       ['shortcuts released', () => desktop.shortcuts?.dropAll()],
       ['tray gone', destroyTray],
       ['captures closed', shutdownVault],
@@ -64,7 +64,7 @@ function endWithStarter(desktop: Run['desktop']): void {
   const starter = Number(process.env.VELLORAN_STARTER)
   if (!starter) return
   const look = () => {
-    if (pidAlive(starter)) return
+    if (processAlive(starter)) return
     console.log('[main] what started this process is gone: exiting')
     desktop.exit(0)
   }

@@ -5,7 +5,7 @@ import { clearRefusedClone } from './downloads/partial-downloads.ts'
 import { setAroundRuns } from './engine/around-runs.ts'
 import { startedAsDaemon, watchAsDaemon } from './engine/engine-daemon.ts'
 import { joinFromAbove } from './engine/from-above.ts'
-import { startPipeServer } from './engine/pipe-server.ts'
+import { startResidentPipe } from './engine/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
 import { linkedHere } from './projects/links.ts'
 import { closeServiceLink } from './service/app-link.ts'
@@ -30,7 +30,7 @@ export function startVault(): void {
   started = true
   startReading()
   joinParts()
-  const serving = startPipeServer()
+  const serving = startResidentPipe()
   if (startedAsDaemon()) void watchAsDaemon(serving)
 }
 

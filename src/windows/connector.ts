@@ -15,7 +15,7 @@ const LOAD_TRIES = 10
 const ENDED_MS = 2000
 
 /** What the window shows until its page has come, by the theme of the page that opened it. */
-const BACKGROUNDS = {
+const CONNECTOR_FLASH_BG = {
   light: '#F0EFED',
   blueprint: '#0EA5E9',
   dark: '#080E18',
@@ -23,7 +23,7 @@ const BACKGROUNDS = {
   eclipse: '#000000',
   velloran: '#080E18',
 } as const
-type Theme = keyof typeof BACKGROUNDS
+type Theme = keyof typeof CONNECTOR_FLASH_BG
 
 const NOT_HERE =
   'The connector window is Windows-only. Choose your AI tools in Settings, under Let AI agents use Velloran. To add one by hand: claude mcp add velloran -- velloran-mcp'
@@ -48,7 +48,7 @@ export async function openConnector(desktop: Desktop, theme: unknown): Promise<C
 }
 
 function isTheme(theme: unknown): theme is Theme {
-  return typeof theme === 'string' && Object.hasOwn(BACKGROUNDS, theme)
+  return typeof theme === 'string' && Object.hasOwn(CONNECTOR_FLASH_BG, theme)
 }
 
 async function openAnew(desktop: Desktop, theme: Theme): Promise<ConnectorOpened> {
@@ -65,14 +65,14 @@ async function openAnew(desktop: Desktop, theme: Theme): Promise<ConnectorOpened
     bounds: { width: 960, height: 680 },
     least: { width: 520, height: 360 },
     look: 'main',
-    background: BACKGROUNDS[theme],
+    background: CONNECTOR_FLASH_BG[theme],
     shown: true,
     bridge: 'connector',
     rules: { mayGo: address => originOf(address) === CONNECTOR_ORIGIN },
     changed(what) {
       if (what !== 'closed') return
       window = undefined
-      void shutDownConnector()
+      void shutdownConnector()
     },
   })
   window = opened
@@ -104,7 +104,7 @@ async function loadOnceUp({ page, is }: Window, address: string): Promise<void> 
 }
 
 /** Asks the program to end, and sees to it that it does. One that another run of Velloran left hears it, too. */
-export async function shutDownConnector(): Promise<void> {
+export async function shutdownConnector(): Promise<void> {
   const ended = program
   program = undefined
   const signal = AbortSignal.timeout(ENDED_MS)

@@ -43,7 +43,7 @@ export type MainWindowNeeds = {
   said?: PageRules['said']
 }
 
-let failedLaunches = 0
+let rendererLaunchFailures = 0
 let hasOpened = false
 
 /** Opens the main window; its page comes by and by, however long that takes. */
@@ -176,18 +176,18 @@ function recovery(
 
 /** A process that can't even start is no matter of the page: the whole window is made anew. */
 function rebuildLater(needs: MainWindowNeeds, window: Window): void {
-  failedLaunches++
-  if (!hasOpened && failedLaunches === IMPOSSIBLE && needs.impossible) {
+  rendererLaunchFailures++
+  if (!hasOpened && rendererLaunchFailures === IMPOSSIBLE && needs.impossible) {
     needs.impossible()
     return
   }
-  const delay = Math.min(FIRST_REBUILD_MS * 2 ** (failedLaunches - 1), LAST_REBUILD_MS)
-  console.error(`[desktop] Renderer LAUNCH-FAILED #${failedLaunches}, rebuilding the window in ${delay}ms`)
+  const delay = Math.min(FIRST_REBUILD_MS * 2 ** (rendererLaunchFailures - 1), LAST_REBUILD_MS)
+  console.error(`[desktop] Renderer LAUNCH-FAILED #${rendererLaunchFailures}, rebuilding the window in ${delay}ms`)
   setMainWindow(undefined)
   window.act('destroy')
   setTimeout(() => {
     if (mainWindow() || isQuitting()) return
-    console.error(`[desktop] rebuilding window (attempt ${failedLaunches + 1})`)
+    console.error(`[desktop] rebuilding window (attempt ${rendererLaunchFailures + 1})`)
     createMainWindow(needs)
   }, paced(delay))
 }

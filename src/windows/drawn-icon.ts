@@ -17,7 +17,7 @@ const TILES: Array<{ x: number; y: number; colour: number[] }> = [
 ]
 
 /** Velloran's icon, for an install that lacks the file: four tiles on blue, the first one lit. */
-export function drawnIcon(): Picture {
+export function createQuadIcon(): Picture {
   const rgba = new Uint8Array(SIDE * SIDE * 4)
   const put = (x: number, y: number, colour: number[], alpha = 255) => rgba.set([...colour, alpha], (y * SIDE + x) * 4)
   for (let y = 0; y < SIDE; y++) {

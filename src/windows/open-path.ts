@@ -7,7 +7,7 @@ import { whenPageHears } from './summons.ts'
 export const OPEN_PATH_FLAG = '--open-path='
 
 type OpenPath = { path: string; isDir: boolean }
-let pending: OpenPath | null = null
+let pendingOpenPath: OpenPath | null = null
 
 /** The page can come for a path with `takeOpenPath`. */
 export const openPathReady = eventList<[]>()
@@ -15,14 +15,14 @@ export const openPathReady = eventList<[]>()
 /** Has the page open a file or folder that somebody named outside of it. */
 export async function deliverOpenPath(path: string): Promise<void> {
   if (!existsSync(path)) return console.warn(`[open-path] not on disk: ${path}`)
-  pending = { path: resolve(path), isDir: isFolder(path) }
+  pendingOpenPath = { path: resolve(path), isDir: isFolder(path) }
   await whenPageHears(openPathReady.tell)
 }
 
 /** The path that was named last, once. */
 export function takeOpenPath(): OpenPath | null {
-  const taken = pending
-  pending = null
+  const taken = pendingOpenPath
+  pendingOpenPath = null
   return taken
 }
 

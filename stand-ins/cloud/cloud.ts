@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { Command, InvalidArgumentError } from 'commander'
-import { pidAlive } from '../../src/base/process-alive.ts'
+import { processAlive } from '../../src/base/process-alive.ts'
 import { dataFolder } from '../../src/base/program-folders.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
 import { invitation } from './invitation.ts'
@@ -132,7 +132,7 @@ program.parseAsync().catch((error: Error) => {
 function endWithStarter(): void {
   const starter = process.ppid
   // Windows goes on naming a parent that has ended.
-  const isGone = () => process.ppid !== starter || !pidAlive(starter)
+  const isGone = () => process.ppid !== starter || !processAlive(starter)
   setInterval(() => isGone() && process.exit(0), 1000).unref()
 }
 

@@ -3,7 +3,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
-import { pidAlive } from '../../src/base/process-alive.ts'
+import { processAlive } from '../../src/base/process-alive.ts'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
@@ -133,7 +133,7 @@ test('runs outlive a machine that dies, a branch that moves on, and people who m
   await eve.quarn('push plans --wait')
   const step = await textAt(join(homeOf(dan), 'step'))
   killAll(lost.child)
-  await vi.waitUntil(() => !pidAlive(Number(step)), 120_000)
+  await vi.waitUntil(() => !processAlive(Number(step)), 120_000)
   await cloud.switches({ runSilenceMs: 0 })
   await vi.waitUntil(async () => (await eve.quarn('runs plans')).includes('offered'), 120_000)
   await cloud.clear()

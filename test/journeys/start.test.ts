@@ -5,7 +5,7 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { pidAlive } from '../../src/base/process-alive.ts'
+import { processAlive } from '../../src/base/process-alive.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
@@ -108,7 +108,7 @@ test('a start with a window has its cloud and account too, and without a display
   // Killed, it takes the application along: that would have no cloud, and keep a next start from having its own.
   const application = JSON.parse(readFileSync(join(ann.userData, 'running.json'), 'utf8'))
   await end('SIGKILL')
-  await expect.poll(() => pidAlive(application.pid), { timeout: 20_000 }).toBe(false)
+  await expect.poll(() => processAlive(application.pid), { timeout: 20_000 }).toBe(false)
   const endOther = await started({ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Ctrl+C ends it')
   expect(await endOther()).toContain("Velloran can't open its window here: there is no display")
 })

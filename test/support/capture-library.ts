@@ -1,7 +1,7 @@
 import { afterEach } from 'vitest'
 import { resetForTests as forgetBlobs } from '../../src/captures/blob-files.ts'
 import { closeVault, openVault } from '../../src/captures/database.ts'
-import { forgetKey, holdKey } from '../../src/captures/library-key.ts'
+import { forgetCachedKey, holdKey } from '../../src/captures/library-key.ts'
 import { setVaultDirForTests, vaultPaths } from '../../src/captures/places.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -23,7 +23,7 @@ export function openWith(key: number): void {
 export function closesLibraries(): void {
   afterEach(() => {
     closeVault()
-    forgetKey()
+    forgetCachedKey()
     forgetBlobs()
     setVaultDirForTests(undefined)
   })

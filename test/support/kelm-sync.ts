@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { closeSync, openSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
-import { pidAlive } from '../../src/base/process-alive.ts'
+import { processAlive } from '../../src/base/process-alive.ts'
 import { sleepSync } from '../../src/base/sleep-sync.ts'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
@@ -25,7 +25,7 @@ export function kelmSync(cwd: string, argv: string[], env: NodeJS.ProcessEnv): s
   child.stdin!.write(`${JSON.stringify({ argv, cwd })}\n`)
   for (;;) {
     // Looked at first: what it wrote before its end is there then.
-    const isAlive = pidAlive(child.pid!)
+    const isAlive = processAlive(child.pid!)
     const out = readFileSync(engine.out)
     const said = out.subarray(read.out).toString()
     const status = DONE.exec(said)?.[1]

@@ -6,13 +6,13 @@ import { ensureMicro } from './micro-previews.ts'
 import { imageOp } from './picture-decoder.ts'
 import { keepPicture, keptOrMade, keptPicture } from './thumb-cache.ts'
 
-const STILL = '.png .jpg .jpeg .webp .gif .bmp .tif .tiff .avif .svg'.split(' ')
+const THUMBNAIL_IMAGE_EXTS = '.png .jpg .jpeg .webp .gif .bmp .tif .tiff .avif .svg'.split(' ')
 const ANIMATED = ['.gif', '.webp']
 const LARGEST_FILE = 80 * 2 ** 20
 
 /** A small picture of a picture file, as a data address. */
 export async function stillThumbnail(path: string, size: number): Promise<string | null> {
-  const mtimeMs = await changeOfPicture(path, STILL)
+  const mtimeMs = await changeOfPicture(path, THUMBNAIL_IMAGE_EXTS)
   if (mtimeMs === undefined) return null
   const what = { kind: 'img', path, mtimeMs, size }
   const address = await keptOrMade(what, () => imageOp('thumb', { file: path, size }, { file: path, mtimeMs }))

@@ -6,7 +6,7 @@ import { writeAt } from '../../../test/support/folder-with.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
-import { pidAlive } from '../../base/process-alive.ts'
+import { processAlive } from '../../base/process-alive.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { deleteBranch } from '../copy/moves/branch-delete.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
@@ -209,7 +209,7 @@ async function waitingRun({ said, ...change }: Partial<RunClaim> & { said?: Clou
       },
     },
   )
-  expect(pidAlive(Number(readFileSync(pidFile, 'utf8')))).toBe(false)
+  expect(processAlive(Number(readFileSync(pidFile, 'utf8')))).toBe(false)
   await finishRun(host, id, 'waits', 'default', { ...claim, outcome: 'failed', seconds: 0, log: '' })
   return { result, reports }
 }

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
-import { pidAlive } from '../../base/process-alive.ts'
+import { processAlive } from '../../base/process-alive.ts'
 import { boundedLog } from './bounded-log.ts'
 import { runStep } from './run-step.ts'
 
@@ -48,7 +48,7 @@ test('a step that never ends is ended with everything it started', async () => {
   const child = Number(readFileSync(file, 'utf8'))
   step.kill()
   expect(await step.ended).toBe(1)
-  await vi.waitUntil(() => !pidAlive(child), 120_000)
+  await vi.waitUntil(() => !processAlive(child), 120_000)
 })
 
 test('a step ends with its runner, however that ends', async () => {
@@ -60,7 +60,7 @@ test('a step ends with its runner, however that ends', async () => {
   const runner = startModule(program)
   await vi.waitUntil(() => existsSync(file) && readFileSync(file, 'utf8').trim() !== '', 120_000)
   runner.kill('SIGKILL')
-  await vi.waitUntil(() => !pidAlive(Number(readFileSync(file, 'utf8'))), 120_000)
+  await vi.waitUntil(() => !processAlive(Number(readFileSync(file, 'utf8'))), 120_000)
 })
 
 test.each(['', 'setsid '])(
@@ -68,7 +68,7 @@ test.each(['', 'setsid '])(
   async own => {
     const step = start(`${own}sleep 600 & echo $! > pid`)
     expect(await step.ended).toBe(0)
-    await vi.waitUntil(() => !pidAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))), 120_000)
+    await vi.waitUntil(() => !processAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))), 120_000)
   },
 )
 

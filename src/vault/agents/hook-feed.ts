@@ -34,7 +34,7 @@ export type HookFeed = {
   folding: boolean
 }
 
-const feeds = new Map<string, HookFeed>()
+const hookFeeds = new Map<string, HookFeed>()
 let reads = 0
 
 /** How often hooks had the vault asked for news. */
@@ -48,19 +48,19 @@ export function countHookAsk(): void {
 
 export function hookFeed(root: string): HookFeed {
   const key = pathKey(root)
-  let feed = feeds.get(key)
+  let feed = hookFeeds.get(key)
   if (!feed) {
     const now = Date.now()
     const heard = new WeakMap()
     feed = { seq: 0, log: [], from: 1, heard, covered: -1, want: 0, startedAt: 0, usedAt: now, folding: false }
-    feeds.set(key, feed)
+    hookFeeds.set(key, feed)
   }
   return feed
 }
 
 /** The feed of a project whose agents were heard lately. */
 export function feedInUse(root: string): HookFeed | undefined {
-  const feed = feeds.get(pathKey(root))
+  const feed = hookFeeds.get(pathKey(root))
   return feed && !isIdle(feed) ? feed : undefined
 }
 
@@ -114,6 +114,6 @@ function isIdle({ usedAt }: HookFeed): boolean {
 }
 
 export function resetForTests(): void {
-  feeds.clear()
+  hookFeeds.clear()
   reads = 0
 }

@@ -26,13 +26,13 @@ type WholeRead = {
   answer: Promise<Answer>
 }
 
-const latest = new Map<string, WholeRead>()
+const hookSinceCache = new Map<string, WholeRead>()
 const queued = new Map<string, WholeRead>()
 
 /** What moved since this copy last met the vault; `ok` is false when that was not read in time. */
 export async function hookSince(root: string, rings: number | null, wait = HOOK_WAIT_MS): Promise<Answer> {
   hookFeed(root).usedAt = Date.now()
-  const kept = latest.get(pathKey(root))
+  const kept = hookSinceCache.get(pathKey(root))
   const isFresh =
     kept &&
     kept.met === metAt(root) &&
@@ -45,7 +45,7 @@ export async function hookSince(root: string, rings: number | null, wait = HOOK_
 /** A reading that stands for at least this many rings: the one under way, the one to follow it, or a new one. */
 export function readHookSince(root: string, rings: number): WholeRead {
   const key = pathKey(root)
-  const kept = latest.get(key)
+  const kept = hookSinceCache.get(key)
   if (!kept || kept.done) return askHookSince(root, rings)
   if (kept.rings >= rings && kept.met === metAt(root)) return kept
   const next = queued.get(key)
@@ -70,7 +70,7 @@ export function hookRing(root: string, rings: number): void {
   if (!feed) return
   feed.want = Math.max(feed.want, rings)
   if (feed.cursor) void pumpFeed(root, feed)
-  const kept = latest.get(pathKey(root))
+  const kept = hookSinceCache.get(pathKey(root))
   if (kept && kept.rings < rings) readHookSince(root, rings).answer.catch(() => {})
 }
 
@@ -78,7 +78,7 @@ function askHookSince(root: string, rings: number): WholeRead {
   const key = pathKey(root)
   const met = metAt(root)
   // What is remembered of the copy's place may be from before it met the vault.
-  if (latest.get(key)?.met !== met) forgetHistory(root, true)
+  if (hookSinceCache.get(key)?.met !== met) forgetHistory(root, true)
   countHookAsk()
   const read: WholeRead = { at: Date.now(), rings, met, done: false, answer: Promise.resolve({ ok: false }) }
   read.answer = projectSince(root, { whole: true })
@@ -86,10 +86,10 @@ function askHookSince(root: string, rings: number): WholeRead {
     .then(answer => {
       read.done = true
       if (answer.ok) read.branch = answer.branch
-      if (!answer.ok && latest.get(key) === read) latest.delete(key)
+      if (!answer.ok && hookSinceCache.get(key) === read) hookSinceCache.delete(key)
       return answer
     })
-  latest.set(key, read)
+  hookSinceCache.set(key, read)
   return read
 }
 
@@ -99,6 +99,6 @@ function metAt(root: string): number {
 }
 
 export function resetForTests(): void {
-  latest.clear()
+  hookSinceCache.clear()
   queued.clear()
 }

@@ -14,7 +14,7 @@ import {
   takeOut,
 } from '../../wexlar-mcp/manager.ts'
 
-let connectedNow: string[] = []
+let mcpConnectedNow: string[] = []
 
 /** How AI agents start our MCP server. */
 export function ourMcpEntry(): { command: string; args: string[] } {
@@ -31,8 +31,8 @@ export function maybeAutoInstallMcp(): void {
     if (removed.length > 0) {
       console.error(`[mcp] taken out by you since the last launch, left out: ${removed.join(', ')}`)
     }
-    connectedNow = connectAtLaunch(ourMcpEntry(), name)
-    if (connectedNow.length > 0) console.error(`[mcp] connected: ${connectedNow.join(', ')}`)
+    mcpConnectedNow = connectAtLaunch(ourMcpEntry(), name)
+    if (mcpConnectedNow.length > 0) console.error(`[mcp] connected: ${mcpConnectedNow.join(', ')}`)
   } catch (error) {
     console.error(`[mcp] the AI tools' record could not be read: ${error}`)
   }
@@ -40,8 +40,8 @@ export function maybeAutoInstallMcp(): void {
 
 /** The agents that this start connected; told once. */
 export function takeMcpConnectedNow(): string[] {
-  const ids = connectedNow
-  connectedNow = []
+  const ids = mcpConnectedNow
+  mcpConnectedNow = []
   return ids
 }
 

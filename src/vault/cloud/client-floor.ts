@@ -55,9 +55,9 @@ export async function checkClientFloor(now = Date.now()): Promise<UpdateRequired
   lastCheck = now
   const kept = keptAnswer()
   const age = kept ? now - kept.at : Number.NaN
-  if (kept && age >= 0 && age < FLOOR_CHECK_INTERVAL_MS) return judged(kept)
+  if (kept && age >= 0 && age < FLOOR_CHECK_INTERVAL_MS) return floorAnswer(kept)
   const asked = askForFloor()
-  return kept && age >= 0 && age < FLOOR_STALE_OK_MS ? judged(kept) : asked
+  return kept && age >= 0 && age < FLOOR_STALE_OK_MS ? floorAnswer(kept) : asked
 }
 
 /** Whether an answer of the cloud refuses this version; what it says is noted. */
@@ -93,13 +93,13 @@ async function askForFloor(): Promise<UpdateRequired | null> {
     if (!answer.ok) return null
     const floor = floorIn(JSON.parse(await answer.text()) ?? {})
     keepAnswer(floor)
-    return judged(floor)
+    return floorAnswer(floor)
   } catch {
     return null
   }
 }
 
-function judged(floor: FloorAnswer): UpdateRequired | null {
+function floorAnswer(floor: FloorAnswer): UpdateRequired | null {
   if (!floor.minimum || compareVersions(clientVersion(), floor.minimum) >= 0) return null
   return noteUpdateRequired(floor)
 }

@@ -33,7 +33,7 @@ export function keptToken(key: string, login: string): string | null {
   return onDisk.jwt
 }
 
-export function keepToken(key: string, entry: Entry, login: string): void {
+export function keepMinted(key: string, entry: Entry, login: string): void {
   tokens.set(key, { ...entry, login })
   changeTokenFile(file => {
     const others = file?.fp === login ? Object.entries(file.tokens) : []

@@ -7,7 +7,7 @@ import { currentShareCredential, loginFingerprint } from './credential.ts'
 import { fetchFromCloud } from './foreign-listener.ts'
 import { noteAccount } from './known-accounts.ts'
 import { keptOrigins } from './origins.ts'
-import { clearVaultJwt, dropTokens, keepRefusal, keepToken, keptRefusal, keptToken } from './token-cache.ts'
+import { clearVaultJwt, dropTokens, keepMinted, keepRefusal, keptRefusal, keptToken } from './token-cache.ts'
 import { tokenPayload } from './token-payload.ts'
 
 export { clearVaultJwt }
@@ -128,7 +128,7 @@ export async function mintByAddress(address: string): Promise<Record<string, unk
   const minted = answer?.ok ? await mintedIn(answer, begun) : null
   const repository = String(minted?.said.repository ?? '').toLowerCase()
   if (!minted || !REPOSITORY_ID.test(repository)) return null
-  if (isInForce(login)) keepToken(repository, minted, login.name)
+  if (isInForce(login)) keepMinted(repository, minted, login.name)
   return { ...minted.said, repository }
 }
 
@@ -151,7 +151,7 @@ async function mintScopedJwt(key: string, body: MintBody, login: Login): Promise
     const minted = await mintedIn(answer, begun)
     const account = minted && words(tokenPayload(minted.jwt).sub)
     if (account) noteAccount(login.name, account)
-    if (minted && isInForce(login)) keepToken(key, minted, login.name)
+    if (minted && isInForce(login)) keepMinted(key, minted, login.name)
     return minted?.jwt ?? null
   }
   const said = fieldsOf(await answer.text().catch(() => ''))

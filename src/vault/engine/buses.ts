@@ -9,33 +9,33 @@ export type TransferKind = 'upload' | 'download' | 'import'
 export type TransferLine = { path: string; verb: string; line: string }
 export type Unsubscribe = () => void
 
-const transfers = eventList<[count: number]>()
-const transferLines = eventList<[event: TransferLine]>()
-const trees = eventList<[root: string]>()
+const transferWatchers = eventList<[count: number]>()
+const transferLineWatchers = eventList<[event: TransferLine]>()
+const treeWatchers = eventList<[root: string]>()
 
-const live = new Map<symbol, TransferKind>()
-const settling = new Map<string, NodeJS.Timeout>()
+const liveTransfers = new Map<symbol, TransferKind>()
+const treeSettle = new Map<string, NodeJS.Timeout>()
 
 /** Counts an operation as a live transfer while it runs; without a kind it just runs. */
 export async function asTransfer<T>(kind: TransferKind | undefined, operation: () => Promise<T>): Promise<T> {
   if (!kind) return operation()
   const transfer = Symbol(kind)
-  live.set(transfer, kind)
-  transfers.tell(live.size)
+  liveTransfers.set(transfer, kind)
+  transferWatchers.tell(liveTransfers.size)
   try {
     return await operation()
   } finally {
-    live.delete(transfer)
-    transfers.tell(live.size)
+    liveTransfers.delete(transfer)
+    transferWatchers.tell(liveTransfers.size)
   }
 }
 
 /** What kind of transfer an engine run is, if it is one. */
 export function transferKindOf(args: readonly string[], offline: boolean): TransferKind | undefined {
-  return offline ? undefined : KINDS.get(verbOf(args).verb)
+  return offline ? undefined : TRANSFER_VERBS.get(verbOf(args).verb)
 }
 
-const KINDS = new Map<Verb['verb'], TransferKind>([
+const TRANSFER_VERBS = new Map<Verb['verb'], TransferKind>([
   ['push', 'upload'],
   ['sync', 'download'],
   ['pull', 'download'],
@@ -43,55 +43,55 @@ const KINDS = new Map<Verb['verb'], TransferKind>([
 ])
 
 export function transfersActive(): number {
-  return live.size
+  return liveTransfers.size
 }
 
 export function onTransfers(watcher: (count: number) => void): Unsubscribe {
-  return transfers.on(watcher)
+  return transferWatchers.on(watcher)
 }
 
 /** The progress lines of transfers. */
 export function onTransferLine(watcher: (event: TransferLine) => void): Unsubscribe {
-  return transferLines.on(watcher)
+  return transferLineWatchers.on(watcher)
 }
 
 export function tellTransferLine(event: TransferLine): void {
-  transferLines.tell(event)
+  transferLineWatchers.tell(event)
 }
 
 export function transferLinesHeard(): boolean {
-  return transferLines.size > 0
+  return transferLineWatchers.size > 0
 }
 
 export function onTreeChanged(watcher: (root: string) => void): Unsubscribe {
-  return trees.on(watcher)
+  return treeWatchers.on(watcher)
 }
 
 /** A project's files changed. Watchers hear of it once it has been quiet for 400 ms. */
 export function tellTreeChanged(root: string): void {
   forgetWalk(resolve(root))
-  const waiting = settling.get(root)
+  const waiting = treeSettle.get(root)
   if (waiting) {
     // There may be thousands of changes in a moment.
     waiting.refresh()
     return
   }
   const timer = setTimeout(() => {
-    settling.delete(root)
-    trees.tell(root)
+    treeSettle.delete(root)
+    treeWatchers.tell(root)
   }, TREE_SETTLE_MS)
   timer.unref()
-  settling.set(root, timer)
+  treeSettle.set(root, timer)
 }
 
 /** News from the vault, told at once. An empty root concerns every project. */
 export function tellLiveChanged(root: string): void {
-  trees.tell(root)
+  treeWatchers.tell(root)
 }
 
 export function resetForTests(): void {
-  for (const list of [transfers, transferLines, trees]) list.clear()
-  for (const timer of settling.values()) clearTimeout(timer)
-  settling.clear()
-  live.clear()
+  for (const list of [transferWatchers, transferLineWatchers, treeWatchers]) list.clear()
+  for (const timer of treeSettle.values()) clearTimeout(timer)
+  treeSettle.clear()
+  liveTransfers.clear()
 }

@@ -5,7 +5,7 @@ import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 
 const HERE = import.meta.dirname
-let warned = false
+let kelmDirWarned = false
 
 /** Where the engine program lies, or null. */
 export function kelmBinaryPath(): string | null {
@@ -25,8 +25,8 @@ function findBin(name: string): string | null {
   const file = process.platform === 'win32' ? `${name}.exe` : name
   const named = process.env.VELLORAN_KELM_DIR
   if (named && isDevelopmentBuild()) return existing(join(named, file)) ?? existing(join(named, name))
-  if (named && !warned) {
-    warned = true
+  if (named && !kelmDirWarned) {
+    kelmDirWarned = true
     console.warn('velloran: ignoring VELLORAN_KELM_DIR: a released build runs the kelm it ships with')
   }
   const resources = desktopPlatform()?.resourcesPath

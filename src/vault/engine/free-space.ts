@@ -6,10 +6,10 @@ import { Refusal } from '../../base/refused.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { type Verb, writesDisk } from './verbs.ts'
 
-const KEPT_MS = 4000
+const FREE_SPACE_TTL_MS = 4000
 const FLOOR_BYTES = 512 * 1024 ** 2
 
-const measured = new Map<string, { at: number; free: number | null }>()
+const freeSpaceMemo = new Map<string, { at: number; free: number | null }>()
 let floor: number | undefined
 
 /** Bytes free to this user on the drive that holds a path, or null when that cannot be told. */
@@ -17,10 +17,10 @@ export async function freeBytesFor(path: string): Promise<number | null> {
   const set = process.env.VELLORAN_FREE_BYTES
   if (set && Number.isFinite(Number(set))) return Number(set)
   const folder = freeSpacePathFor(path)
-  const kept = measured.get(folder)
-  if (kept && isRecent(kept.at, KEPT_MS)) return kept.free
+  const kept = freeSpaceMemo.get(folder)
+  if (kept && isRecent(kept.at, FREE_SPACE_TTL_MS)) return kept.free
   const free = await measure(folder)
-  measured.set(folder, { at: Date.now(), free })
+  freeSpaceMemo.set(folder, { at: Date.now(), free })
   return free
 }
 
@@ -57,7 +57,7 @@ export async function fullDriveRefusal(root: string): Promise<string | null> {
 
 /** Whether such work would be refused now, whatever was measured a moment ago. */
 export async function isDriveFull(folder: string): Promise<boolean> {
-  measured.clear()
+  freeSpaceMemo.clear()
   return (await fullDriveRefusal(folder)) !== null
 }
 
@@ -77,6 +77,6 @@ function minFreeBytes(): number {
 }
 
 export function resetForTests(): void {
-  measured.clear()
+  freeSpaceMemo.clear()
   floor = undefined
 }

@@ -11,7 +11,7 @@ export const TOKEN_VAR = 'VELLORAN_VAULT_JWT'
 export const LOCKED_VAR = 'VELLORAN_LOCKED_LINKS'
 
 const DEFAULTS = { KELM_MAX_CONNECTIONS: '4', KELM_UNCHECKED_MAX: '512' }
-let swept = false
+let successorsSwept = false
 
 /** Puts the engine's defaults into this process's environment, from where every engine run takes them. */
 export function setEngineDefaults(env = process.env): void {
@@ -34,8 +34,8 @@ export function relayFor(invocation: ReadyInvocation): () => void {
 
 function successorDir(): string {
   const folder = join(getBaseDataDir(), 'token-next')
-  if (!swept) {
-    swept = true
+  if (!successorsSwept) {
+    successorsSwept = true
     sweepSuccessors(folder)
   }
   return folder

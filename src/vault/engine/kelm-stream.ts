@@ -10,7 +10,7 @@ import { timeLimit } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
 
 /** The longest a timer can wait: no ceiling in practice. */
-const NO_CEILING_MS = 2 ** 31 - 1
+const TRANSFER_CEILING_MS = 2 ** 31 - 1
 const WORK_IDLE_MS = 30 * 60_000
 
 export type StreamOptions = {
@@ -70,7 +70,7 @@ async function watchingForOlder(
 
 function streamWay(root: string, args: readonly string[], options: StreamOptions): Way {
   const { offline = false, env = {} } = options
-  const run = { ...options, ceilingMs: options.ceilingMs ?? (options.idleMs ? NO_CEILING_MS : timeLimit(args)) }
+  const run = { ...options, ceilingMs: options.ceilingMs ?? (options.idleMs ? TRANSFER_CEILING_MS : timeLimit(args)) }
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined

@@ -4,7 +4,7 @@ import type { KelmResult } from './kelm-result.ts'
 import { kelmStream, type StreamOptions } from './kelm-stream.ts'
 import { verbOf } from './verbs.ts'
 
-const IDLE_MS = 15 * 60_000
+const TRANSFER_IDLE_MS = 15 * 60_000
 const PROGRESS = '[Debug] '
 
 export type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
@@ -18,7 +18,7 @@ export function kelmTransfer(
   const { verb } = verbOf(args)
   return kelmStream(root, ['--debug', ...args], {
     ...options,
-    idleMs: IDLE_MS,
+    idleMs: TRANSFER_IDLE_MS,
     env: { ...options.env, ...bringBackEnv(root) },
     onLine(line) {
       if (line.startsWith(PROGRESS) && transferLinesHeard())

@@ -1,11 +1,11 @@
 import type { KelmResult } from './kelm-result.ts'
 
-const MISSING = /address not found|failed reading data for diff|payload not found/i
+const MISSING_PIECE = /address not found|failed reading data for diff|payload not found/i
 const NO_VAULT = /no remote configured/i
 
 /** Whether an output says that a piece of a save is not in this copy. */
 export function lacksPiece(output: string): boolean {
-  return MISSING.test(output)
+  return MISSING_PIECE.test(output)
 }
 
 /** A read that lacked a piece told only a part, however well it ended. */

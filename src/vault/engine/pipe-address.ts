@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { localDataFolder } from '../../base/program-folders.ts'
 
 const WINDOWS = process.platform === 'win32'
-const HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']
+const KELM_HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']
 
 let key: string | undefined
 
@@ -23,7 +23,7 @@ export function pipeKeyFrom(env: NodeJS.ProcessEnv): string {
 /** The part of the environment that changes what an engine does. */
 function kelmShape(env: NodeJS.ProcessEnv): string {
   return Object.keys(env)
-    .filter(name => env[name] && (/^KELM_[A-Z0-9_]*$/.test(name) || HOMES.includes(name)))
+    .filter(name => env[name] && (/^KELM_[A-Z0-9_]*$/.test(name) || KELM_HOMES.includes(name)))
     .sort()
     .map(name => `${name}=${env[name]}`)
     .join('\n')
@@ -66,7 +66,7 @@ export function pipeNameFile(): string {
   return join(localDataFolder(), 'velloran', `kelm-pipe-${pipeKey()}.name`)
 }
 
-export function windowsPipe(name: string): string {
+export function winPipeOf(name: string): string {
   return `\\\\.\\pipe\\velloran-kelm-${pipeKey()}-${name}`
 }
 
@@ -75,7 +75,7 @@ export function ownPipe(): string | undefined {
   try {
     if (!WINDOWS) return lstatSync(socketPath()).uid === process.getuid?.() ? socketPath() : undefined
     const name = readFileSync(pipeNameFile(), 'utf8').trim()
-    return /^[0-9a-f]{32}$/.test(name) ? windowsPipe(name) : undefined
+    return /^[0-9a-f]{32}$/.test(name) ? winPipeOf(name) : undefined
   } catch {
     return undefined
   }

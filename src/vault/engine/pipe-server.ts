@@ -6,7 +6,7 @@ import { isMainThread } from 'node:worker_threads'
 import { fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { hasPipePlace, ownPipe, pipeNameFile, socketPath, windowsPipe } from './pipe-address.ts'
+import { hasPipePlace, ownPipe, pipeNameFile, socketPath, winPipeOf } from './pipe-address.ts'
 import { answers } from './pipe-client.ts'
 import { newStopper, poolCall, residentsStopped } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
@@ -17,16 +17,16 @@ const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, longest: 2 ** 31 - 
 const REFUSED = 2
 const NO_RESIDENT = 3
 
-let server: Server | undefined
-let deciding: Promise<boolean> | undefined
+let pipeServer: Server | undefined
+let pipeSettled: Promise<boolean> | undefined
 let lastRequestAt = 0
 
 /** Serves this process's residents to the user's other processes, unless one of those does so already. */
-export function startPipeServer(): Promise<boolean> {
+export function startResidentPipe(): Promise<boolean> {
   // A worker cannot keep others from its socket: the mask for new files is the main thread's.
   const mayServe = switches().servesPipe && isMainThread && hasPipePlace()
-  deciding ??= mayServe ? claim() : Promise.resolve(false)
-  return deciding
+  pipeSettled ??= mayServe ? claim() : Promise.resolve(false)
+  return pipeSettled
 }
 
 /** When the last request came; 0 while there was none. */
@@ -35,8 +35,8 @@ export function lastPipeActivity(): number {
 }
 
 export function closePipeServer(): void {
-  server?.close()
-  server = undefined
+  pipeServer?.close()
+  pipeServer = undefined
 }
 
 function claim(): Promise<boolean> {
@@ -64,7 +64,7 @@ async function claimWindows(): Promise<boolean> {
   const served = ownPipe()
   if (served && (await answers(served))) return false
   const name = randomBytes(16).toString('hex')
-  if (await listen(windowsPipe(name))) return false
+  if (await listen(winPipeOf(name))) return false
   const file = pipeNameFile()
   try {
     mkdirSync(dirname(file), { recursive: true })
@@ -86,13 +86,13 @@ function listen(address: string): Promise<NodeJS.ErrnoException | undefined> {
   return new Promise(answer => {
     const starting = createServer(serve)
     starting.on('error', error => {
-      if (server === starting) server = undefined
+      if (pipeServer === starting) pipeServer = undefined
       answer(error)
     })
     const mask = process.umask(0o077)
     try {
       starting.listen(address, () => {
-        server = starting
+        pipeServer = starting
         starting.unref()
         answer(undefined)
       })
@@ -159,5 +159,5 @@ function readRequest(line: string): Request | undefined {
 export function resetForTests(): void {
   closePipeServer()
   process.off('exit', closePipeServer)
-  deciding = undefined
+  pipeSettled = undefined
 }

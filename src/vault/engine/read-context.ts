@@ -14,7 +14,7 @@ export class OlderSaveError extends Error {
 
 type ReadContext = { older: boolean }
 
-const current = new AsyncLocalStorage<ReadContext>()
+const readContext = new AsyncLocalStorage<ReadContext>()
 
 /**
  * Wraps a read that is exported: when one of its engine runs met an older save, a list that has rows says so in
@@ -25,9 +25,9 @@ export function readVerb<A extends unknown[], R>(
   kind: 'one' | 'list' = 'one',
 ): (...args: A) => Promise<R> {
   return async (...args) => {
-    if (current.getStore()) return read(...args)
+    if (readContext.getStore()) return read(...args)
     const context: ReadContext = { older: false }
-    const answer = await current.run(context, () => read(...args))
+    const answer = await readContext.run(context, () => read(...args))
     if (!context.older) return answer
     if (kind === 'list' && rowsIn(answer) > 0) return withOlderUnread(answer)
     throw new OlderSaveError()
@@ -49,7 +49,7 @@ function withOlderUnread<R>(answer: R): R {
 /** Starts a read that several callers wait for; each of them learns through `wait` of an older save it met. */
 export function sharedRead<T>(step: () => Promise<T>): { promise: Promise<T>; wait: () => Promise<T> } {
   const own: ReadContext = { older: false }
-  const promise = current.run(own, step)
+  const promise = readContext.run(own, step)
   const wait = async (): Promise<T> => {
     try {
       return await promise
@@ -61,12 +61,12 @@ export function sharedRead<T>(step: () => Promise<T>): { promise: Promise<T>; wa
 }
 
 export function inRead(): boolean {
-  return current.getStore() !== undefined
+  return readContext.getStore() !== undefined
 }
 
 /** Marks the current read, if there is one, as having met an older save. */
 export function noteOlder(): void {
-  const context = current.getStore()
+  const context = readContext.getStore()
   if (context) context.older = true
 }
 

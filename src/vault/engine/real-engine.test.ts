@@ -8,7 +8,7 @@ import { kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { kelmRows } from './kelm-rows.ts'
 import { kelmTransfer } from './kelm-transfer.ts'
-import { resetForTests as closePipe, startPipeServer } from './pipe-server.ts'
+import { resetForTests as closePipe, startResidentPipe } from './pipe-server.ts'
 import { repoIdAt } from './repo-id-at.ts'
 import { residentDiffJson } from './resident-call.ts'
 import { resetForTests as dropPool } from './resident-pool.ts'
@@ -37,7 +37,7 @@ beforeAll(async () => {
   process.env.VELLORAN_KELM_PIPE_NAME = `real-${process.pid}`
   process.env.VELLORAN_KELM_RESIDENT = process.env.VELLORAN_KELM_PIPE = '1'
   readSwitches()
-  expect(await startPipeServer()).toBe(true)
+  expect(await startResidentPipe()).toBe(true)
   take('child')
   await must(['repository', 'create', address])
   const register = await kelm(tempFolder('register'), ['repository', 'create', address, '--id', repoIdAt(root)!])

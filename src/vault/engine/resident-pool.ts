@@ -4,22 +4,22 @@ import { kelmBinaryPath } from './find-kelm.ts'
 import { BROKEN_OFF, type KelmResult, type RingRecord } from './kelm-result.ts'
 import { lockedProjects } from './locked-links.ts'
 import {
-  endCall,
   endJob,
   type Once,
   type Resident,
   type ResidentCall,
   type ResidentMode,
-  runNext,
+  residentFinish,
+  residentNext,
+  residentText,
   startJob,
   startResident,
   tell,
-  textOf,
 } from './resident-process.ts'
 import { dlog } from './switches.ts'
 import { verbOf } from './verbs.ts'
 
-const MOST_PER_MODE = 3
+const RESIDENT_POOL = 3
 /** After this many residents lost in a row, none starts until the last loss is this old. */
 const FAILURES_MOST = 3
 const REST_MS = 60_000
@@ -57,11 +57,11 @@ export function newStopper(): Stopper {
 }
 
 let residents: Resident[] = []
-let failures = 0
-let lostAt = 0
+let residentFailures = 0
+let residentDiedAt = 0
 let stopped = false
 let killedAtExit = false
-let nextJob = 1
+let besideNext = 1
 
 /** Whether this process has ended its residents for good. */
 export function residentsStopped(): boolean {
@@ -87,10 +87,10 @@ export async function poolCall(
   const locked = token ? '' : lockedProjects(folder)
   // Without one this call has its resident at once, so that a read that comes the next moment finds it there.
   const busy = token ? undefined : busyFor(args, folder, locked)
-  const beside = busy && (await callBeside(busy, args, call, stopper))
+  const beside = busy && (await residentBeside(busy, args, call, stopper))
   if (beside) return beside
   // Behind a long save nothing waits.
-  const resident = pickResident(mode, locked, once !== true && mode === 'json')
+  const resident = residentPick(mode, locked, once !== true && mode === 'json')
   if (!resident || (token && !(await isFresh(resident))) || stopper?.stopped) return undefined
   const argv = ['--repository', folder, ...(token ? ['--access-token', token] : []), ...args]
   const request = JSON.stringify({ argv, cwd: folder, ring })
@@ -98,7 +98,7 @@ export async function poolCall(
     const given: ResidentCall = { ...call, request, settle }
     if (stopper) stopper.onStop = () => dropCall(resident, given)
     resident.queue.push(given)
-    runNext(resident)
+    residentNext(resident)
   })
   restSoon(resident)
   return answer
@@ -114,7 +114,7 @@ function restSoon(resident: Resident): void {
 }
 
 function dropCall(resident: Resident, call: ResidentCall): void {
-  if (resident.busy === call) loseResident(resident)
+  if (resident.busy === call) residentGone(resident)
   else {
     resident.queue = resident.queue.filter(other => other !== call)
     call.settle(undefined)
@@ -136,14 +136,14 @@ async function isFresh(resident: Resident): Promise<boolean> {
  * Makes a read beside a long call that runs in the same folder, in place of waiting for its end. Its lines are handed
  * over once it is answered: one that is not is made again.
  */
-async function callBeside(
+async function residentBeside(
   resident: Resident,
   args: readonly string[],
   call: Omit<ResidentCall, 'request' | 'settle'>,
   stopper: Stopper | undefined,
 ): Promise<KelmResult | undefined> {
   const start = Date.now()
-  const job = nextJob++
+  const job = besideNext++
   const request = JSON.stringify({ argv: ['--repository', call.folder, ...args], job })
   const held: string[] = []
   if (stopper) stopper.onStop = () => endJob(resident, job)
@@ -170,13 +170,13 @@ function wordsOf(args: readonly string[]): string[] {
 }
 
 /** A resident for a call: one at rest, a new one, or, when the call may wait its turn, the one with the least to do. */
-function pickResident(mode: ResidentMode, locked: string, mayQueue: boolean): Resident | undefined {
+function residentPick(mode: ResidentMode, locked: string, mayQueue: boolean): Resident | undefined {
   const ofMode = residents.filter(resident => resident.mode === mode)
   const fitting = ofMode.filter(resident => resident.locked === locked)
   const isResting = (resident: Resident) => loadOf(resident) === 0
   const resting = fitting.find(isResting)
   if (resting) return resting
-  const isFull = ofMode.length >= MOST_PER_MODE
+  const isFull = ofMode.length >= RESIDENT_POOL
   const givingWay = isFull && fitting.length === 0 ? ofMode.find(isResting) : undefined
   if (givingWay) letGo(givingWay)
   const started = !isFull || givingWay ? start(mode, locked) : undefined
@@ -193,7 +193,7 @@ function loadOf(resident: Resident): number {
 
 function start(mode: ResidentMode, locked: string): Resident | undefined {
   if (stopped) dlog(`residentStart ${mode} refused after stop: ${new Error().stack?.split('\n').slice(2).join(' ')}`)
-  if (stopped || (failures >= FAILURES_MOST && isRecent(lostAt, REST_MS))) return undefined
+  if (stopped || (residentFailures >= FAILURES_MOST && isRecent(residentDiedAt, REST_MS))) return undefined
   const bin = kelmBinaryPath()
   if (!bin) return undefined
   if (!killedAtExit) {
@@ -201,7 +201,10 @@ function start(mode: ResidentMode, locked: string): Resident | undefined {
     process.once('exit', killResidents)
   }
   try {
-    const resident = startResident(bin, mode, locked, { answered: () => void (failures = 0), lost: loseResident })
+    const resident = startResident(bin, mode, locked, {
+      answered: () => void (residentFailures = 0),
+      lost: residentGone,
+    })
     residents.push(resident)
     return resident
   } catch {
@@ -222,16 +225,16 @@ function callsInWords(folder: string): string {
  * Ends a resident that exited, failed or ran a call past its time. Calls that may be made another way are answered
  * with nothing; a call that may not, with its failure.
  */
-function loseResident(resident: Resident, outOfTime = false): void {
+function residentGone(resident: Resident, outOfTime = false): void {
   if (!residents.includes(resident)) return
-  failures++
-  lostAt = Date.now()
+  residentFailures++
+  residentDiedAt = Date.now()
   const { busy } = resident
   letGo(resident)
-  if (busy?.status !== undefined) endCall(resident, busy)
+  if (busy?.status !== undefined) residentFinish(resident, busy)
   else if (busy && (busy.once === true || (busy.once && busy.told))) {
     const after = outOfTime ? ` (over ${Math.round(busy.timeoutMs / 1000)} s)` : ''
-    busy.settle({ ok: false, out: `${textOf(busy)}${BROKEN_OFF}${after}\n` })
+    busy.settle({ ok: false, out: `${residentText(busy)}${BROKEN_OFF}${after}\n` })
   } else busy?.settle(undefined)
   for (const call of resident.queue.splice(0)) call.settle(undefined)
 }
@@ -243,7 +246,7 @@ export function stopPool(): void {
     const { busy } = resident
     letGo(resident)
     for (const call of [...(busy ? [busy] : []), ...resident.queue.splice(0)])
-      call.settle({ ok: false, out: `${textOf(call)}kelm stopped: the process is ending\n` })
+      call.settle({ ok: false, out: `${residentText(call)}kelm stopped: the process is ending\n` })
   }
 }
 
@@ -263,7 +266,7 @@ export function killResidents(): void {
 export function resetForTests(): void {
   killResidents()
   residents = []
-  failures = 0
-  lostAt = 0
+  residentFailures = 0
+  residentDiedAt = 0
   stopped = false
 }

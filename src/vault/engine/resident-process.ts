@@ -8,7 +8,7 @@ import type { KelmResult } from './kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
 import { dlog } from './switches.ts'
 
-const READY_MS = 3000
+const RESIDENT_READY_MS = 3000
 const READY_MARK = '"tagName":"kelmStdioReady"'
 /** Marks the line that ends a run, on a resident's output and on the pipe. */
 export const DONE_MARK = '"tagName":"kelmStdioDone"'
@@ -92,7 +92,7 @@ export function startResident(bin: string, mode: ResidentMode, locked: string, e
     errorLines: errorLineCutter(line => resident.busy && tell(resident.busy, line)),
     events,
   }
-  setTimeout(() => answerReady(false), READY_MS).unref()
+  setTimeout(() => answerReady(false), RESIDENT_READY_MS).unref()
   listen(resident)
   return resident
 }
@@ -105,7 +105,7 @@ function listen(resident: Resident): void {
     events.lost(resident)
   })
   // Text may be that of somebody's file.
-  const output = lineCutter(line => hearLine(resident, line), { keepsReturns: resident.mode === 'text' })
+  const output = lineCutter(line => residentLine(resident, line), { keepsReturns: resident.mode === 'text' })
   child.stdout.on('data', (chunk: Buffer) => output.push(chunk))
   child.stderr.setEncoding('utf8').on('data', (text: string) => hearErrors(resident, text))
   child.stdin.on('error', () => {})
@@ -119,7 +119,7 @@ function listen(resident: Resident): void {
 }
 
 /** Starts the next waiting call when the resident is free. */
-export function runNext(resident: Resident): void {
+export function residentNext(resident: Resident): void {
   if (resident.busy) return
   const call = resident.queue.shift()
   if (!call) return
@@ -128,7 +128,7 @@ export function runNext(resident: Resident): void {
   resident.child.stdin.write(`${call.request}\n`)
 }
 
-function hearLine(resident: Resident, line: string): void {
+function residentLine(resident: Resident, line: string): void {
   if (!resident.announced && line.includes(READY_MARK)) {
     resident.announced = true
     resident.fresh = line.includes('"freshConnections":true') && line.includes('"cwd":true')
@@ -151,22 +151,22 @@ function hearDone(resident: Resident, call: ResidentCall, line: string): void {
   setImmediate(() =>
     setImmediate(() => {
       if (resident.busy !== call) return
-      endCall(resident, call)
-      runNext(resident)
+      residentFinish(resident, call)
+      residentNext(resident)
     }),
   )
 }
 
 /** Settles a call that the engine has answered. */
-export function endCall(resident: Resident, call: ResidentCall): void {
+export function residentFinish(resident: Resident, call: ResidentCall): void {
   resident.errorLines.end()
   resident.busy = undefined
-  call.settle({ ok: call.status === 0, out: textOf(call) })
+  call.settle({ ok: call.status === 0, out: residentText(call) })
 }
 
 function hearJob(resident: Resident, number: number, line: string): void {
   const job = resident.jobs.get(number)
-  if (job && line.includes(DONE_MARK)) endJob(resident, number, { ok: doneStatus(line) === 0, out: textOf(job) })
+  if (job && line.includes(DONE_MARK)) endJob(resident, number, { ok: doneStatus(line) === 0, out: residentText(job) })
   else if (job) takeLine(job, line)
 }
 
@@ -203,7 +203,7 @@ export function tell(call: Pick<ResidentCall, 'onLine' | 'told'>, line: string):
 }
 
 /** A call's output as a process of its own would have left it: the output, then the error output. */
-export function textOf(call: ResidentCall): string {
+export function residentText(call: ResidentCall): string {
   return (call.lines.length > 0 ? `${call.lines.join('\n')}\n` : '') + call.errors
 }
 

@@ -12,7 +12,7 @@ import { kelm, LONG_WORK_MS } from './kelm.ts'
 import { kelmStream } from './kelm-stream.ts'
 import { resetForTests as forgetPipe, hasPipePlace, ownPipe, socketPath } from './pipe-address.ts'
 import { resetForTests as forgetAsleep } from './pipe-client.ts'
-import { resetForTests as closePipe, startPipeServer } from './pipe-server.ts'
+import { resetForTests as closePipe, startResidentPipe } from './pipe-server.ts'
 import { resetForTests as dropPool, residentsNow, stopPool } from './resident-pool.ts'
 import { setRunToken } from './run-tokens.ts'
 import { resetForTests as readSwitches } from './switches.ts'
@@ -43,7 +43,7 @@ function take(road: Road): void {
 async function servePipe(): Promise<void> {
   process.env.VELLORAN_KELM_RESIDENT = process.env.VELLORAN_KELM_PIPE = '1'
   readSwitches()
-  expect(await startPipeServer()).toBe(true)
+  expect(await startResidentPipe()).toBe(true)
 }
 
 function newCopy(): string {
@@ -320,7 +320,7 @@ describe('the pipe', () => {
     expect(ownPipe()).toBe(socketPath())
     closePipe()
     vi.stubEnv('TMPDIR', long)
-    expect(await startPipeServer()).toBe(false)
+    expect(await startResidentPipe()).toBe(false)
     expect(readdirSync(long)).toEqual([])
     vi.unstubAllEnvs()
   })

@@ -25,13 +25,13 @@ export async function branchesOf(root: string, vault = false): Promise<BranchAns
   return answer
 }
 
-const readingOnline = new Set<string>()
+const branchesOnlineInFlight = new Set<string>()
 
 /** Reads the vault's branches behind an answer already given, and has the page read again when they differ. */
 async function refreshBranchesOnline(folder: string): Promise<void> {
   const root = resolve(folder)
-  if (readingOnline.has(root)) return
-  readingOnline.add(root)
+  if (branchesOnlineInFlight.has(root)) return
+  branchesOnlineInFlight.add(root)
   const shown = () => JSON.stringify(branchMemo.get(root)?.answer.branches)
   const before = shown()
   try {
@@ -40,7 +40,7 @@ async function refreshBranchesOnline(folder: string): Promise<void> {
   } catch {
     // The list shown stays.
   } finally {
-    readingOnline.delete(root)
+    branchesOnlineInFlight.delete(root)
   }
 }
 

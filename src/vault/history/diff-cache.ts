@@ -9,7 +9,7 @@ import type { ChangeLetter } from './change-letter.ts'
 /** The largest page, and the largest diff kept in memory. */
 export const DIFF_PAGE = 4096
 
-const MOST_KEPT = 512
+const DIFF_MEMO = 512
 
 export type DiffRow = { change: ChangeLetter; path: string; fromPath?: string }
 
@@ -18,7 +18,7 @@ export type DiffSlice = { offset: number; limit: number }
 export type DiffRead = { files: DiffRow[]; total: number }
 
 /** Whole diffs by their cache file, the least lately stored first. */
-const memo = new Map<string, DiffRow[]>()
+const diffMemo = new Map<string, DiffRow[]>()
 let olderCacheGone = false
 
 /** The file that holds the changes between two saves, which never change. */
@@ -32,7 +32,7 @@ export function diffCachePath(runFolder: string, from: string, to: string): stri
 
 /** A diff kept from before, or null. */
 export async function readDiffCache(file: string, slice: DiffSlice): Promise<DiffRead | null> {
-  const kept = memo.get(file)
+  const kept = diffMemo.get(file)
   if (kept) return { files: kept.slice(slice.offset, slice.offset + slice.limit), total: kept.length }
   if (!existsSync(file)) return null
   const files: DiffRow[] = []
@@ -57,13 +57,13 @@ export async function readDiffCache(file: string, slice: DiffSlice): Promise<Dif
 
 export function remember(file: string, rows: DiffRow[]): void {
   if (rows.length > DIFF_PAGE) return
-  memo.delete(file)
-  memo.set(file, rows)
-  const oldest = memo.size > MOST_KEPT ? memo.keys().next().value : undefined
-  if (oldest !== undefined) memo.delete(oldest)
+  diffMemo.delete(file)
+  diffMemo.set(file, rows)
+  const oldest = diffMemo.size > DIFF_MEMO ? diffMemo.keys().next().value : undefined
+  if (oldest !== undefined) diffMemo.delete(oldest)
 }
 
 export function resetForTests(): void {
-  memo.clear()
+  diffMemo.clear()
   olderCacheGone = false
 }

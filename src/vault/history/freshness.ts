@@ -32,7 +32,7 @@ export type Freshness = {
 type Found = Pick<Freshness, 'state'> & Partial<Freshness>
 
 /** The branch of each copy's last check, so that the next one can ask the vault before the position is known. */
-const lastBranch = new Map<string, string>()
+const freshnessBranch = new Map<string, string>()
 
 /** How the copy stands against the vault. */
 export async function projectFreshness(root: string): Promise<Freshness> {
@@ -54,12 +54,12 @@ async function compare(root: string): Promise<Found> {
     if (!found.ok) return gone(root, found)
     clearRemoteGone(root)
   }
-  const expected = lastBranch.get(root)
+  const expected = freshnessBranch.get(root)
   const early = expected ? asked(root, repository, expected) : undefined
   const position = await readPosition(root)
   const branchId = position?.branchId?.toLowerCase()
   if (!position || !branchId) return { state: 'failed', error: 'the branch of this copy is not known: sync it first' }
-  lastBranch.set(root, branchId)
+  freshnessBranch.set(root, branchId)
   const onVault = await (branchId === expected && early ? early : asked(root, repository, branchId))
   const found = await judge(root, position, onVault)
   return { branch: position.branchName, ...found }

@@ -20,13 +20,13 @@ type KeptRow = Omit<SaveRow, 'parents' | 'current'>
 export type CachedBranch = { tip: string; rows: KeptRow[]; cap: number }
 export type HistoryCache = Map<string, CachedBranch>
 
-const loaded = new Map<string, HistoryCache>()
+const historyCacheMemo = new Map<string, HistoryCache>()
 
 /** The rows kept of a copy's branches. Every read of the copy in this process shares them. */
 export function historyCacheLoad(root: string): HistoryCache {
   const file = historyCacheFile(root)
-  let cache = loaded.get(file)
-  if (!cache) loaded.set(file, (cache = readCache(file)))
+  let cache = historyCacheMemo.get(file)
+  if (!cache) historyCacheMemo.set(file, (cache = readCache(file)))
   return cache
 }
 
@@ -45,12 +45,12 @@ export function historyCacheSave(root: string, cache: HistoryCache, branches: st
 
 /** Drops what this process holds of a copy's rows, which may be tens of megabytes. The file stays. */
 export function forgetHistoryCache(root: string): void {
-  loaded.delete(historyCacheFile(root))
+  historyCacheMemo.delete(historyCacheFile(root))
 }
 
 export function historyCacheKnown(root: string): boolean {
   const file = historyCacheFile(root)
-  return (loaded.get(file)?.size ?? 0) > 0 || existsSync(file)
+  return (historyCacheMemo.get(file)?.size ?? 0) > 0 || existsSync(file)
 }
 
 export function historyCacheFile(root: string): string {
@@ -73,5 +73,5 @@ function readCache(file: string): HistoryCache {
 }
 
 export function resetForTests(): void {
-  loaded.clear()
+  historyCacheMemo.clear()
 }

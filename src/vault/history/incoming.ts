@@ -16,7 +16,7 @@ import { ledHere } from './led-here.ts'
 import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
-const PAGE = 40
+const INCOMING_PAGE = 40
 
 export type IncomingAnswer =
   { ok: true; incoming: SaveRow[]; checkedAt: number } | { ok: false; error: string; code?: string; detail?: string }
@@ -66,7 +66,7 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
   const askedAt = Date.now()
   if (!(await vaultReachable(root)))
     return refuse(UNREACHABLE_CHECK, { code: UNREACHABLE, detail: unreachableWhy(root) ?? '' })
-  const vault = await readSaves(root, { count: PAGE, remote: true }, { offline: false })
+  const vault = await readSaves(root, { count: INCOMING_PAGE, remote: true }, { offline: false })
   if (vault.rows.length === 0) {
     if (remoteGoneWords(vault.out) || (await remoteBranchGone(root))) {
       markRemoteGone(root, askedAt)
@@ -74,7 +74,7 @@ async function checkVault(root: string, entry: ProjectRuntime): Promise<Incoming
     }
     return refuse(besideRows(vault.out).split('\n', 1)[0]?.trim().slice(0, 200) || 'no answer from the vault')
   }
-  const here = await readSaves(root, { count: PAGE }, { offline: true })
+  const here = await readSaves(root, { count: INCOMING_PAGE }, { offline: true })
   const incoming = await savesBeyond(root, vault.rows, new Set(here.rows.map(row => row.signature)))
   const checkedAt = Date.now()
   const isNews =

@@ -13,10 +13,10 @@ import { emptyTally, type Tally, tallyAdd, tallySum, tallyZone } from './tally.t
 /** A branch with more saves than this gets an index. */
 export const NUMBER_INDEX_FROM = 500
 
-const STRIDE = 100
+const NUMBER_STRIDE = 100
 /** An index written before its stride was noted has this one. */
 const OLDER_STRIDE = 500
-const ROWS_A_RUN = 50_000
+const NUMBER_WALK = 50_000
 const RUN_MS = 600_000
 
 /** Every hundredth save of a branch and the branch's counts, kept in a file that grows with the branch. */
@@ -34,8 +34,8 @@ export type NumberIndex = {
 /** An index as a file holds it: one of an older form may lack its tally. */
 export type KeptIndex = Pick<NumberIndex, 'hi' | 'points'> & Partial<NumberIndex>
 
-const memo = new Map<string, KeptIndex>()
-const builds = new Map<string, ReturnType<typeof sharedRead<KeptIndex | null>>>()
+const numberIndexMemo = new Map<string, KeptIndex>()
+const numberIndexBuilds = new Map<string, ReturnType<typeof sharedRead<KeptIndex | null>>>()
 
 /**
  * The index of the copy's branch, brought up to date first. One of an older form serves its caller at once while a new
@@ -45,14 +45,14 @@ export async function ensureNumberIndex(root: string): Promise<KeptIndex | null>
   const position = await readPosition(root)
   if (!position?.tip) return null
   const key = indexKey(root, position)
-  const kept = keptIndex(key)
+  const kept = numberIndexKept(key)
   const current = kept && isCurrentForm(kept) ? kept : undefined
   if (current && current.hi === topNumber(position) && current.hiSig === position.tip.toLowerCase()) return current
-  let build = builds.get(key)
+  let build = numberIndexBuilds.get(key)
   if (!build) {
     build = sharedRead(() => buildIndex(root, key, position, current))
-    builds.set(key, build)
-    const forget = () => builds.delete(key)
+    numberIndexBuilds.set(key, build)
+    const forget = () => numberIndexBuilds.delete(key)
     build.promise.then(forget, forget)
   }
   return kept && !current ? kept : build.wait()
@@ -64,10 +64,10 @@ export async function numberStart(
   position: Position,
   wanted: number,
 ): Promise<{ save: string; skip: number } | null> {
-  const near = 4 * STRIDE
+  const near = 4 * NUMBER_STRIDE
   const top = topNumber(position)
   if (top - wanted <= near) return { save: position.tip, skip: top - wanted }
-  const index = keptIndex(indexKey(root, position))
+  const index = numberIndexKept(indexKey(root, position))
   if (!index || index.points.length === 0 || wanted > index.hi || !(await isOfLine(root, position, index))) return null
   const at = firstWhere(index.points, ([number]) => number >= wanted)
   const point = index.points[at]
@@ -106,14 +106,14 @@ export function firstWhere<T>(list: T[], test: (item: T) => boolean): number {
 }
 
 function isCurrentForm(index: KeptIndex): index is NumberIndex {
-  return (index.stride ?? OLDER_STRIDE) === STRIDE && index.tally !== undefined && index.zone === tallyZone()
+  return (index.stride ?? OLDER_STRIDE) === NUMBER_STRIDE && index.tally !== undefined && index.zone === tallyZone()
 }
 
-function keptIndex(key: string): KeptIndex | undefined {
-  let index = memo.get(key)
+function numberIndexKept(key: string): KeptIndex | undefined {
+  let index = numberIndexMemo.get(key)
   if (!index) {
     index = readIndex(cacheFile('numbers', key, '.json'))
-    if (index) memo.set(key, index)
+    if (index) numberIndexMemo.set(key, index)
   }
   return index
 }
@@ -136,12 +136,12 @@ async function buildIndex(
   const index: NumberIndex = {
     hi: top,
     hiSig: position.tip.toLowerCase(),
-    stride: STRIDE,
+    stride: NUMBER_STRIDE,
     zone: tallyZone(),
     tally: walk.base ? tallySum(walk.base.tally, walk.tally) : walk.tally,
     points: [...(walk.base?.points ?? []), ...walk.points].sort((a, b) => a[0] - b[0]),
   }
-  memo.set(key, index)
+  numberIndexMemo.set(key, index)
   const file = cacheFile('numbers', key, '.json')
   try {
     mkdirSync(dirname(file), { recursive: true })
@@ -158,7 +158,7 @@ type Walk = { base: NumberIndex | undefined; tally: Tally; points: NumberIndex['
 async function walkDown(root: string, tip: string, top: number, base: NumberIndex | undefined): Promise<Walk | null> {
   const walk: Walk = { base, tally: emptyTally(), points: [] }
   let cursor = tip
-  let count = base ? Math.min(top - base.hi + 1, ROWS_A_RUN) : ROWS_A_RUN
+  let count = base ? Math.min(top - base.hi + 1, NUMBER_WALK) : NUMBER_WALK
   for (let first = true; ; first = false) {
     const read = await readSaves(root, { count, revision: cursor }, { offline: true, timeoutMs: RUN_MS })
     if (!read.ok) return null
@@ -168,7 +168,7 @@ async function walkDown(root: string, tip: string, top: number, base: NumberInde
     // The history ended without meeting the base: what was read is all there is. The first run may read the tip alone.
     if (read.rows.length < count || !last || (last === cursor && !first)) return { ...walk, base: undefined }
     cursor = last
-    count = ROWS_A_RUN + 1
+    count = NUMBER_WALK + 1
   }
 }
 
@@ -181,13 +181,13 @@ function takeRows(walk: Walk, rows: SaveRow[]): boolean {
       walk.base = undefined
     }
     tallyAdd(walk.tally, row)
-    if (row.version === 1 || row.version % STRIDE === 0)
+    if (row.version === 1 || row.version % NUMBER_STRIDE === 0)
       walk.points.push([row.version, row.signature.toLowerCase(), Date.parse(row.date) || 0])
   }
   return false
 }
 
 export function resetForTests(): void {
-  memo.clear()
-  builds.clear()
+  numberIndexMemo.clear()
+  numberIndexBuilds.clear()
 }

@@ -15,7 +15,7 @@ export type TouchedFile = { path: string; size: number; change: 'A' | 'M' | 'D' 
 type Delta = { path?: unknown; size?: unknown; action?: unknown; flagFile?: unknown; flagModify?: unknown }
 
 /** How many bytes each save added, by its id, per cache file. */
-const loaded = new Map<string, Map<string, number>>()
+const bytesMemo = new Map<string, Map<string, number>>()
 
 /** The bytes that a save added. */
 export async function revisionBytes(
@@ -83,8 +83,8 @@ function sizeOf({ size }: Delta): number {
 }
 
 function bytesCacheFor(file: string): Map<string, number> {
-  let known = loaded.get(file)
-  if (!known) loaded.set(file, (known = readBytes(file)))
+  let known = bytesMemo.get(file)
+  if (!known) bytesMemo.set(file, (known = readBytes(file)))
   return known
 }
 

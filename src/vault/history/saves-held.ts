@@ -8,11 +8,11 @@ import { readPosition } from './position.ts'
 import { memoisedSave, saveAt } from './save-at.ts'
 
 const NOT_HELD_MS = 30_000
-const READS_AT_ONCE = 4
+const HELD_READS = 4
 
 /** A save that a copy holds it holds for good. */
-const held = new Map<string, Set<string>>()
-const notHeld = new Map<string, { epoch: number; at: number; ids: Set<string> }>()
+const heldMemo = new Map<string, Set<string>>()
+const notHeldMemo = new Map<string, { epoch: number; at: number; ids: Set<string> }>()
 
 /** Which of these saves the copy holds, in lower case. */
 export async function savesHeld(root: string, ids: string[]): Promise<Set<string>> {
@@ -29,7 +29,7 @@ export async function savesHeld(root: string, ids: string[]): Promise<Set<string
     noteListed()
   }
   const unread = new Set<string>()
-  await fewAtATime(open(), READS_AT_ONCE, async id => {
+  await fewAtATime(open(), HELD_READS, async id => {
     try {
       if (await isHeld(root, id)) known.add(id)
       else absent.add(id)
@@ -51,16 +51,16 @@ async function isHeld(root: string, id: string): Promise<boolean> {
 
 function knownHeld(folder: string): Set<string> {
   const root = resolve(folder)
-  const known = held.get(root) ?? new Set<string>()
-  held.set(root, known)
+  const known = heldMemo.get(root) ?? new Set<string>()
+  heldMemo.set(root, known)
   return known
 }
 
 function knownAbsent(folder: string): Set<string> {
   const root = resolve(folder)
   const epoch = positionEpoch(root)
-  let kept = notHeld.get(root)
+  let kept = notHeldMemo.get(root)
   if (!kept || kept.epoch !== epoch || Date.now() - kept.at > NOT_HELD_MS)
-    notHeld.set(root, (kept = { epoch, at: Date.now(), ids: new Set() }))
+    notHeldMemo.set(root, (kept = { epoch, at: Date.now(), ids: new Set() }))
   return kept.ids
 }

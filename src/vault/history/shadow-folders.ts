@@ -6,7 +6,7 @@ import { vaultDir } from '../engine/vault-paths.ts'
 import { dirBytes } from './dir-bytes.ts'
 
 /** The most lately used folders, which are never removed. */
-const ALWAYS_KEPT = 2
+const SHADOW_ALWAYS_KEEP = 2
 /** What was used this lately may still be written, or read by whoever asked for it. */
 const IN_USE_MS = 60_000
 
@@ -61,7 +61,7 @@ export function noteShadowed(bytes: number): void {
 export function pruneShadow(written: string, budget: number): void {
   const folders = usedFolders().sort((a, b) => b.usedAt - a.usedAt)
   let total = folders.reduce((sum, folder) => sum + folder.bytes, 0)
-  for (const folder of folders.slice(ALWAYS_KEPT).reverse()) {
+  for (const folder of folders.slice(SHADOW_ALWAYS_KEEP).reverse()) {
     if (total <= budget) break
     if (folder.path === written || Date.now() - folder.usedAt < IN_USE_MS) continue
     try {

@@ -3,8 +3,8 @@ import { isRecent } from '../../base/recent.ts'
 import { readSaves, readSavesHereFirst } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
-const READS_A_CALL = 20
-const DEPTH = 50
+const SIDE_READS = 20
+const SIDE_DEPTH = 50
 /** How far below the list its own line is looked at: saves from there came with no merge. */
 const BELOW = 200
 const MOST_KEPT = 2000
@@ -14,7 +14,7 @@ const MOST_TURNS = 10
 const UNREAD_MS = 30_000
 
 /** The saves read back from merged-in parents, by copy and parent; the oldest first. */
-const sides = new Map<string, { rows: SaveRow[]; at: number }>()
+const sideMemo = new Map<string, { rows: SaveRow[]; at: number }>()
 
 /** Adds the saves of the other side of each automatic merge, which the engine's list only names. */
 export async function withSideSaves(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
@@ -22,7 +22,7 @@ export async function withSideSaves(root: string, rows: SaveRow[]): Promise<Save
   if (!rows.some(row => row.merge && !listed.has(row.merge))) return rows
   const below = await savesBelow(root, rows.at(-1)!)
   let whole = rows
-  const reads = { left: READS_A_CALL }
+  const reads = { left: SIDE_READS }
   // The other side may have merged a third person's saves in turn.
   for (let turn = 0; turn < MOST_TURNS; turn++) {
     const more = await withNextSides(root, whole, below, reads)
@@ -58,7 +58,7 @@ async function withNextSides(root: string, rows: SaveRow[], below: string[], rea
 async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads: Reads): Promise<void> {
   const merged = new Set(rows.map(row => row.merge).filter(id => id !== undefined))
   const isRead = (id: string) => {
-    const side = sides.get(key(root, id))
+    const side = sideMemo.get(key(root, id))
     return side !== undefined && (side.rows.length > 0 || isRecent(side.at, UNREAD_MS))
   }
   const unread = [...merged].filter(id => !seen.has(id) && !isRead(id)).slice(0, reads.left)
@@ -66,7 +66,7 @@ async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads
   reads.left -= unread.length
   await Promise.all(
     unread.map(async revision => {
-      const { rows } = await readSavesHereFirst(root, { count: DEPTH, revision })
+      const { rows } = await readSavesHereFirst(root, { count: SIDE_DEPTH, revision })
       keep(key(root, revision), rows)
     }),
   )
@@ -74,7 +74,7 @@ async function readSides(root: string, rows: SaveRow[], seen: Set<string>, reads
 
 function sideOf(root: string, row: SaveRow, merge: string, seen: Set<string>): SaveRow[] {
   const added: SaveRow[] = []
-  for (const save of sides.get(key(root, merge))?.rows ?? []) {
+  for (const save of sideMemo.get(key(root, merge))?.rows ?? []) {
     if (seen.has(save.signature) || (row.branchId && save.branchId !== row.branchId)) break
     const { current: _, branch: __, ...rest } = save
     const side: SaveRow = { ...rest, root: row.root, rootLabel: row.rootLabel, side: true }
@@ -86,9 +86,9 @@ function sideOf(root: string, row: SaveRow, merge: string, seen: Set<string>): S
 }
 
 function keep(place: string, rows: SaveRow[]): void {
-  const oldest = sides.size >= MOST_KEPT ? sides.keys().next().value : undefined
-  if (oldest !== undefined) sides.delete(oldest)
-  sides.set(place, { rows, at: Date.now() })
+  const oldest = sideMemo.size >= MOST_KEPT ? sideMemo.keys().next().value : undefined
+  if (oldest !== undefined) sideMemo.delete(oldest)
+  sideMemo.set(place, { rows, at: Date.now() })
 }
 
 function key(root: string, save: string): string {

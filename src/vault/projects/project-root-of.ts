@@ -8,16 +8,16 @@ const MEMO_MS = 5000
 const MEMOS_MOST = 2000
 const FOLDERS_UP = 40
 
-const seen = new Map<string, { at: number; root: string | null }>()
+const rootOfSeen = new Map<string, { at: number; root: string | null }>()
 
 /** The root of the published project that a folder lies in, or null. The nearest copy around the folder decides. */
 export function projectRootOf(folder: string): string | null {
   const start = resolve(folder)
-  const known = seen.get(start)
+  const known = rootOfSeen.get(start)
   if (known && isRecent(known.at, MEMO_MS)) return known.root
   const root = rootAround(start) ?? rootAround(realPlace(start))
-  if (seen.size > MEMOS_MOST) seen.clear()
-  seen.set(start, { at: Date.now(), root })
+  if (rootOfSeen.size > MEMOS_MOST) rootOfSeen.clear()
+  rootOfSeen.set(start, { at: Date.now(), root })
   return root
 }
 

@@ -5,20 +5,20 @@ import { loadProjects, saveProjects } from './projects-file.ts'
 
 export type { PushVerdict } from './project-record.ts'
 
-const listeners = eventList<[path: string, verdict: PushVerdict]>()
-const told = new Set<string>()
+const verdictWatchers = eventList<[path: string, verdict: PushVerdict]>()
+const verdictsTold = new Set<string>()
 
 /** Hears the vault's verdicts on accepted pushes, each once. */
 export function onPushVerdict(listener: (path: string, verdict: PushVerdict) => void): () => void {
-  return listeners.on(listener)
+  return verdictWatchers.on(listener)
 }
 
 /** Tells a verdict to the listeners, unless they have heard it. One whose clashes grew is told again. */
 export function tellPushVerdict(path: string, verdict: PushVerdict): void {
   const key = [pathKey(path), verdict.save, verdict.verdict, verdict.paths?.length ?? 0].join('|')
-  if (told.has(key)) return
-  told.add(key)
-  listeners.tell(path, verdict)
+  if (verdictsTold.has(key)) return
+  verdictsTold.add(key)
+  verdictWatchers.tell(path, verdict)
 }
 
 export type UntoldVerdict = { project: string; path: string; verdict: PushVerdict }
@@ -37,6 +37,6 @@ export function takeVerdicts(): UntoldVerdict[] {
 }
 
 export function resetForTests(): void {
-  listeners.clear()
-  told.clear()
+  verdictWatchers.clear()
+  verdictsTold.clear()
 }

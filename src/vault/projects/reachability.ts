@@ -19,7 +19,7 @@ export type Probe = { ok: true } | { ok: false; why: string }
 /** A look for a host, with its outcome once it has one. */
 type Look = { begun: number; reached: Promise<boolean>; ended?: { at: number; probe: Probe } }
 
-const looks = new Map<string, Look>()
+const reachMemo = new Map<string, Look>()
 let ending = new AbortController()
 
 /** Gives up every look that is under way: a process that has answered does not wait for a silent host. */
@@ -47,11 +47,11 @@ function lookFor(root: string): Look {
   const base = vaultBaseFor(root)
   const url = foreignAddressRefusal(base, 'vault') === null ? parsed(base) : undefined
   if (!url?.host) return { begun: Date.now(), reached: Promise.resolve(true) }
-  const last = looks.get(url.host)
+  const last = reachMemo.get(url.host)
   if (last && isFresh(last)) return last
   const probing = probeHost(url.host, url.protocol !== 'velloran:')
   const look: Look = { begun: Date.now(), reached: probing.then(({ ok }) => ok) }
-  looks.set(url.host, look)
+  reachMemo.set(url.host, look)
   void probing.then(probe => (look.ended = { at: Date.now(), probe }))
   return look
 }
@@ -78,7 +78,7 @@ export async function briefly<Answer>(root: string, asked: Promise<Answer>): Pro
 
 /** Why the last look for a project's vault failed. */
 export function unreachableWhy(root: string): string | undefined {
-  const probe = looks.get(parsed(vaultBaseFor(root))?.host ?? '')?.ended?.probe
+  const probe = reachMemo.get(parsed(vaultBaseFor(root))?.host ?? '')?.ended?.probe
   return probe?.ok === false ? probe.why : undefined
 }
 
@@ -114,6 +114,6 @@ function parsed(address: string): URL | undefined {
 }
 
 export function resetForTests(): void {
-  looks.clear()
+  reachMemo.clear()
   ending = new AbortController()
 }

@@ -14,12 +14,12 @@ export type PublishProgress = {
   error?: string
 }
 
-const watchers = eventList<[event: PublishProgress]>()
+const publishWatchers = eventList<[event: PublishProgress]>()
 
 export function onPublishProgress(watcher: (event: PublishProgress) => void): () => void {
-  return watchers.on(watcher)
+  return publishWatchers.on(watcher)
 }
 
 export function tellPublish(event: PublishProgress): void {
-  watchers.tell(event)
+  publishWatchers.tell(event)
 }

@@ -5,8 +5,8 @@ import { callEnv, callSettings, settingsDiffer } from './call-settings.ts'
 import { fine, type RouteAnswer, refusal } from './running-service.ts'
 import type { ServiceCall, ServiceHost } from './service-host.ts'
 
-const WORDS_MOST = 256
-const WORD_MOST = 65_536
+const CALL_ARGV_MAX = 256
+const CALL_WORD_MAX = 65_536
 const ERROR_MOST = 400
 
 /** Commands of the command-line tool that other processes have run here, one after another. */
@@ -67,8 +67,8 @@ export function commandCalls(host: ServiceHost): CommandCalls {
 
 function callIn(body: unknown): ServiceCall | undefined {
   const { argv, cwd, env, dataDir, engine, identity, build, kelm } = asFields(body)
-  const isWord = (word: unknown) => typeof word === 'string' && word.length <= WORD_MOST
-  if (!Array.isArray(argv) || argv.length > WORDS_MOST || !argv.every(isWord)) return undefined
+  const isWord = (word: unknown) => typeof word === 'string' && word.length <= CALL_WORD_MAX
+  if (!Array.isArray(argv) || argv.length > CALL_ARGV_MAX || !argv.every(isWord)) return undefined
   if (typeof cwd !== 'string' || typeof dataDir !== 'string') return undefined
   return {
     argv: argv as string[],

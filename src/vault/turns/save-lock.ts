@@ -3,13 +3,13 @@ import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { positionMemo } from '../engine/copy-memos.ts'
 import { beginWait } from './waits.ts'
 
-const WAIT_MS = 600_000
+const SAVE_LOCK_WAIT_MS = 600_000
 
 /** Another process kept the save lock for too long. */
 export const CYCLE_LOCKED = 'locked'
 
 /** The folders whose save lock this process holds at the moment. */
-const held = new Set<string>()
+const saveLockHeld = new Set<string>()
 
 /**
  * Runs a step while no other process saves the folder. A step inside such a step runs at once: this process doesn't
@@ -18,20 +18,20 @@ const held = new Set<string>()
 export async function underSaveLock<T>(
   folder: string,
   step: () => Promise<T>,
-  waitMs = WAIT_MS,
+  waitMs = SAVE_LOCK_WAIT_MS,
 ): Promise<T | typeof CYCLE_LOCKED> {
   const root = resolve(folder)
-  if (held.has(root)) return step()
+  if (saveLockHeld.has(root)) return step()
   const endWait = beginWait(`another program works on ${basename(root)}: waiting until it is done`)
   const holding = async () => {
     endWait()
-    held.add(root)
+    saveLockHeld.add(root)
     // Whoever had the lock before may have moved the copy.
     positionMemo.delete(root)
     try {
       return await step()
     } finally {
-      held.delete(root)
+      saveLockHeld.delete(root)
     }
   }
   try {

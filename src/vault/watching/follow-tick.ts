@@ -10,19 +10,19 @@ import { vaultReachable } from '../projects/reachability.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
-const FOLLOW_MS = 15_000
+const FOLLOW_INTERVAL_MS = 15_000
 
 const followed = new Set<string>()
 let stopFollowing: (() => void) | undefined
 /** Since when saves wait that the vault refused for good, by project. */
 const givenUp = new Map<string, number | undefined>()
 /** Projects whose owed push is being tried now. */
-const pushing = new Set<string>()
+const retryingPush = new Set<string>()
 
 /** Retries a project's owed push every 15 s until its watcher stops. */
 export function armFollow(root: string): void {
   followed.add(root)
-  stopFollowing ??= every(FOLLOW_MS, followAll)
+  stopFollowing ??= every(FOLLOW_INTERVAL_MS, followAll)
 }
 
 export function disarmFollow(root: string): void {
@@ -48,8 +48,8 @@ function followAll(): void {
 export async function followTick(root: string, record = recordAt(root)): Promise<void> {
   const entry = runtime.get(root)
   if (entry && isOwed(root, record)) entry.pushPending = true
-  if (!entry || !isDue(entry) || pushing.has(root)) return
-  pushing.add(root)
+  if (!entry || !isDue(entry) || retryingPush.has(root)) return
+  retryingPush.add(root)
   try {
     if (!(await vaultReachable(root))) return
     // The project may have been taken, or removed, while its vault was looked for.
@@ -62,7 +62,7 @@ export async function followTick(root: string, record = recordAt(root)): Promise
   } catch (error) {
     console.warn(`[follow] ${root}: the push could not be tried: ${(error as Error).message}`)
   } finally {
-    pushing.delete(root)
+    retryingPush.delete(root)
   }
 }
 
@@ -81,7 +81,7 @@ function waits(root: string, entry: ProjectRuntime): void {
   if (lastPushOf(root).lastPush?.state !== 'waiting')
     markLastPush(root, { at: Date.now(), state: 'waiting', outcome: 'waiting', error: ASKED_SIGNIN_ENDED })
   entry.detail = ASKED_SIGNIN_ENDED
-  entry.retryAt = Date.now() + FOLLOW_MS
+  entry.retryAt = Date.now() + FOLLOW_INTERVAL_MS
 }
 
 function wentThrough(root: string, entry: ProjectRuntime, push: PushResult): void {
@@ -121,6 +121,6 @@ function recordAgain(root: string, push: Omit<LastPush, 'at'>): void {
 
 export function resetForTests(): void {
   disarmAllFollows()
-  pushing.clear()
+  retryingPush.clear()
   givenUp.clear()
 }

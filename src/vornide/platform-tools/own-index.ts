@@ -8,18 +8,18 @@ import { toolLines } from './tool-lines.ts'
 
 const REFRESH_COOLDOWN_MS = 30_000
 
-let maintained = false
+let maintainOwnIndex = false
 let refreshedAt = 0
 let refreshing: Promise<boolean> | undefined
 
 /** Whether this process keeps an index of the person's home folder. Only Linux has one; macOS keeps its own. */
 export function setMaintainOwnIndex(on: boolean): void {
-  maintained = on
+  maintainOwnIndex = on
 }
 
 /** The index to ask; nothing where none is kept here or none is built yet, which then begins. */
 export function ownIndex(): string | undefined {
-  if (!maintained) return undefined
+  if (!maintainOwnIndex) return undefined
   if (existsSync(indexFile())) return indexFile()
   void refreshUserFileIndex()
   return undefined
@@ -27,7 +27,7 @@ export function ownIndex(): string | undefined {
 
 /** Builds the index anew, at most every 30 s unless forced, and answers whether that succeeded. */
 export async function refreshUserFileIndex(force = false): Promise<boolean> {
-  if (process.platform !== 'linux' || !maintained) return false
+  if (process.platform !== 'linux' || !maintainOwnIndex) return false
   if (refreshing) return refreshing
   if (!force && isRecent(refreshedAt, REFRESH_COOLDOWN_MS)) return false
   refreshing = build(indexFile()).catch(() => false)
@@ -56,7 +56,7 @@ async function build(file: string): Promise<boolean> {
 const indexFile = () => join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'velloran', 'locate.db')
 
 export function resetForTests(): void {
-  maintained = false
+  maintainOwnIndex = false
   refreshedAt = 0
   refreshing = undefined
 }

@@ -7,16 +7,16 @@ const HANDSHAKE_MS = 5000
 const LIMIT_MS = 30_000
 const LOST = 'HN pipe closed'
 
-let current: Pipe | undefined
-let connecting: Promise<boolean> | undefined
-let sends = 0
-let partialSink: (line: Answer) => void = () => {}
+let hnPipe: Pipe | undefined
+let hnConnectPromise: Promise<boolean> | undefined
+let hnSendId = 0
+let hnPartialCallback: (line: Answer) => void = () => {}
 
 /** Asks on the connection for searches in files, which may take long and tell rows before they end. */
 export async function hnSend(request: Request): Promise<Answer> {
-  const number = ++sends
-  if (!current?.live) await connectHnPipe()
-  const pipe = current
+  const number = ++hnSendId
+  if (!hnPipe?.live) await connectHnPipe()
+  const pipe = hnPipe
   if (!pipe?.live) throw new Error('Hobnarl pipe not ready')
   if (number % 10 === 1) void tellState(pipe)
   console.log(`[HN-pipe] #${number} SEND "${request.query ?? '?'}" (${JSON.stringify(request).length}B)`)
@@ -33,20 +33,20 @@ export async function hnSend(request: Request): Promise<Answer> {
 
 /** Whether nobody else waits on it: rows that come early can only be those of the newest search. */
 export function isContentPipeIdle(): boolean {
-  return !current?.waiting
+  return !hnPipe?.waiting
 }
 
 export function setPartialSink(sink: (line: Answer) => void): void {
-  partialSink = sink
+  hnPartialCallback = sink
 }
 
 /** One attempt, shared by all who want it. */
 function connectHnPipe(): Promise<boolean> {
-  if (current?.live) return Promise.resolve(true)
-  connecting ??= attemptOnce().finally(() => {
-    connecting = undefined
+  if (hnPipe?.live) return Promise.resolve(true)
+  hnConnectPromise ??= attemptOnce().finally(() => {
+    hnConnectPromise = undefined
   })
-  return connecting
+  return hnConnectPromise
 }
 
 async function attemptOnce(): Promise<boolean> {
@@ -58,7 +58,7 @@ async function attemptOnce(): Promise<boolean> {
     late: 'Hobnarl response timeout',
     invalid: 'Invalid JSON from HN pipe',
     opened() {
-      current = pipe
+      hnPipe = pipe
       console.log('[HN-pipe] Connected')
     },
     ready(line, wasChallenged) {
@@ -69,12 +69,12 @@ async function attemptOnce(): Promise<boolean> {
       const rows = Array.isArray(line.results) ? line.results.length : 0
       console.log(`[HN-pipe] PARTIAL: ${rows} results in ${line.queryTimeMs ?? '?'}ms`)
       try {
-        partialSink(line)
+        hnPartialCallback(line)
       } catch {}
       return 'taken'
     },
     gone(_, hadError) {
-      if (current === pipe) current = undefined
+      if (hnPipe === pipe) hnPipe = undefined
       console.log(`[HN-pipe] CLOSED hadError=${hadError}, ${countsOf(pipe)}`)
     },
   })
@@ -96,9 +96,9 @@ async function tellState(pipe: Pipe): Promise<void> {
 }
 
 export function resetForTests(): void {
-  current?.drop()
-  current = undefined
-  connecting = undefined
-  sends = 0
-  partialSink = () => {}
+  hnPipe?.drop()
+  hnPipe = undefined
+  hnConnectPromise = undefined
+  hnSendId = 0
+  hnPartialCallback = () => {}
 }

@@ -38,7 +38,7 @@ export type FindInFilesResult = {
 export type HobnarlPartial = { queryTimeMs: number; results: ContentRow[] }
 type PartialSink = (partial: HobnarlPartial) => void
 
-let failures = 0
+let hnFailCount = 0
 
 /** Searches in files; of several texts joined by "||" any will do. */
 export async function findInFiles(
@@ -95,17 +95,17 @@ async function runSingleBranch(
 
 /** Nothing when this connection failed, now or so often that it is left alone for the rest of the run. */
 async function onContentPipe(request: Request, onPartial?: PartialSink): Promise<Answer | undefined> {
-  if (failures >= MOST_FAILURES || surroundings().platform !== 'win32') return undefined
+  if (hnFailCount >= MOST_FAILURES || surroundings().platform !== 'win32') return undefined
   const progressive = onPartial !== undefined && isContentPipeIdle()
   if (progressive)
     setPartialSink(line => onPartial({ queryTimeMs: Number(line.queryTimeMs) || 0, results: rowsOf(line) }))
   try {
     const answer = await hnSend(progressive ? { ...request, progressive } : request)
-    failures = 0
+    hnFailCount = 0
     return answer
   } catch {
-    failures++
-    console.log(`[HN-pipe] HN pipe timeout (fail ${failures}/${MOST_FAILURES}), falling back to main pipe`)
+    hnFailCount++
+    console.log(`[HN-pipe] HN pipe timeout (fail ${hnFailCount}/${MOST_FAILURES}), falling back to main pipe`)
     return undefined
   }
 }
@@ -137,5 +137,5 @@ function contentRequest(query: string, options: FindInFilesOptions): Request {
 const rowsOf = (answer: Answer) => (Array.isArray(answer.results) ? (answer.results as ContentRow[]) : [])
 
 export function resetForTests(): void {
-  failures = 0
+  hnFailCount = 0
 }

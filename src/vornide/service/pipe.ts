@@ -5,8 +5,8 @@ import { paced } from '../../base/pace.ts'
 import { type Answer, answerQueue, pipeLooksDead } from './answer-queue.ts'
 import { surroundings } from './surroundings.ts'
 
-const ZOMBIE_MS = 15_000
-const ZOMBIE_CHECK_MS = 3000
+const VORNIDE_ZOMBIE_MS = 15_000
+const VORNIDE_ZOMBIE_CHECK_MS = 3000
 
 /** How an attempt to connect ended; `refused` when the service said something else than it should. */
 export type Outcome = 'ready' | 'refused' | 'failed'
@@ -121,7 +121,7 @@ export function openPipe(kind: PipeKind): Pipe {
 
   function becomeReady(line: Answer, wasChallenged: boolean): void {
     state = 'ready'
-    timers.push(setInterval(closeWhenDead, paced(ZOMBIE_CHECK_MS)).unref())
+    timers.push(setInterval(closeWhenDead, paced(VORNIDE_ZOMBIE_CHECK_MS)).unref())
     kind.ready(line, wasChallenged)
     settle('ready')
   }
@@ -133,7 +133,7 @@ export function openPipe(kind: PipeKind): Pipe {
 
   function closeWhenDead(): void {
     // A request that may take longer than others keeps its connection for as long.
-    const limit = Math.max(paced(ZOMBIE_MS), queue.limitMs)
+    const limit = Math.max(paced(VORNIDE_ZOMBIE_MS), queue.limitMs)
     if (!pipeLooksDead(Date.now(), lastReceived, queue.waitingSince, queue.size, limit)) return
     const silent = `${queue.size} pending, no recv in ${Date.now() - Math.max(lastReceived, queue.waitingSince)}ms`
     log(`ZOMBIE PIPE DETECTED: ${silent}. Destroying and reconnecting.`)

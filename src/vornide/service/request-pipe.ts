@@ -16,13 +16,13 @@ const HEARTBEAT_MS = 60_000
 const RECONNECT_FIRST_MS = 5000
 const RECONNECT_MAX_MS = 60_000
 
-let current: Pipe | undefined
-let fileCount = 0
+let vornidePipe: Pipe | undefined
+let vornideFileCount = 0
 /** The only attempt to connect that is under way; whoever wants another one takes its outcome. */
-let connecting: Promise<boolean> | undefined
-let recovering = false
-let reconnect: NodeJS.Timeout | undefined
-let wanted = false
+let vornideConnectPromise: Promise<boolean> | undefined
+let vornideRecovering = false
+let vornideReconnectTimer: NodeJS.Timeout | undefined
+let vornideStartRequested = false
 let endBeat: (() => void) | undefined
 
 /**
@@ -32,9 +32,9 @@ let endBeat: (() => void) | undefined
 export async function vornideSend(request: Request, limitMs = 10_000): Promise<Answer> {
   const until = performance.now() + paced(limitMs)
   if (!isVornideReady()) await within(ensureVornideConnected(), paced(limitMs))
-  if (!current?.live) throw new Error('Vornide not ready (lazy reconnect failed)')
-  const [behind, begun] = [current.waiting, performance.now()]
-  const answer = await current.ask(request, Math.max(1, until - begun))
+  if (!vornidePipe?.live) throw new Error('Vornide not ready (lazy reconnect failed)')
+  const [behind, begun] = [vornidePipe.waiting, performance.now()]
+  const answer = await vornidePipe.ask(request, Math.max(1, until - begun))
   const ms = Math.round(performance.now() - begun)
   const facts = () => `(queuedBehind=${behind}, respBytes=${JSON.stringify(answer).length})`
   if (ms > SLOW_MS) console.log(`[Vornide][slow] ${request.cmd} took ${ms}ms ${facts()}`)
@@ -43,42 +43,42 @@ export async function vornideSend(request: Request, limitMs = 10_000): Promise<A
 
 /** The same for what can wait until the next time: nothing at once without a connection, and nothing on a failure. */
 export async function askIfReady(request: Request, limitMs: number): Promise<Answer | undefined> {
-  return current?.live ? current.ask(request, paced(limitMs)).catch(() => undefined) : undefined
+  return vornidePipe?.live ? vornidePipe.ask(request, paced(limitMs)).catch(() => undefined) : undefined
 }
 
 /** Whether the service answers now; never off Windows. */
 export function isVornideReady(): boolean {
-  return current?.live ?? false
+  return vornidePipe?.live ?? false
 }
 
 /** The files in the service's index when it last became ready. */
 export function getVornideFileCount(): number {
-  return fileCount
+  return vornideFileCount
 }
 
 /** Connects with so many attempts, half a second apart, unless somebody has done so meanwhile. */
 export function connectVornidePipe(most: number): Promise<boolean> {
   if (isVornideReady()) return Promise.resolve(true)
-  connecting ??= attempts(most).finally(() => {
-    connecting = undefined
+  vornideConnectPromise ??= attempts(most).finally(() => {
+    vornideConnectPromise = undefined
   })
-  return connecting
+  return vornideConnectPromise
 }
 
 /** Whether somebody is at it already. */
 export function isConnecting(): boolean {
-  return connecting !== undefined || recovering
+  return vornideConnectPromise !== undefined || vornideRecovering
 }
 
 /** From now on a lost service is looked for again. */
 export function wantService(): void {
-  wanted = true
+  vornideStartRequested = true
 }
 
 /** Lets go of the connection. The service itself keeps running. */
 export function dropVornidePipe(): void {
-  const pipe = current
-  current = undefined
+  const pipe = vornidePipe
+  vornidePipe = undefined
   pipe?.drop()
   endBeat?.()
   endBeat = undefined
@@ -103,7 +103,7 @@ function attemptOnce(attempt: string): Promise<Outcome> {
     late: 'Vornide response timeout',
     invalid: 'Invalid JSON from Vornide',
     opened() {
-      current = pipe
+      vornidePipe = pipe
       console.log(`[Vornide] Connected to pipe (attempt ${attempt})`)
       emitPhase('pipe_connected')
     },
@@ -113,9 +113,11 @@ function attemptOnce(attempt: string): Promise<Outcome> {
     },
     ready(line, wasChallenged) {
       endBeat ??= every(HEARTBEAT_MS, beat)
-      fileCount = Number(line.fileCount) || 0
+      vornideFileCount = Number(line.fileCount) || 0
       const how = wasChallenged ? 'Ready' : 'Ready (no-auth)'
-      console.log(`[Vornide] ${how}: ${fileCount.toLocaleString()} files${line.watcher === true ? ' (live)' : ''}`)
+      console.log(
+        `[Vornide] ${how}: ${vornideFileCount.toLocaleString()} files${line.watcher === true ? ' (live)' : ''}`,
+      )
       if (wasChallenged) emitPhase('ready')
     },
     heard(line) {
@@ -125,8 +127,8 @@ function attemptOnce(attempt: string): Promise<Outcome> {
       return 'denied'
     },
     gone(wasReady, hadError) {
-      if (current !== pipe) return
-      current = undefined
+      if (vornidePipe !== pipe) return
+      vornidePipe = undefined
       const { seconds, bytes, sent, heard, rest } = pipe.facts()
       const counts = `${bytes} bytes recv, ${sent} sent, ${heard} responses, queue=${pipe.waiting}`
       if (!wasReady) return console.log(`[Vornide] Pipe closed (not ready, hadError=${hadError}, uptime=${seconds}s)`)
@@ -140,16 +142,16 @@ function attemptOnce(attempt: string): Promise<Outcome> {
 }
 
 function beat(): void {
-  if (!current?.live) return
-  const { seconds, bytes, sent, heard } = current.facts()
-  const counts = `bytes=${bytes}, sent=${sent}, recv=${heard}, queue=${current.waiting}`
+  if (!vornidePipe?.live) return
+  const { seconds, bytes, sent, heard } = vornidePipe.facts()
+  const counts = `bytes=${bytes}, sent=${sent}, recv=${heard}, queue=${vornidePipe.waiting}`
   console.log(`[Vornide] heartbeat: up=${seconds}s, ${counts}`)
 }
 
 /** After a loss: connects again, or else starts the service and connects then, or else tries from time to time. */
 async function recoverVornidePipe(waiting: number): Promise<void> {
-  if (recovering) return console.log('[Vornide] Recovery already in progress, skipping')
-  recovering = true
+  if (vornideRecovering) return console.log('[Vornide] Recovery already in progress, skipping')
+  vornideRecovering = true
   console.log('[Vornide] ═══ RECOVERY START ═══')
   console.log(`[Vornide] Flushing ${waiting} pending callbacks`)
   try {
@@ -157,7 +159,7 @@ async function recoverVornidePipe(waiting: number): Promise<void> {
   } catch (error) {
     console.log(`[Vornide] ═══ RECOVERY FAILED (error: ${(error as Error).message}) ═══`)
   }
-  recovering = false
+  vornideRecovering = false
   if (isVornideReady()) return
   emitPhase('waiting_for_pipe')
   scheduleReconnect(RECONNECT_FIRST_MS)
@@ -178,13 +180,13 @@ async function recovery(): Promise<string> {
 
 /** Tries once after the delay, and then after twice the delay each time, up to a minute. */
 function scheduleReconnect(delay: number): void {
-  if (isVornideReady() || reconnect) return
+  if (isVornideReady() || vornideReconnectTimer) return
   const wait = Math.min(RECONNECT_MAX_MS, Math.max(RECONNECT_FIRST_MS, delay))
-  reconnect = setTimeout(tryAgain, paced(wait), wait).unref()
+  vornideReconnectTimer = setTimeout(tryAgain, paced(wait), wait).unref()
 }
 
 async function tryAgain(waited: number): Promise<void> {
-  reconnect = undefined
+  vornideReconnectTimer = undefined
   if (isVornideReady() || isConnecting()) return scheduleReconnect(waited)
   const next = Math.min(RECONNECT_MAX_MS, waited * 2)
   console.log(`[Vornide] background reconnect: trying (next delay ${next}ms)`)
@@ -194,12 +196,12 @@ async function tryAgain(waited: number): Promise<void> {
 
 /** Whoever looks at the service while it is away has it looked for, unless that goes on already. */
 export function nudgeVornideReconnect(): void {
-  if (wanted && !isVornideReady() && !isConnecting()) scheduleReconnect(0)
+  if (vornideStartRequested && !isVornideReady() && !isConnecting()) scheduleReconnect(0)
 }
 
 async function ensureVornideConnected(): Promise<boolean> {
   if (surroundings().platform !== 'win32') return false
-  if (connecting) return connecting
+  if (vornideConnectPromise) return vornideConnectPromise
   console.log('[Vornide] vornideSend: pipe not ready, attempting lazy reconnect (3 attempts / 1.5s)')
   const connected = await connectVornidePipe(3)
   const how = connected ? 'succeeded' : 'failed'
@@ -209,10 +211,10 @@ async function ensureVornideConnected(): Promise<boolean> {
 
 export function resetForTests(): void {
   dropVornidePipe()
-  clearTimeout(reconnect)
-  reconnect = undefined
-  fileCount = 0
-  connecting = undefined
-  recovering = false
-  wanted = false
+  clearTimeout(vornideReconnectTimer)
+  vornideReconnectTimer = undefined
+  vornideFileCount = 0
+  vornideConnectPromise = undefined
+  vornideRecovering = false
+  vornideStartRequested = false
 }

@@ -10,8 +10,8 @@ export type ClashMark = { clash: 'opened' | 'settled'; clashOpen?: true }
 export type ClashMarks = Map<string, ClashMark>
 
 /** The marks of a copy, for as long as neither its position nor the record of clashes changes. */
-const memo = new Map<string, { key: string; marks: ClashMarks }>()
-const reads = new Map<string, { key: string; marks: Promise<ClashMarks> }>()
+const clashMemo = new Map<string, { key: string; marks: ClashMarks }>()
+const clashReads = new Map<string, { key: string; marks: Promise<ClashMarks> }>()
 
 /** History rows with the marks of the clashes that their saves opened or settled. */
 export async function withClashMarks(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
@@ -27,18 +27,18 @@ export async function clashMarks(folder: string): Promise<ClashMarks> {
   const root = resolve(folder)
   const position = await readPosition(root)
   const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(root)].join('|')
-  const kept = memo.get(root)
+  const kept = clashMemo.get(root)
   if (kept?.key === key) return kept.marks
-  const running = reads.get(root)
+  const running = clashReads.get(root)
   if (running?.key === key) return running.marks
   const read = { key, marks: readMarks(root, kept?.marks ?? new Map()) }
-  reads.set(root, read)
+  clashReads.set(root, read)
   try {
     const marks = await read.marks
-    memo.set(root, { key, marks })
+    clashMemo.set(root, { key, marks })
     return marks
   } finally {
-    if (reads.get(root) === read) reads.delete(root)
+    if (clashReads.get(root) === read) clashReads.delete(root)
   }
 }
 

@@ -54,7 +54,7 @@ export type Cycle = {
 }
 
 /** The version cycle itself. The caller holds the copy. */
-export async function heldCycle(root: string, project: ProjectRuntime, cycle: Cycle): Promise<CycleOutcome> {
+export async function versionCycleHeld(root: string, project: ProjectRuntime, cycle: Cycle): Promise<CycleOutcome> {
   forgetHeldBack(root)
   const outcome = await saveAll(root, project, cycle)
   noteOutcome(project, outcome)

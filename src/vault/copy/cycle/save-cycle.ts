@@ -17,7 +17,7 @@ import { liveSwaps, readSwaps } from '../record/swaps-record.ts'
 import { type HeldOut, heldOutWhy } from '../saving/held-out.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
-import { heldCycle } from './held-cycle.ts'
+import { versionCycleHeld } from './held-cycle.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './partial-save.ts'
 import { savingInTurn } from './version-cycle.ts'
@@ -111,7 +111,7 @@ async function savePicked(
   const cycle = { message: message.trim() || 'saved by you', namedPaths: asked.paths, yes: options.yes }
   const save = async () => {
     if (options.leaving) takeAway(root, options.leaving)
-    return heldCycle(root, project, cycle)
+    return versionCycleHeld(root, project, cycle)
   }
   const outcome = await save().finally(() => putBackWhole(root))
   // The cycle knows the number of its save; a push may have moved the copy on.

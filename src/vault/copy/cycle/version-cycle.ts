@@ -7,7 +7,7 @@ import { readPick } from '../saving/pick.ts'
 import { isStaging } from '../saving/staging-list.ts'
 import { automaticSaveMessage } from './automatic-save-message.ts'
 import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
-import { heldCycle, type SaveMessage } from './held-cycle.ts'
+import { type SaveMessage, versionCycleHeld } from './held-cycle.ts'
 import {
   addChanges,
   armTimer,
@@ -76,7 +76,7 @@ export function versionCycle(
   message: SaveMessage,
   waitMs = 0,
 ): Promise<CycleOutcome | NotHad> {
-  return savingInTurn(root, (folder, project) => heldCycle(folder, project, { names, message }), waitMs)
+  return savingInTurn(root, (folder, project) => versionCycleHeld(folder, project, { names, message }), waitMs)
 }
 
 /** Runs a step that saves a project while nobody else has it. What changes meanwhile gets a quiet time of its own. */

@@ -13,12 +13,12 @@ export type SwitchProgress = {
   error?: string
 }
 
-const watchers = eventList<[event: SwitchProgress]>()
+const switchWatchers = eventList<[event: SwitchProgress]>()
 
 export function onSwitchProgress(watcher: (event: SwitchProgress) => void): () => void {
-  return watchers.on(watcher)
+  return switchWatchers.on(watcher)
 }
 
 export function tellSwitchProgress(event: SwitchProgress): void {
-  watchers.tell(event)
+  switchWatchers.tell(event)
 }

@@ -6,7 +6,7 @@ import { dropBesideCopy } from './kept-copies.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 /** After this the record is void and its copies beside go. */
-const ENDS_MS = 7 * 24 * 60 * 60 * 1000
+const SETTLE_FIRST_ENDS_MS = 7 * 24 * 60 * 60 * 1000
 
 /** What a person was asked to settle before their first push. */
 export type SettleFirstRecord = {
@@ -27,7 +27,7 @@ function settleFirstFile(root: string): string {
 /** None when there is none, or it is older than a week. */
 export function readSettleFirst(root: string, now = Date.now()): SettleFirstRecord | null {
   const record = recordIn(root)
-  return record && now - record.at > ENDS_MS ? null : record
+  return record && now - record.at > SETTLE_FIRST_ENDS_MS ? null : record
 }
 
 /** The copies beside that no save takes, for as long as they lie there. */

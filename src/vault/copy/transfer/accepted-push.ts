@@ -5,7 +5,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 
 const MARK = '.quarn/velloran-accepted'
-const GIVE_UP_MS = 600_000
+const PENDING_GIVE_UP_MS = 600_000
 
 /** Notes that the vault took this copy's push and has not merged it yet. Syncs only fast-forward meanwhile. */
 export function markPending(root: string, save: string | null): void {
@@ -31,7 +31,7 @@ export function clearPending(root: string): void {
 /** Whether the accepted save is on the vault's branch by now. A mark of more than ten minutes is given up. */
 export async function pendingLanded(root: string): Promise<boolean> {
   const mark = markOf(root)
-  if (!mark || (mark.at !== 0 && Date.now() - mark.at > GIVE_UP_MS)) return true
+  if (!mark || (mark.at !== 0 && Date.now() - mark.at > PENDING_GIVE_UP_MS)) return true
   if (!mark.save) return false
   const run = await kelm(root, ['--json', 'history', '512', '--remote'])
   const rows = kelmRows<{ revision?: unknown; parent?: unknown }>(run.out, 'revisionHistoryEntry')

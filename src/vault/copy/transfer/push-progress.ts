@@ -7,19 +7,19 @@ export type PushProgress = Partial<SentSoFar> & {
   error?: string
 }
 
-const watchers = eventList<[event: PushProgress]>()
+const pushProgressWatchers = eventList<[event: PushProgress]>()
 
 export function onPushProgress(listener: (event: PushProgress) => void): () => void {
-  return watchers.on(listener)
+  return pushProgressWatchers.on(listener)
 }
 
 export function tellPushProgress(event: PushProgress): void {
-  watchers.tell(event)
+  pushProgressWatchers.tell(event)
 }
 
 /** Tells the progress that one line of the engine's output holds. */
 export function pushProgressLine(root: string, line: string): void {
-  if (watchers.size === 0) return
+  if (pushProgressWatchers.size === 0) return
   const sent = sentSoFar(line)
-  if (sent) watchers.tell({ path: root, phase: 'sending', ...sent })
+  if (sent) pushProgressWatchers.tell({ path: root, phase: 'sending', ...sent })
 }

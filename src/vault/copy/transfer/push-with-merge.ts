@@ -14,7 +14,7 @@ import { noteUpToDate, type SyncResult, syncOnce } from './sync-once.ts'
 import { transferBegins } from './transfer-begins.ts'
 
 /** How often one push syncs and tries again. */
-const ROUNDS = 3
+const PUSH_ROUNDS = 3
 
 const KEPT_FROM_YOU =
   'This branch starts at saves of its parent that the vault does not have, and the parent does not take them from you (it is protected, or its actions must pass first). Get up to date with it (`quarn pull` on it), make the branch again from there, and push the branch.'
@@ -51,7 +51,7 @@ export async function pushWithMerge(
 
   let merged = false
   let notSynced: SyncResult | undefined
-  for (let round = 0; round < ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
+  for (let round = 0; round < PUSH_ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
     const sync = await syncOnce(root)
     merged ||= sync.merged
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
