@@ -55,7 +55,10 @@ export class ChromiumPage implements Page {
     this.#coming = coming
     this.#moving = true
     this.#restored = coming
-      .then(tab => (this.#wanted !== undefined && this.#unfinished === 0 ? tab.load(this.#wanted) : undefined))
+      .then(tab => {
+        const isOurs = move === this.#moves && this.#unfinished === 0
+        return isOurs && this.#wanted !== undefined ? tab.load(this.#wanted) : undefined
+      })
       .catch(() => {})
       .then(() => {
         if (move === this.#moves) this.#moving = false

@@ -134,6 +134,8 @@ export class Tab {
       if (load === this.#loads) this.loading = false
       throw loadError(errorText)
     }
+    // The next one may have begun before the browser answered.
+    if (load !== this.#loads) throw loadError('ERR_ABORTED')
     if (loaderId === undefined) return
     if (loaderId !== this.#finished)
       await new Promise<void>((resolve, reject) => {
