@@ -7,7 +7,8 @@ import type { Session } from './protocol.ts'
 export type WindowState = 'normal' | 'minimized' | 'maximized' | 'fullscreen'
 /** A window as the browser numbers it, and the page in it. */
 export type SeenWindow = { id: number; tab: number }
-type Told = { id: number; state?: WindowState; focused?: boolean }
+/** What the person did to a window. */
+export type Told = { state?: WindowState; bounds?: Bounds; focused?: boolean }
 
 const MANIFEST = {
   manifest_version: 3,
@@ -20,14 +21,15 @@ const MANIFEST = {
 const LISTEN = `(async () => {
   while (!globalThis.chrome?.windows) await new Promise(later => setTimeout(later, 1))
   chrome.windows.onFocusChanged.addListener(id => told(JSON.stringify({ id, focused: true })))
-  chrome.windows.onBoundsChanged.addListener(({ id, state }) => told(JSON.stringify({ id, state })))
+  chrome.windows.onBoundsChanged.addListener(({ id, state, left: x, top: y, width, height }) =>
+    told(JSON.stringify({ id, state, bounds: { x, y, width, height } })))
 })()`
 
 export class Keeper {
   readonly #session: Promise<Session>
 
   /** `worker` is the extension's, once the browser has started it. */
-  constructor(worker: Promise<Session>, told: (news: Told) => void) {
+  constructor(worker: Promise<Session>, told: (news: Told & { id: number }) => void) {
     this.#session = worker.then(async session => {
       session.on('Runtime.bindingCalled', ({ payload }) => told(JSON.parse(payload)))
       await session.send('Runtime.addBinding', { name: 'told' })

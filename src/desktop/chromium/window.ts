@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { pictureAddress } from '../../base/data-address.ts'
 import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
 import type { Browser } from './browser.ts'
-import { changeOf, type SeenWindow, type WindowState } from './keeper.ts'
+import { changeOf, type SeenWindow, type Told, type WindowState } from './keeper.ts'
 import { ChromiumPage } from './page.ts'
 import { Tab, type TabSettings } from './tab.ts'
 
@@ -104,12 +104,14 @@ export class ChromiumWindow implements Window {
   }
 
   /** The browser tells of something that the person did to the window. */
-  told({ state, focused }: { state?: WindowState; focused?: boolean }): void {
+  told({ state, bounds, focused }: Told): void {
     if (focused !== undefined && focused !== this.#focused) {
       this.#focused = focused
       this.#tell(focused ? 'focused' : 'blurred')
     }
     if (state === undefined) return
+    // There it is when it comes back.
+    if (bounds && state === 'normal') this.#bounds = bounds
     const change = changeOf(this.#state, state)
     this.#state = state
     if (change) this.#tell(change)
