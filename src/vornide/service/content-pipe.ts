@@ -4,7 +4,6 @@ import { openPipe, type Pipe, type Request } from './pipe.ts'
 import { isVornideReady, vornideSend } from './request-pipe.ts'
 
 const HANDSHAKE_MS = 5000
-const LIMIT_MS = 30_000
 const LOST = 'HN pipe closed'
 
 let hnPipe: Pipe | undefined
@@ -13,21 +12,21 @@ let hnSendId = 0
 let hnPartialCallback: (line: Answer) => void = () => {}
 
 /** Asks on the connection for searches in files, which may take long and tell rows before they end. */
-export async function hnSend(request: Request): Promise<Answer> {
+export async function hnSend(request: Request, limitMs = 30_000): Promise<Answer> {
   const number = ++hnSendId
+  const label = `"${request.query ?? '?'}"`
   if (!hnPipe?.live) await connectHnPipe()
   const pipe = hnPipe
   if (!pipe?.live) throw new Error('Hobnarl pipe not ready')
-  if (number % 10 === 1) void tellState(pipe)
-  console.log(`[HN-pipe] #${number} SEND "${request.query ?? '?'}" (${JSON.stringify(request).length}B)`)
+  if (number === 1 || number % 10 === 0) void tellState(pipe)
+  console.log(`[HN-pipe] #${number} SEND ${label} (${JSON.stringify(request).length}B)`)
   const begun = performance.now()
-  const answer = await pipe.ask(request, paced(LIMIT_MS))
+  const late = () => `#${number} TIMEOUT ${label} after ${limitMs}ms (queue=${pipe.waiting})`
+  const answer = await pipe.ask(request, paced(limitMs), late)
   if (answer.error === LOST) throw new Error(LOST)
   const rows = Array.isArray(answer.results) ? answer.results.length : 0
   const found = `verified=${answer.totalVerified ?? '?'}, results=${rows}`
-  console.log(
-    `[HN-pipe] #${number} DONE "${request.query ?? '?'}": ${(performance.now() - begun).toFixed(1)}ms, ${found}`,
-  )
+  console.log(`[HN-pipe] #${number} DONE ${label}: ${(performance.now() - begun).toFixed(1)}ms, ${found}`)
   return answer
 }
 
@@ -53,7 +52,13 @@ async function attemptOnce(): Promise<boolean> {
   const pipe = openPipe({
     tag: '[HN-pipe]',
     handshakeMs: HANDSHAKE_MS,
-    silent: 'Connect TIMEOUT (5s)',
+    words: {
+      silent: ({ destroyed, writable }) => `Connect TIMEOUT (5s), destroyed=${destroyed}, writable=${writable}`,
+      unexpected: 'Unexpected first message',
+      unasked: 'WARNING: data with empty queue',
+      unparsed: (why, line) => `Parse error: ${why}, ${line}`,
+      error: ({ message, code }) => `ERROR: ${message} (code=${code})`,
+    },
     lost: LOST,
     late: 'Hobnarl response timeout',
     invalid: 'Invalid JSON from HN pipe',
@@ -82,12 +87,13 @@ async function attemptOnce(): Promise<boolean> {
 }
 
 function countsOf(pipe: Pipe): string {
-  const { bytes, heard } = pipe.facts()
-  return `bytesRecv=${bytes}, lines=${heard}, queue=${pipe.waiting}`
+  const { bytes, chunks, waiting } = pipe.facts()
+  return `bytesRecv=${bytes}, dataEvents=${chunks}, queue=${waiting}`
 }
 
 async function tellState(pipe: Pipe): Promise<void> {
-  console.log(`[HN-pipe] pipe-state: ${countsOf(pipe)}`)
+  const { writable, destroyed } = pipe.facts()
+  console.log(`[HN-pipe] pipe-state: writable=${writable}, destroyed=${destroyed}, ${countsOf(pipe)}`)
   if (!isVornideReady()) return
   const status = await vornideSend({ cmd: 'hobnarl_status' }, 3000).catch(() => undefined)
   if (!status) return

@@ -4,25 +4,30 @@ import { launchElevated } from './elevated.ts'
 import { isVornideServiceInstalled } from './service-control.ts'
 
 const LIMIT_MS = 120_000
-/** The drive that the service indexes first. */
-export const DRIVE = 'C'
 
-/** Registers the search program as a service of Windows, in place of an earlier one; the person is asked once. */
-export async function installVornideService(program: string): Promise<boolean> {
+/**
+ * Registers the search program as a service of Windows, in place of an earlier one; the person is asked once. The drive is
+ * the one that it indexes first.
+ */
+export async function installVornideService(program: string, drive: string, cachePath: string): Promise<boolean> {
   console.log('[Vornide] Installing Windows Service (one-time UAC)...')
-  const { status, failure } = await launchElevated(installScript(program), LIMIT_MS)
+  const { status, failure } = await launchElevated(installScript(program, drive, cachePath), LIMIT_MS)
   // Whatever the script came to: what counts is what Windows knows now. One that never began left an earlier service.
   const installed = failure === undefined && (await isVornideServiceInstalled())
   console.log(`[Vornide] Service install ${installed ? 'succeeded' : 'failed'} (${failure ?? `exit ${status}`})`)
   return installed
 }
 
-export function installScript(program: string): string {
+export function getServiceCachePath(): string {
+  return `C:\\ProgramData\\${identity().engineData}\\vornide.cache`
+}
+
+export function installScript(program: string, drive: string, cachePath: string): string {
   const { service, engineData } = identity()
   const name = quoted(service)
   const data = `C:\\ProgramData\\${engineData}`
   // Windows PowerShell hands double quotes on to a program only with a backslash before them.
-  const line = `\\"${program}\\" ${DRIVE} --pipe --service --cache \\"${data}\\vornide.cache\\"${engineArgs()}`
+  const line = `\\"${program}\\" ${drive} --pipe --service --cache \\"${cachePath}\\"${engineArgs()}`
   const exclude = (folder: string) => `try { Add-MpPreference -ExclusionPath ${folder} } catch {}`
   return [
     `schtasks.exe /Delete /TN ${name} /F 2>&1 | Out-Null`,

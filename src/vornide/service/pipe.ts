@@ -1,5 +1,5 @@
 import { connect } from 'node:net'
-import { isRecord, jsonOf } from '../../base/json-of.ts'
+import { isRecord } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { paced } from '../../base/pace.ts'
 import { type Answer, answerQueue, pipeLooksDead } from './answer-queue.ts'
@@ -16,8 +16,7 @@ export type Request = { cmd: string; [field: string]: unknown }
 export type PipeKind = {
   tag: string
   handshakeMs: number
-  /** For the log, when the service stays silent. */
-  silent: string
+  words: PipeWords
   /** What requests are told that waited when the connection was lost, got no answer in time, or one that is no JSON. */
   lost: string
   late: string
@@ -32,18 +31,39 @@ export type PipeKind = {
   gone(wasReady: boolean, hadError: boolean): void
 }
 
+/** What the log says of a connection. */
+export type PipeWords = {
+  /** The service stays silent when it is greeted. */
+  silent(facts: PipeFacts): string
+  /** Begins the line with a first answer that is none, or with one that nobody waits for. */
+  unexpected: string
+  unasked: string
+  unparsed(why: string, line: string): string
+  error(error: NodeJS.ErrnoException, facts: PipeFacts): string
+}
+export type PipeFacts = {
+  seconds: number
+  bytes: number
+  chunks: number
+  sent: number
+  heard: number
+  waiting: number
+  rest: string
+  writable: boolean
+  destroyed: boolean
+}
+
 /** One connection to the search service: a JSON object on each line, and answers in the order of the requests. */
 export type Pipe = {
   readonly outcome: Promise<Outcome>
   /** Whether it answers requests now. */
   readonly live: boolean
   readonly waiting: number
-  /** Rejects when no answer comes in time or it is no JSON. */
-  ask(request: Request, limitMs: number): Promise<Answer>
+  /** Rejects when no answer comes in time or it is no JSON; `late` has other words for the log than usual. */
+  ask(request: Request, limitMs: number, late?: () => string): Promise<Answer>
   /** Ends the connection for good: nobody who waits is answered, nothing follows. */
   drop(): void
-  /** For the log. */
-  facts(): { seconds: number; bytes: number; sent: number; heard: number; rest: string }
+  facts(): PipeFacts
 }
 
 export function openPipe(kind: PipeKind): Pipe {
@@ -51,6 +71,7 @@ export function openPipe(kind: PipeKind): Pipe {
   const queue = answerQueue()
   const begun = Date.now()
   let bytes = 0
+  let chunks = 0
   let sent = 0
   let heard = 0
   let lastReceived = begun
@@ -64,7 +85,7 @@ export function openPipe(kind: PipeKind): Pipe {
   const timers = [
     setTimeout(() => {
       if (state === 'ready') return
-      log(kind.silent)
+      log(kind.words.silent(facts()))
       socket.destroy()
     }, paced(kind.handshakeMs)),
   ]
@@ -76,10 +97,11 @@ export function openPipe(kind: PipeKind): Pipe {
   socket.on('data', chunk => {
     lastReceived = Date.now()
     bytes += chunk.length
+    chunks++
     cutter.push(chunk)
   })
   socket.on('error', (error: NodeJS.ErrnoException) => {
-    if (bytes > 0) log(`Pipe ERROR after ${up()}s uptime, ${error.message} (code=${error.code})`)
+    if (bytes > 0) log(kind.words.error(error, facts()))
   })
   socket.on('close', hadError => {
     if (state === 'gone') return
@@ -91,8 +113,9 @@ export function openPipe(kind: PipeKind): Pipe {
 
   function hear(text: string): void {
     heard++
-    const line = lineOf(text)
-    if (!line) log(`WARNING: failed to parse pipe data, raw: ${shown(text)}`)
+    const read = lineOf(text)
+    const line = typeof read === 'string' ? undefined : read
+    if (typeof read === 'string') log(kind.words.unparsed(shown(read), shown(text)))
     if (state === 'greeting') {
       if (line) greet(line, text)
     } else if (state === 'challenged' && line?.ready === true) becomeReady(line, true)
@@ -106,7 +129,7 @@ export function openPipe(kind: PipeKind): Pipe {
       kind.challenged?.()
       socket.write(`${JSON.stringify({ auth: authWord() })}\n`)
     } else {
-      log(`Expected auth challenge or ready, got: ${shown(text)}`)
+      log(`${kind.words.unexpected}: ${shown(text)}`)
       refuse()
     }
   }
@@ -116,7 +139,7 @@ export function openPipe(kind: PipeKind): Pipe {
     if (special === 'denied') refuse()
     if (special) return
     // A line that is no JSON stood for an answer all the same: the next one belongs to the next request.
-    if (!queue.answer(line)) log(`WARNING: received data with empty queue: ${shown(text)}`)
+    if (!queue.answer(line)) log(`${kind.words.unasked}: ${shown(text)}`)
   }
 
   function becomeReady(line: Answer, wasChallenged: boolean): void {
@@ -146,7 +169,17 @@ export function openPipe(kind: PipeKind): Pipe {
     settle('failed')
   }
 
-  const up = () => Math.round((Date.now() - begun) / 1000)
+  const facts = (): PipeFacts => ({
+    seconds: Math.round((Date.now() - begun) / 1000),
+    bytes,
+    chunks,
+    sent,
+    heard,
+    waiting: queue.size,
+    rest: cutter.rest,
+    writable: socket.writable,
+    destroyed: socket.destroyed,
+  })
 
   return {
     outcome,
@@ -156,7 +189,7 @@ export function openPipe(kind: PipeKind): Pipe {
     get waiting() {
       return queue.size
     },
-    ask(request, limitMs) {
+    ask(request, limitMs, late) {
       const text = JSON.stringify(request)
       const number = ++sent
       return new Promise((resolve, reject) => {
@@ -166,8 +199,7 @@ export function openPipe(kind: PipeKind): Pipe {
           else reject(new Error(kind.invalid))
         }, limitMs)
         const timer = setTimeout(() => {
-          const facts = `queue=${queue.size}, writable=${socket.writable}, destroyed=${socket.destroyed}`
-          log(`TIMEOUT on send #${number}: ${text.slice(0, 150)} (${facts})`)
+          log(late?.() ?? `TIMEOUT on send #${number}: ${text.slice(0, 150)} (${stateWords(facts())})`)
           place.take = () => {}
           reject(new Error(kind.late))
         }, limitMs)
@@ -178,16 +210,24 @@ export function openPipe(kind: PipeKind): Pipe {
       if (state !== 'gone') end()
       socket.destroy()
     },
-    facts: () => ({ seconds: up(), bytes, sent, heard, rest: cutter.rest }),
+    facts,
   }
 }
 
 /** How the client names itself; the service takes one word only. */
 const authWord = () => process.env.VELLORAN_VORNIDE_AUTH || 'process'
 
-function lineOf(text: string): Answer | undefined {
-  const line = jsonOf(text)
-  return isRecord(line) ? (line as Answer) : undefined
+const stateWords = ({ waiting, writable, destroyed }: PipeFacts) =>
+  `queue=${waiting}, writable=${writable}, destroyed=${destroyed}`
+
+/** What a line holds, or why it holds nothing. */
+function lineOf(text: string): Answer | string {
+  try {
+    const line: unknown = JSON.parse(text)
+    return isRecord(line) ? (line as Answer) : 'no object'
+  } catch (error) {
+    return (error as Error).message
+  }
 }
 
 /** The beginning of a line for the log. The key of the capture library comes this way, too: long rows of hex digits go. */

@@ -98,7 +98,13 @@ function attemptOnce(attempt: string): Promise<Outcome> {
   const pipe = openPipe({
     tag: '[Vornide]',
     handshakeMs: HANDSHAKE_TIMEOUT_MS,
-    silent: `No handshake answer in ${HANDSHAKE_TIMEOUT_MS}ms (attempt ${attempt}), retrying`,
+    words: {
+      silent: () => `No handshake answer in ${HANDSHAKE_TIMEOUT_MS}ms (attempt ${attempt}), retrying`,
+      unexpected: 'Expected auth challenge or ready, got',
+      unasked: 'WARNING: received data with empty queue',
+      unparsed: (why, line) => `WARNING: failed to parse pipe data: ${why}, raw: ${line}`,
+      error: ({ message, code }, { seconds }) => `Pipe ERROR after ${seconds}s uptime, ${message} (code=${code})`,
+    },
     lost: 'Vornide pipe lost',
     late: 'Vornide response timeout',
     invalid: 'Invalid JSON from Vornide',
@@ -129,13 +135,16 @@ function attemptOnce(attempt: string): Promise<Outcome> {
     gone(wasReady, hadError) {
       if (vornidePipe !== pipe) return
       vornidePipe = undefined
-      const { seconds, bytes, sent, heard, rest } = pipe.facts()
-      const counts = `${bytes} bytes recv, ${sent} sent, ${heard} responses, queue=${pipe.waiting}`
+      const { seconds, bytes, sent, heard, waiting, rest } = pipe.facts()
+      const counts = `${bytes} bytes recv, ${sent} sent, ${heard} responses, queue=${waiting}`
       if (!wasReady) return console.log(`[Vornide] Pipe closed (not ready, hadError=${hadError}, uptime=${seconds}s)`)
       console.log(`[Vornide] Pipe CLOSED unexpectedly after ${seconds}s, hadError=${hadError}`)
       console.log(`[Vornide]   stats: ${counts}`)
       console.log(`[Vornide]   buffer leftover: ${rest.length} chars${rest && `, "${shown(rest)}"`}`)
-      void recoverVornidePipe(pipe.waiting)
+      void engineProcess().then(found => {
+        console.log(`[Vornide]   process check: ${found === undefined ? 'could not query' : found || 'NOT FOUND'}`)
+      })
+      void recoverVornidePipe(waiting)
     },
   })
   return pipe.outcome
@@ -143,8 +152,8 @@ function attemptOnce(attempt: string): Promise<Outcome> {
 
 function beat(): void {
   if (!vornidePipe?.live) return
-  const { seconds, bytes, sent, heard } = vornidePipe.facts()
-  const counts = `bytes=${bytes}, sent=${sent}, recv=${heard}, queue=${vornidePipe.waiting}`
+  const { seconds, bytes, sent, heard, waiting } = vornidePipe.facts()
+  const counts = `bytes=${bytes}, sent=${sent}, recv=${heard}, queue=${waiting}`
   console.log(`[Vornide] heartbeat: up=${seconds}s, ${counts}`)
 }
 
@@ -166,13 +175,16 @@ async function recoverVornidePipe(waiting: number): Promise<void> {
 }
 
 async function recovery(): Promise<string> {
-  console.log(`[Vornide] Process alive? ${(await engineProcess()) || 'NOT FOUND'}`)
+  const found = await engineProcess()
+  const alive = found === undefined ? 'Could not check process status' : `Process alive? ${found || 'NOT FOUND'}`
+  console.log(`[Vornide] ${alive}`)
   console.log('[Vornide] Attempting quick reconnect (10 attempts)...')
   if (await connectVornidePipe(10)) return 'RECOVERED (quick reconnect)'
   console.log('[Vornide] Quick reconnect failed, restarting service...')
   const started = await startVornideService()
   console.log(`[Vornide] Service start result: ${started}`)
   if (!started) return 'RECOVERY FAILED (service start failed)'
+  console.log('[Vornide] Waiting 2s for startup...')
   await pause(paced(SERVICE_START_MS))
   console.log('[Vornide] Attempting reconnect after restart (30 attempts)...')
   return (await connectVornidePipe(30)) ? 'RECOVERED (restart)' : 'RECOVERY FAILED (no pipe after restart)'

@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { afterEach, expect, test, vi } from 'vitest'
 import { applyScope } from './apply-scope.ts'
 import { FILES_LEFT, runElevatedPowerShell } from './elevated.ts'
-import { installScript, installVornideService } from './install-service.ts'
+import { getServiceCachePath, installScript, installVornideService } from './install-service.ts'
 import type { Ended } from './run-hidden.ts'
 import { serviceStateFrom } from './service-control.ts'
 import { setSurroundings } from './surroundings.ts'
@@ -27,8 +27,8 @@ function elevated(ended: Partial<Ended>, seen: (script: string) => void = () => 
 }
 
 test('a path can end no quotes: the program is registered as one word, whatever it is called', () => {
-  const script = installScript("C:\\O'Neil’s $(calc)\\VelloranFiles.exe")
-  const line = `\\"C:\\O''Neil’’s $(calc)\\VelloranFiles.exe\\" C --pipe --service --cache \\"C:\\ProgramData\\VelloranFiles\\vornide.cache\\"`
+  const script = installScript("C:\\O'Neil’s $(calc)\\VelloranFiles.exe", 'D', getServiceCachePath())
+  const line = `\\"C:\\O''Neil’’s $(calc)\\VelloranFiles.exe\\" D --pipe --service --cache \\"C:\\ProgramData\\VelloranFiles\\vornide.cache\\"`
   expect(script).toContain(`binPath= '${line}'`)
 })
 
@@ -50,7 +50,7 @@ test('an install that never began leaves the earlier service, and is none', asyn
     run: async ({ program }) =>
       program.endsWith('sc.exe') ? { status: 0, out: 'RUNNING', errors: '' } : { out: '', errors: '', failure: 'gone' },
   })
-  expect(await installVornideService('C:\\VelloranFiles.exe')).toBe(false)
+  expect(await installVornideService('C:\\VelloranFiles.exe', 'C', getServiceCachePath())).toBe(false)
 })
 
 test('a scope of any length is handed over byte by byte, and only after a yes Velloran starts again', async () => {

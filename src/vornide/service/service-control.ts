@@ -43,13 +43,14 @@ export async function isLegacyTaskInstalled(): Promise<boolean> {
 }
 
 export async function isVornideProcessRunning(): Promise<boolean> {
-  return (await engineProcess()).includes(identity().engineExe)
+  return (await engineProcess())?.includes(identity().engineExe) ?? false
 }
 
-/** What the process list says of the search program; empty when it could not be asked. */
-export async function engineProcess(): Promise<string> {
+/** What the process list says of the search program; nothing when it could not be asked. */
+export async function engineProcess(): Promise<string | undefined> {
   const words = ['/FI', `IMAGENAME eq ${identity().engineExe}`, '/FO', 'CSV', '/NH']
-  return (await windows('tasklist', words, 3000)).out.trim()
+  const { status, out } = await windows('tasklist', words, 3000)
+  return status === 0 ? out.trim() : undefined
 }
 
 export async function startVornideService(): Promise<boolean> {

@@ -7,7 +7,7 @@ import { ensurePosixCli } from '../commands-on-path/posix-commands.ts'
 import { ensureMcpLauncher, ensureQuarnCli } from '../commands-on-path/windows-commands.ts'
 import { setVornideHooks } from '../vornide-search.ts'
 import { getVornideExePath } from './engine-program.ts'
-import { DRIVE, installVornideService } from './install-service.ts'
+import { getServiceCachePath, installVornideService } from './install-service.ts'
 import { type PhaseSink, setPhaseSink } from './phases.ts'
 import {
   connectVornidePipe,
@@ -34,6 +34,8 @@ const QUICK_TICKS = 60
 const TICKS_TO_START = 12
 
 export type VornideStart = {
+  /** The drive that a service indexes first which has to be installed. */
+  drive?: string
   /** Shows a box over the main window and answers the place of the button; absent while there is no window. */
   ask?(box: Box): Promise<number>
   onPhase?: PhaseSink
@@ -45,8 +47,8 @@ let vornideStartPromise: Promise<boolean> | undefined
 
 /** Comes to a connection with the search service, installing and starting it where needed. One start at a time. */
 export function startVornide(given: VornideStart = {}): Promise<boolean> {
-  const { ask, onPhase = () => {} } = given
-  console.log(`[Vornide] startVornide called (drive=${DRIVE}, hasWindow=${ask !== undefined})`)
+  const { drive = 'C', ask, onPhase = () => {} } = given
+  console.log(`[Vornide] startVornide called (drive=${drive}, hasWindow=${ask !== undefined})`)
   if (vornideStartPromise) {
     console.log('[Vornide] Already starting (promise exists)')
     return vornideStartPromise
@@ -56,12 +58,11 @@ export function startVornide(given: VornideStart = {}): Promise<boolean> {
     return Promise.resolve(true)
   }
   const isWindows = surroundings().platform === 'win32'
-  const start = (isWindows ? comeToConnection(ask, onPhase) : startWithoutService(given)).finally(() => {
+  const start = (isWindows ? comeToConnection(drive, ask, onPhase) : startWithoutService(given)).finally(() => {
     if (vornideStartPromise === start) vornideStartPromise = undefined
   })
   vornideStartPromise = start
-  // The search by name asks the service from now on.
-  setVornideHooks({ send: vornideSend, isReady: isVornideReady, getStartPromise: () => vornideStartPromise })
+  wireVornideToSharedModule()
   return start
 }
 
@@ -79,7 +80,7 @@ async function startWithoutService({ onPhase, shareCli = null }: VornideStart): 
   return true
 }
 
-async function comeToConnection(ask: VornideStart['ask'], report: PhaseSink): Promise<boolean> {
+async function comeToConnection(drive: string, ask: VornideStart['ask'], report: PhaseSink): Promise<boolean> {
   setPhaseSink(report)
   wantService()
   const program = getVornideExePath()
@@ -99,7 +100,7 @@ async function comeToConnection(ask: VornideStart['ask'], report: PhaseSink): Pr
       return true
     }
     if (await upgrade(program, report)) return true
-  } else if (!(await readyService(program, ask, report))) {
+  } else if (!(await readyService(program, drive, ask, report))) {
     report('dismissed')
     return false
   }
@@ -119,7 +120,7 @@ async function upgrade(program: string, report: PhaseSink): Promise<boolean> {
   dropVornidePipe()
   report('installing_service')
   await stopVornideService()
-  if (await installVornideService(program)) {
+  if (await installVornideService(program, 'C', getServiceCachePath())) {
     console.log('[Vornide] Service reinstalled with updated exe, reconnecting...')
     report('waiting_for_pipe')
     await pause(paced(AFTER_UPGRADE_MS))
@@ -135,8 +136,13 @@ async function upgrade(program: string, report: PhaseSink): Promise<boolean> {
 }
 
 /** Sees to a service that runs our program; false when there is none and the person wants none. */
-async function readyService(program: string, ask: VornideStart['ask'], report: PhaseSink): Promise<boolean> {
-  const install = () => installVornideService(program)
+async function readyService(
+  program: string,
+  drive: string,
+  ask: VornideStart['ask'],
+  report: PhaseSink,
+): Promise<boolean> {
+  const install = () => installVornideService(program, drive, getServiceCachePath())
   let isInstalled = await isVornideServiceInstalled()
   console.log(`[Vornide] Service installed: ${isInstalled}`)
   if (!isInstalled && (await isLegacyTaskInstalled())) {
@@ -217,6 +223,11 @@ async function backgroundVornideReconnect(report: PhaseSink): Promise<void> {
     console.log(`[Vornide] Background reconnect: CONNECTED after ${after}s (${tick} attempts)`)
     return report('ready')
   }
+}
+
+/** Has the search by name ask the service from now on. */
+function wireVornideToSharedModule(): void {
+  setVornideHooks({ send: vornideSend, isReady: isVornideReady, getStartPromise: () => vornideStartPromise })
 }
 
 export function resetForTests(): void {
