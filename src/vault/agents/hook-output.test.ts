@@ -50,14 +50,15 @@ test('nothing is told to whoever has the port of a service that is gone', async 
 test('an agent waits for a service that hangs once, and nowhere that it reads no answer', async () => {
   const { port, close } = await silentListener()
   writeFileSync(serviceFileIn(cleo.userData), JSON.stringify({ v: 1, pid: process.pid, port, token: 'x' }))
-  const took = async (event: string) => {
-    const began = performance.now()
+  const timers = vi.spyOn(globalThis, 'setTimeout')
+  const waitsAt = async (event: string) => {
+    timers.mockClear()
     await hookOutput('codex', event, '{}', answerHere)
-    return performance.now() - began
+    return Math.max(...timers.mock.calls.map(([, ms = 0]) => ms))
   }
-  expect(await took('Stop')).toBeLessThan(900)
-  expect(await took('SessionEnd')).toBeGreaterThan(900)
-  expect(await took('UserPromptSubmit')).toBeLessThan(900)
+  const waits = [await waitsAt('Stop'), await waitsAt('SessionEnd'), await waitsAt('UserPromptSubmit')]
+  expect(waits).toEqual([250, 1000, 250])
+  timers.mockRestore()
   close()
 })
 

@@ -6,6 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { serviceAge } from '../engine/build-stamp.ts'
 import {
@@ -17,6 +18,7 @@ import {
   serviceFileIn,
 } from './service-file.ts'
 import { releaseStartLock, SERVICE_LOCK, takeStartLock } from './service-start-lock.ts'
+import { askPatiently, wasSilent } from './silence.ts'
 
 const servers: Server[] = []
 const children: ChildProcess[] = []
@@ -102,6 +104,15 @@ test('an answer that is no JSON keeps its status, and silence is no answer', asy
   const { port } = silent.address() as AddressInfo
   expect(await askService({ ...service, port }, 'GET', '/', undefined, 50)).toBeNull()
   silent.closeAllConnections()
+})
+
+test('a silence counts as one, however busy this process was as it began to wait', async () => {
+  become(newPerson('Ann'))
+  const noAnswer = (ms: number) => new Promise<null>(late => setTimeout(late, ms, null))
+  const until = performance.now() + 20
+  while (performance.now() < until);
+  await askPatiently(50, noAnswer)
+  expect(wasSilent()).toBe(true)
 })
 
 test('of many starters at once only one gets the lock, also when a stale one lies there', async () => {

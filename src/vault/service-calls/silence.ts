@@ -15,10 +15,16 @@ export async function askPatiently<Answer>(
   ask: (timeoutMs: number) => Promise<Answer | null>,
 ): Promise<Answer | null> {
   const isSilent = wasSilent()
-  const began = performance.now()
-  const answer = await ask(isSilent ? Math.min(SILENT_WAIT_MS, timeoutMs) : timeoutMs)
+  const waitMs = isSilent ? Math.min(SILENT_WAIT_MS, timeoutMs) : timeoutMs
+  let isLate = false
+  // A timer like the request's own, begun before it: by a clock, such a wait may end too soon.
+  const timer = setTimeout(() => {
+    isLate = true
+  }, waitMs)
+  const answer = await ask(waitMs)
+  clearTimeout(timer)
   if (isSilent && answer !== null) forgetSilence()
-  if (!isSilent && answer === null && performance.now() - began >= timeoutMs) writeFileSync(silenceFile(), '')
+  if (!isSilent && answer === null && isLate) writeFileSync(silenceFile(), '')
   return answer
 }
 
