@@ -29,6 +29,8 @@ test('a file that takes a browser for ever does not take the window with it', as
   writeFileSync(join(path, 'broken.png'), '\x89PNG\r\n\x1a\n\0', 'latin1')
   writeFileSync(join(path, 'line.txt'), 'x'.repeat(4_000_000))
   writeFileSync(join(path, 'silence.wav'), SILENCE)
+  // The first save of a new project may or may not have them, and an unsaved file is shown in another way.
+  await page.run(`velloranAPI.vaultSaveNow(${JSON.stringify(path)})`)
   await page.run(
     `location.hash = encodeURIComponent(JSON.stringify({ screen: 'files', project: ${JSON.stringify(path)} }))`,
   )
