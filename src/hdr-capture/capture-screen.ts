@@ -1,12 +1,15 @@
-import { captureOnce, type RawCapture, say } from './capture.ts'
-import { type CaptureEncoding, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
+import type { Bounds } from '../desktop/desktop.ts'
+import { type CaptureOutput, captureOnce, type RawCapture, say } from './capture.ts'
+import { type CaptureEncoding, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
 import { DEVICE_LOST, isFailure } from './hresult.ts'
 
-export type CaptureOptions = {
+export type CaptureOptions = CaptureOutput & {
   encode: CaptureEncoding
+  /** The part of the screen that is wanted, in its own pixels. */
+  region?: Bounds
   onBlurReady?(blurDataUrl: string): void
 }
-export type EncodedCapture = { dataUrl: string; blurDataUrl: string; width: number; height: number }
+export type EncodedCapture = { dataUrl: string; blurDataUrl: string; width: number; height: number; hdr: boolean }
 
 /** Captures the screen through Windows' graphics interfaces, ready for a page; null when that did not work. */
 export async function captureScreen(options: CaptureOptions): Promise<EncodedCapture | null> {
@@ -20,17 +23,24 @@ export async function captureScreen(options: CaptureOptions): Promise<EncodedCap
 }
 
 /** The same as pixels. */
-export function captureScreenRaw(): RawCapture | null {
+export function captureScreenRaw(output?: CaptureOutput): RawCapture | null {
   try {
-    return captureOnceWithRetry()
+    return captureOnceWithRetry(output)
   } catch (error) {
     return failed('raw capture failed', error)
   }
 }
 
-async function captureScreenInternal({ encode, onBlurReady }: CaptureOptions): Promise<EncodedCapture> {
+async function captureScreenInternal({
+  encode,
+  region,
+  onBlurReady,
+  ...output
+}: CaptureOptions): Promise<EncodedCapture> {
   const start = performance.now()
-  const raw = captureOnceWithRetry()
+  const screen = captureOnceWithRetry(output)
+  const raw = region ? cropBgra8(screen, region) : screen
+  if (raw.width === 0) throw new Error('captureScreen: region has zero area after clamping')
   const captured = performance.now()
   const blurDataUrl = encodeBgra8ToBlurPlaceholder(raw)
   try {
@@ -41,16 +51,16 @@ async function captureScreenInternal({ encode, onBlurReady }: CaptureOptions): P
   const ms = (from: number, to = performance.now()) => `${Math.round(to - from)}ms`
   const encoding = `blurEnc=${ms(captured, blurred)} fullEnc=${ms(blurred)}`
   say(`timings: capture=${ms(start, captured)} ${encoding} total=${ms(start)}`)
-  return { dataUrl, blurDataUrl, width: raw.width, height: raw.height }
+  return { dataUrl, blurDataUrl, width: raw.width, height: raw.height, hdr: screen.hdr }
 }
 
-function captureOnceWithRetry(): RawCapture {
+function captureOnceWithRetry(output?: CaptureOutput): RawCapture {
   try {
-    return captureOnce()
+    return captureOnce(output)
   } catch (error) {
     if (!isRetriableDxgiError(error)) throw error
     say(`transient GPU error, retrying once (${formatError(error)})`)
-    return captureOnce()
+    return captureOnce(output)
   }
 }
 

@@ -91,9 +91,23 @@ test('of several displays the primary one is captured, whichever number it has',
   expectAllReleased(screen)
 })
 
+test('another display is captured by its number, or a part of it', async () => {
+  windowsWith({ displays: [0, 1920], bytes: PIXELS })
+  expect(captureOnce({ outputIndex: 1 }).pixels).toEqual(PIXELS)
+  expect(() => captureOnce({ outputIndex: 3 })).toThrow('hdr-capture: no DXGI output at index 3')
+
+  const part = (x: number) => {
+    windowsWith({ bytes: PIXELS })
+    return captureScreen({ encode: captureEncodeFor('maximum'), region: { x, y: 0, width: 1, height: 2 } })
+  }
+  expect(await part(1)).toMatchObject({ width: 1, height: 2, hdr: false })
+  expect(await part(2)).toBeNull()
+  expect(said.at(-1)).toContain('capture failed: captureScreen: region has zero area after clamping')
+})
+
 test.each<[what: string, given: Partial<NativeScreen>, message: string]>([
   ['no adapter', { fails: { EnumAdapters1: [0x887a0002] } }, 'hdr-capture: no DXGI adapter found'],
-  ['no such screen', { displays: [2560] }, 'hdr-capture: no DXGI output shows the primary display'],
+  ['no such screen', { displays: [2560] }, 'hdr-capture: no DXGI output at index 0'],
   [
     'a screen that never changes',
     { frames: [] },

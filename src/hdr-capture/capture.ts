@@ -57,8 +57,13 @@ function isLoaded(load: () => Ffi): boolean {
   }
 }
 
-/** Captures the primary display. It does not yield, so no two captures meet. Throws when there is no picture to be had. */
-export function captureOnce(): RawCapture {
+export type CaptureOutput = {
+  /** The display's number among those of the first adapter; the primary display when there is none. */
+  outputIndex?: number
+}
+
+/** Captures a display. It does not yield, so no two captures meet. Throws when there is no picture to be had. */
+export function captureOnce({ outputIndex }: CaptureOutput = {}): RawCapture {
   if (!isHdrCaptureAvailable())
     throw new Error('hdr-capture: the foreign-function library is not available on this platform')
   const held: (Pointer | null)[] = []
@@ -73,8 +78,8 @@ export function captureOnce(): RawCapture {
     const { device, context, factory } = openedDevice(clock)
     const adapter = hold(enumAdapters1(factory, 0))
     if (!adapter) throw new Error('hdr-capture: no DXGI adapter found')
-    const output = hold(primaryOutput(adapter))
-    if (!output) throw new Error('hdr-capture: no DXGI output shows the primary display')
+    const output = hold(outputIndex === undefined ? primaryOutput(adapter) : enumOutputs(adapter, outputIndex))
+    if (!output) throw new Error(`hdr-capture: no DXGI output at index ${outputIndex ?? 0}`)
     clock.done('enumerate')
 
     const duplicated = duplicateWithHdrFallback(output, device, hold)

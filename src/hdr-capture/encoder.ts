@@ -4,9 +4,6 @@ import { Picture } from '../desktop/picture.ts'
 import type { Bgra } from './capture.ts'
 import { tightRows } from './tone-map.ts'
 
-const PLACEHOLDER_EDGE = 32
-const PLACEHOLDER_QUALITY = 50
-
 export type CaptureEncoding = { format: 'png' | 'jpeg'; quality: number; widthScale: number }
 
 /** What the person's choice of quality means. */
@@ -35,10 +32,13 @@ export async function encodeCapture(picture: Picture, encoding: CaptureEncoding)
 }
 
 /** A tiny picture that is there at once, to be shown large and blurred until the whole one has come. */
-export function encodeBgra8ToBlurPlaceholder({ pixels, width, height }: Bgra): string {
+export function encodeBgra8ToBlurPlaceholder(
+  { pixels, width, height }: Bgra,
+  { maxEdge = 32, quality = 50 } = {},
+): string {
   if (pixels.length !== width * height * 4)
     throw new Error(`encodeBgra8ToBlurPlaceholder: buffer length ${pixels.length} does not match ${width}x${height}`)
-  const scale = Math.min(1, PLACEHOLDER_EDGE / Math.max(width, height))
+  const scale = Math.min(1, maxEdge / Math.max(width, height))
   const [w, h] = [Math.max(1, Math.round(width * scale)), Math.max(1, Math.round(height * scale))]
   // A pixel here and there will do.
   const small = new Uint8Array(w * h * 4)
@@ -49,7 +49,7 @@ export function encodeBgra8ToBlurPlaceholder({ pixels, width, height }: Bgra): s
       small.set(pixels.subarray(from, from + 4), (y * w + x) * 4)
     }
   }
-  return pictureAddress('jpeg', Picture.fromBgra(small, w, h).jpeg(PLACEHOLDER_QUALITY))
+  return pictureAddress('jpeg', Picture.fromBgra(small, w, h).jpeg(quality))
 }
 
 /** What of the area lies inside the picture; its size is 0 x 0 when that is nothing. */
