@@ -88,7 +88,7 @@ test('two people change one file: both versions are kept, shown, viewed three wa
   await sync(bob)
   expect([bob.read('a.txt'), bob.read(ASIDE)]).toEqual([agreed, null])
   expect(bob.does(superpositionsOf).open).toEqual([])
-  const error = expect.stringMatching(/^a.txt is not in two versions: `quarn swap [Pp]lans` lists/)
+  const error = expect.stringMatching(/^a.txt is not in superposition: `quarn swap [Pp]lans` lists/)
   expect(await bob.does(root => resolveThree(root, 'a.txt'))).toMatchObject({ ok: false, error })
   const past = await bob.does(root => superposedClashes(root, { all: true }))
   expect(past).toMatchObject({ open: [], settled: [{ path: 'a.txt', opened: { number: 3 }, settled: { number: 5 } }] })

@@ -43,9 +43,7 @@ async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloa
     })
   } catch (error) {
     const why = (error as Error).message.slice(0, 120)
-    return refused(
-      `the project is off the list, but not all of its folder could be deleted: close what has it open, then delete the rest yourself (${why})`,
-    )
+    return refused(`the project record is removed but the folder would not delete: ${why}`)
   }
   return { ok: true, ...(cloudName === undefined ? {} : { cloudName }) }
 }

@@ -23,7 +23,7 @@ export async function pushSuperposed(root: string, runtime: ProjectRuntime, path
   const push = await pushClashSave(root, runtime)
   if (push.ok) {
     const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
-    runtime.detail = `${what} in two versions, both kept`
+    runtime.detail = `${what} in superposition: both versions kept`
   }
   runtime.lastVersionAt = Date.now()
   await refreshVersionCount(root)

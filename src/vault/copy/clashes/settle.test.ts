@@ -44,7 +44,7 @@ test('a settled file is saved as chosen, and nothing of its clash is left', asyn
   })
   expect(await settleSuperposition(copy.root, [], 'kept')).toEqual({
     ok: false,
-    error: 'nothing here is in two versions',
+    error: 'nothing here is in superposition',
   })
 })
 

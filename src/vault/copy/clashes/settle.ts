@@ -58,11 +58,11 @@ export async function settleSuperposition(
 function clashesNamed(record: SuperpositionRecord, paths: string[]): string[] {
   const open = Object.keys(record.paths)
   const wanted = paths.length > 0 ? [...new Set(paths.map(path => path.replaceAll('\\', '/')))] : open
-  if (wanted.length === 0) throw new Refusal('nothing here is in two versions')
+  if (wanted.length === 0) throw new Refusal('nothing here is in superposition')
   const missing = wanted.filter(path => !record.paths[path])
   const refused = missing.map(path => refusedWords(record, path)).find(words => words !== null)
   if (refused) throw new Refusal(refused)
-  if (missing.length > 0) throw new Refusal(`not in two versions: ${missing.slice(0, 5).join(', ')}`)
+  if (missing.length > 0) throw new Refusal(`not in superposition: ${missing.slice(0, 5).join(', ')}`)
   return wanted
 }
 

@@ -104,7 +104,7 @@ function sidesOf(root: string, path: string, maker: string | undefined): { entry
   if (!entry)
     throw new Error(
       refusedWords(record, path) ??
-        `${path} is not in two versions: \`quarn swap ${shellWord(basename(root))}\` lists what is`,
+        `${path} is not in superposition: \`quarn swap ${shellWord(basename(root))}\` lists what is`,
     )
   const version = maker === undefined ? entry.versions[0] : entry.versions.find(({ by }) => by === maker)
   if (!version) throw new Error(`no version of ${path} by ${maker}: ${entry.versions.map(({ by }) => by).join(', ')}`)

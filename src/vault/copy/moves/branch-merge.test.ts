@@ -64,7 +64,7 @@ test("a clash keeps this branch's version at the path, and the other's aside", a
   expect(await mergeBranch(ann.root, 'clash')).toMatchObject({
     ok: true,
     superposed: ['a.txt', 'b.txt'],
-    detail: 'merged; 2 files are in two versions (both kept)',
+    detail: 'merged; 2 files are in superposition (both versions kept)',
   })
   const { open } = await superpositionsLabelled(ann.root)
   const [clash] = open

@@ -89,7 +89,7 @@ function superposedWords(paths: string[]): { superposed?: string[]; detail: stri
   // The clash may have been one of the record of clashes alone.
   if (paths.length === 0) return { detail: 'merged' }
   const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
-  return { superposed: paths, detail: `merged; ${what} in two versions (both kept)` }
+  return { superposed: paths, detail: `merged; ${what} in superposition (both versions kept)` }
 }
 
 /** The last two lines that say something to a person. */

@@ -95,7 +95,7 @@ test('a version shown here, or a copy beside its clash, would be lost, so the re
   expect(await restoreVersion(copy.root, save)).toMatchObject({
     ok: false,
     error: expect.stringMatching(
-      /^a\.txt is in two versions, with a copy beside it \(a~ann\.txt\): a restore would remove that copy\..*then restore\.$/,
+      /^a\.txt is in superposition with a copy beside it \(a~ann\.txt\): a restore would remove that copy\..*then restore\.$/,
     ),
   })
   await swapSuperposition(copy.root, 'a.txt')

@@ -117,7 +117,7 @@ function superposedWords(root: string): string | undefined {
     : [`a copy beside it (${beside.join(', ')})`, 'that copy']
   const more = shown.length - 1
   const others = more > 0 ? ` (${more} more path${more === 1 ? '' : 's'} the same)` : ''
-  return `${path} is in two versions, with ${what}: a restore would remove ${it}. Swap the saved version back (\`quarn swap ${shellWord(path)} --to kept\`), keep what you need of the copy as a file of its own, or settle it (\`quarn resolve\`), then restore.${others}`
+  return `${path} is in superposition with ${what}: a restore would remove ${it}. Swap the saved version back (\`quarn swap ${shellWord(path)} --to kept\`), keep what you need of the copy as a file of its own, or settle it (\`quarn resolve\`), then restore.${others}`
 }
 
 /** The unsaved files that a reset may write over, or why they can't be told. New ones that the save lacks stay. */

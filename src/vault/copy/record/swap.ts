@@ -80,7 +80,7 @@ export async function superposedAfterTransfer(root: string): Promise<void> {
 async function swap(root: string, path: string, { to, beside, all }: SwapOptions): Promise<SwapAnswer> {
   const record = readSuperposed(root)
   const entry = record.paths[path]
-  if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in two versions` }
+  if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in superposition` }
   insideCopy(root, path, 'a superposed path')
   if (await filesMoving(root)) return BUSY
   await needRoom(root)

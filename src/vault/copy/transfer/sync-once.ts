@@ -33,7 +33,10 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const { run, unreached } = await runSync(root, options, repository, onlyFollow)
 
   if (onlyFollow && !run.ok && run.notMergedYet) {
-    if (!(await pendingLanded(root))) return { ...run, ok: true, changed: false, merged: false }
+    if (!(await pendingLanded(root))) {
+      const out = 'Your save is being merged on the vault; this copy moves to it once it lands.'
+      return { ...run, ok: true, out, changed: false, merged: false }
+    }
     clearPending(root)
     return syncOnce(root, options)
   }
