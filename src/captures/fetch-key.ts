@@ -16,19 +16,23 @@ export async function initVaultKey(): Promise<void> {
     if (Date.now() >= deadline) throw new Error(STARTING)
     await wait(paced(LOOK_MS))
   }
-  const answer = await askUntilReady(deadline)
+  const answer = await askUntilReady(() => getVaultKeyFromService(true), deadline)
   if (!answer?.ok) throw new Error(refusalOf(answer))
   const key = Buffer.from(answer.key, 'hex')
   if (key.length !== KEY_BYTES) throw new Error('[vault] service returned a malformed key')
   holdKey(key)
 }
 
-async function askUntilReady(deadline: number): Promise<VaultKeyAnswer | undefined> {
+async function askUntilReady(
+  ask: () => Promise<VaultKeyAnswer | undefined>,
+  deadline: number,
+  interval = LOOK_MS,
+): Promise<VaultKeyAnswer | undefined> {
   for (;;) {
-    const answer = await getVaultKeyFromService(true)
+    const answer = await ask()
     const isRetryable = !answer || (!answer.ok && answer.notReady)
     if (!isRetryable || Date.now() >= deadline) return answer
-    await wait(paced(LOOK_MS))
+    await wait(paced(interval))
   }
 }
 

@@ -76,8 +76,12 @@ export function accessState(now: {
 export function currentFullDisk(force = false, platform = process.platform): boolean {
   if (platform !== 'darwin') return true
   if (force || !probed || !isRecent(probed.at, FULL_DISK_TTL_MS))
-    probed = { at: Date.now(), fullDisk: fullDiskProbes(homedir()).some(opens) }
+    probed = { at: Date.now(), fullDisk: hasFullDiskAccess(platform) }
   return probed.fullDisk
+}
+
+export function hasFullDiskAccess(platform = process.platform): boolean {
+  return platform !== 'darwin' || fullDiskProbes(homedir()).some(opens)
 }
 
 /** Only a program with Full Disk Access can open the system's own record of who has it. */

@@ -57,7 +57,7 @@ export function getVornideFileCount(): number {
 }
 
 /** Connects with so many attempts, half a second apart, unless somebody has done so meanwhile. */
-export function connectVornidePipe(most: number): Promise<boolean> {
+export function connectVornidePipe(most = 60): Promise<boolean> {
   if (isVornideReady()) return Promise.resolve(true)
   vornideConnectPromise ??= attempts(most).finally(() => {
     vornideConnectPromise = undefined
