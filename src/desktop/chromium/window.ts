@@ -1,6 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { pictureAddress } from '../../base/data-address.ts'
 import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
+import type { Picture } from '../picture.ts'
 import type { Browser } from './browser.ts'
 import { changeOf, type SeenWindow, type Told, type WindowState } from './keeper.ts'
 import { ChromiumPage } from './page.ts'
@@ -68,6 +69,10 @@ export class ChromiumWindow implements Window {
       focused: this.#shown && this.#focused,
       full: state === 'fullscreen',
     }
+  }
+
+  get icon(): Picture | undefined {
+    return this.#options.icon
   }
 
   act(what: WindowAct): void {

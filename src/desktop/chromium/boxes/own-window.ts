@@ -37,6 +37,7 @@ export async function askInWindow<Answer>(windows: Windows, page: OwnPage<Answer
         title: page.title,
         bounds,
         look: 'plain',
+        icon: parent?.icon,
         shown: true,
         bridge: page.script,
         changed: what => what === 'closed' && void window.gone?.then(() => resolve(given)),
