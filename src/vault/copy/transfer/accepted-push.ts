@@ -39,8 +39,7 @@ export async function pendingLanded(root: string): Promise<boolean> {
 }
 
 function markOf(root: string): { at: number; save: string | null } | null {
-  const mark = readableText(join(root, MARK))
-  if (mark === undefined) return null
-  const [at, save] = mark.trim().split(' ')
-  return { at: Number(at) || 0, save: /^[0-9a-f]{64}$/.test(save ?? '') ? save! : null }
+  // A full disk or a power cut leaves one that says nothing, which must not hold back every later sync.
+  const mark = /^(\d+)(?: ([0-9a-f]{64}))?$/.exec(readableText(join(root, MARK))?.trim() ?? '')
+  return mark && { at: Number(mark[1]), save: mark[2] ?? null }
 }
