@@ -54,6 +54,7 @@ const PROGRAMS = [
     // Each alone, since every part that they shared would be one more file to load.
     entries: {
       first: 'tool/first.ts',
+      saving: 'tool/saving.ts',
       ...Object.fromEntries(
         readdirSync(join(HOUSE, 'tool/reads')).map(file => [basename(file, '.ts'), `tool/reads/${file}`]),
       ),

@@ -344,5 +344,7 @@ type Listed = (typeof LISTED)[number]
 export type ReadingName = Extract<Listed, { reads: true }>['name']
 /** The names of all others, which `changing-commands.ts` must know. */
 export type ChangingName = Exclude<Listed['name'], ReadingName>
+/** The names of those among them that are asked for all the time: `saving.ts` runs them where no service does. */
+export type SavingName = Exclude<Extract<Listed, { quick: true }>['name'], ReadingName>
 
 export const COMMANDS: readonly ListedCommand[] = LISTED

@@ -1,9 +1,4 @@
-import { startVault } from '../src/vault/index.ts'
-import { showTransfers } from './answers/transfer-progress.ts'
 import { CHANGING_COMMANDS } from './changing-commands.ts'
-import { run } from './run.ts'
+import { runChanging } from './run-changing.ts'
 
-await run(CHANGING_COMMANDS, () => {
-  startVault()
-  if (process.stderr.isTTY) showTransfers()
-})
+await runChanging(CHANGING_COMMANDS)

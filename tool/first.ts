@@ -1,5 +1,5 @@
 // What `quarn` loads first. Commands that people and scripts ask for all the time are run by the background service,
-// which has everything loaded; without one, those that only read are programs of their own, without the rest.
+// which has everything loaded; without one, smaller programs do, which start sooner than one with all commands.
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { askService } from './ask-service.ts'
@@ -34,7 +34,7 @@ async function throughService(command: ListedCommand): Promise<void> {
 
 function runHere(command: ListedCommand | undefined): void {
   // Any of them can print the list of commands.
-  const program = join(__dirname, command && !command.reads ? 'everything.js' : `${command?.name ?? 'log'}.cjs`)
-  if (program.endsWith('.cjs')) require(program)
-  else void import(pathToFileURL(program).href)
+  if (!command || command.reads) require(join(__dirname, `${command?.name ?? 'log'}.cjs`))
+  else if (command.quick) require(join(__dirname, 'saving.cjs'))
+  else void import(pathToFileURL(join(__dirname, 'everything.js')).href)
 }
