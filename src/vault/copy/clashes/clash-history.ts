@@ -1,6 +1,7 @@
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { fileHistoryPageQuiet } from '../../history/file-history.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { pathInProject } from '../../rules/path-in-project.ts'
 import { textAtRevision } from '../record/file-at.ts'
 import {
   type ClashEntry,
@@ -60,7 +61,7 @@ export async function superposedClashes(root: string, options: ClashHistoryOptio
 
 /** The same without what takes a read for each clash: the labels of its sides, and what became of its path since. */
 export async function clashesWithSaves(root: string, options: ClashHistoryOptions = {}): Promise<ClashesWithSaves> {
-  const only = options.path?.replaceAll('\\', '/').replace(/^\.\//, '')
+  const only = options.path && pathInProject(options.path)
   const considered = (path: string) => only === undefined || path === only
   const open = Object.entries(readSuperposed(root).paths).flatMap(([path, { kept, versions, since }]): Row[] =>
     considered(path) ? [{ path, kept, versions, opened: null, settled: null, ...(since && { since }) }] : [],

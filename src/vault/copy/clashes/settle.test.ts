@@ -29,7 +29,7 @@ const texts = (copy: RealCopy, ...paths: string[]) => paths.map(copy.text)
 test('a settled file is saved as chosen, and nothing of its clash is left', async () => {
   const copy = clashingCopy(ann, 'chosen')
   await swapSuperposition(copy.root, 'a.txt', { beside: true, all: true })
-  expect(await settleSuperposition(copy.root, ['a.txt'], 'mine')).toEqual({
+  expect(await settleSuperposition(copy.root, ['./a.txt'], 'mine')).toEqual({
     ok: true,
     settled: ['a.txt'],
     open: 0,

@@ -7,6 +7,7 @@ import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
@@ -57,7 +58,7 @@ export async function settleSuperposition(
 
 function clashesNamed(record: SuperpositionRecord, paths: string[]): string[] {
   const open = Object.keys(record.paths)
-  const wanted = paths.length > 0 ? [...new Set(paths.map(path => path.replaceAll('\\', '/')))] : open
+  const wanted = paths.length > 0 ? [...new Set(paths.map(path => pathInProject(path)))] : open
   if (wanted.length === 0) throw new Refusal('nothing here is in superposition')
   const missing = wanted.filter(path => !record.paths[path])
   const refused = missing.map(path => refusedWords(record, path)).find(words => words !== null)

@@ -4,6 +4,7 @@ import { pause } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { needRoom } from '../../engine/free-space.ts'
+import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { commonAncestor } from '../record/common-ancestor.ts'
 import { fileAt, keptTo } from '../record/file-at.ts'
@@ -47,7 +48,7 @@ export async function resolveThree(
 ): Promise<ThreeWayView> {
   try {
     await awaitOurPush(root)
-    const named = path.replaceAll('\\', '/').replace(/^\.\//, '')
+    const named = pathInProject(path)
     return (await holdingCopy<ThreeWayView>(root, () => view(root, named, options.maker), SOON_MS)) ?? BUSY
   } catch (error) {
     return { ok: false, error: (error as Error).message }
