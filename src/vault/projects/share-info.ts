@@ -4,13 +4,13 @@ import { slugFor } from './cloud-address.ts'
 import type { ProjectRecord } from './project-record.ts'
 import { recordAt } from './projects-file.ts'
 
+const SHOWN = ['hostedUrl', 'cloudDeletedAt', 'cloudDeletedUntil', 'remoteGoneAt', 'vaultAt', 'region'] as const
+
 export type ShareInfo = {
   url: string
   host: string
   homeRegion?: string
-} & Pick<ProjectRecord, 'hostedUrl' | 'cloudDeletedAt' | 'cloudDeletedUntil' | 'remoteGoneAt' | 'vaultAt' | 'region'>
-
-const SHOWN = ['hostedUrl', 'cloudDeletedAt', 'cloudDeletedUntil', 'remoteGoneAt', 'vaultAt', 'region'] as const
+} & Pick<ProjectRecord, (typeof SHOWN)[number]>
 
 /** Where a project is, or would be, in the cloud; undefined when there is no such project. */
 export function getShareInfo(path: string): ShareInfo | undefined {

@@ -25,7 +25,6 @@ import { type SwitchProgress, tellSwitchProgress } from './switch-progress.ts'
 
 const TELL_EVERY_MS = 80
 
-/** What an offline switch lacks and the vault may have. */
 export type SwitchAnswer =
   { ok: true; branch: string; keptNeverShare?: string[] } | (DownloadRefused & { keptNeverShare?: string[] })
 

@@ -20,8 +20,6 @@ import type { PushOutcome } from './push-outcome.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 import { wallRefusal } from './wall-refusal.ts'
 
-const RUNG_MS = 3000
-
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
 export const pushNow: (root: string) => Promise<PushOutcome> = oneAtATime(
   'push',
@@ -36,7 +34,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
     return { ok: false, changed: false, outcome: 'unpublished', error }
   }
   const reach = vaultReachable(root)
-  const rung = myRung(root, { timeoutMs: RUNG_MS, maxAgeMs: RUNG_KEPT_MS })
+  const rung = myRung(root, { maxAgeMs: RUNG_KEPT_MS })
   const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachable(root, runtime)
@@ -64,7 +62,7 @@ async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<
 async function hearOfAccess(root: string): Promise<void> {
   const repository = repoIdAt(root)
   if (!repository || !mintRefused(repository)) return
-  const { live, rung } = await myRung(root, { timeoutMs: RUNG_MS })
+  const { live, rung } = await myRung(root)
   if (live && rung) forgetVaultJwt(repository)
 }
 
@@ -84,7 +82,7 @@ function unreachable(root: string, runtime: ProjectRuntime): PushOutcome {
 
 /** Whether the push failed because this person, or their account, may not push at all. */
 async function refusedPerson(root: string, known: Rung): Promise<PushOutcome | undefined> {
-  const role = known.local || known.live ? known : await myRung(root, { timeoutMs: RUNG_MS })
+  const role = known.local || known.live ? known : await myRung(root)
   const refused = { ok: false, changed: false, outcome: 'refused' } as const
   if (role.live && !role.local && role.rung !== 'write') {
     const { rung, manages } = role

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { kelm } from '../../engine/kelm.ts'
+import { lastOutputLine } from '../../engine/last-output-line.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
@@ -117,7 +118,7 @@ async function bringBack(root: string, path: string): Promise<string | undefined
   const run = await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root) })
   if (run.ok) return undefined
   if ((await pathKinds(root, [path]))?.size === 0) return 'not in the save'
-  return run.out.trim().split('\n').at(-1)?.trim().slice(0, 300) || `${path} could not be fetched`
+  return lastOutputLine(run.out, 300) ?? `${path} could not be fetched`
 }
 
 function noteOf(kept: string[], missing: string[], change: Extract<ViewChange, { ok: true }> | undefined): string {
