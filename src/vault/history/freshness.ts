@@ -75,12 +75,12 @@ async function asked(
   root: string,
   repository: string,
   branchId: string,
-): Promise<VaultBranch | { status: 0; why: string }> {
+): Promise<VaultBranch | { status: 0; why: string; failedAt?: number }> {
   try {
     const branch = await unlessSilent(root, vaultBranch(repository, branchId))
     return branch ?? { status: 0, why: unreachableWhy(root) ?? 'its host is silent' }
   } catch (error) {
-    return { status: 0, why: error instanceof Error ? error.message : String(error) }
+    return { status: 0, why: error instanceof Error ? error.message : String(error), failedAt: Date.now() }
   }
 }
 
@@ -89,7 +89,9 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
   if ('why' in onVault) {
     // Who is signed in and gets no token is not on the project.
     const error = onVault.why === SIGN_IN_FIRST && signInKnown() ? KEPT_OFF_WORDS : onVault.why
-    return { state: (await vaultReachable(root)) ? 'failed' : 'offline', error: cutKelm(error, 0, 200) }
+    // A host that was seen a moment ago may have gone away since.
+    const isThere = await vaultReachable(root, onVault.failedAt)
+    return { state: isThere ? 'failed' : 'offline', error: cutKelm(error, 0, 200) }
   }
   if ((onVault.status === 404 || onVault.status === 410) && (await goneOnVault(root))) {
     markRemoteGone(root, askedAt)

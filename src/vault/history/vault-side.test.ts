@@ -69,6 +69,14 @@ test('a copy that holds what the vault holds is up to date', async () => {
   expect(await refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
 })
 
+test('a cloud that answered a moment ago and is gone now is told as away', async () => {
+  await projectFreshness(desk.root)
+  await cloud.kill()
+  expect(await projectFreshness(desk.root)).toMatchObject({ state: 'offline' })
+  await cloud.start()
+  forgetReachability()
+})
+
 test.each([200, 403, 404])(
   'a web page of somebody in between says nothing of the project, also with %i',
   async status => {

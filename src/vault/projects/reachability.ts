@@ -28,12 +28,12 @@ export function endProbes(): void {
 }
 
 /**
- * Whether the host of a project's vault answers at all. True also for an address that no run would use, so that the
- * run itself tells why.
+ * Whether the host of a project's vault answers at all, by a look that began after `since`. True also for an address that
+ * no run would use, so that the run itself tells why.
  */
-export async function vaultReachable(root: string): Promise<boolean> {
+export async function vaultReachable(root: string, since = 0): Promise<boolean> {
   const endWait = beginWait('waiting for the cloud to answer')
-  return lookFor(root).reached.finally(endWait)
+  return lookFor(root, since).reached.finally(endWait)
 }
 
 export type Unreached = { ok: false; code: typeof UNREACHABLE; error: string }
@@ -43,12 +43,12 @@ export async function unreachedRefusal(root: string): Promise<Unreached | undefi
   return (await vaultReachable(root)) ? undefined : { ok: false, code: UNREACHABLE, error: UNREACHABLE_CHANGE }
 }
 
-function lookFor(root: string): Look {
+function lookFor(root: string, since = 0): Look {
   const base = vaultBaseFor(root)
   const url = foreignAddressRefusal(base, 'vault') === null ? parsed(base) : undefined
   if (!url?.host) return { begun: Date.now(), reached: Promise.resolve(true) }
   const last = reachMemo.get(url.host)
-  if (last && isFresh(last)) return last
+  if (last && last.begun >= since && isFresh(last)) return last
   const probing = probeHost(url.host, url.protocol !== 'velloran:')
   const look: Look = { begun: Date.now(), reached: probing.then(({ ok }) => ok) }
   reachMemo.set(url.host, look)
