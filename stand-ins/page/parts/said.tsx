@@ -3,7 +3,7 @@ import { type Entry, velloran } from '../bridge.ts'
 import { useAnswer } from '../state/answer.ts'
 import { isMe } from '../state/me.ts'
 import { project } from '../state/place.ts'
-import { talks, targetOf } from '../state/talk.ts'
+import { talks, targetOf, unsent } from '../state/talk.ts'
 import { sentence, when } from '../words.ts'
 import { LongText } from './long-text.tsx'
 import { Empty, Note, Unread } from './note.tsx'
@@ -15,13 +15,14 @@ export function Said({ path }: { path: string | undefined }) {
     [path, talks.value],
   )
   const list = useRef<HTMLOListElement>(null)
-  const many = answer?.ok ? answer.entries.length : 0
+  const entries = answer?.ok ? answer.entries : []
+  const late = unsent.value.filter(one => one.path === path && !entries.some(({ text }) => text === one.text))
+  const many = late.length + entries.length
   // The newest stands at the end.
   useEffect(() => list.current?.scrollTo(0, list.current.scrollHeight), [path, many])
   if (failed) return <Unread why={failed} again={again} />
-  const entries = answer?.ok ? answer.entries : []
-  if (answer?.ok === false && talks.value) return <Empty title={sentence(answer.error)} />
-  if (answer && entries.length === 0) return <Empty title="Nobody has said anything yet." />
+  if (answer?.ok === false && talks.value && late.length === 0) return <Empty title={sentence(answer.error)} />
+  if (answer && many === 0) return <Empty title="Nobody has said anything yet." />
   return (
     <>
       {answer?.ok && answer.offline && (
@@ -32,6 +33,12 @@ export function Said({ path }: { path: string | undefined }) {
       <ol class="say scroll" ref={list}>
         {entries.map(entry => (
           <One key={entry.id} entry={entry} />
+        ))}
+        {late.map(({ text }, at) => (
+          <li key={at}>
+            <b>You</b> <small>waits to be sent</small>
+            <div>{text}</div>
+          </li>
         ))}
       </ol>
     </>

@@ -6,7 +6,6 @@ import { ofProject, onceMore } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'
 import { project, screen } from './place.ts'
 import { current } from './projects.ts'
-import { tell } from './told.ts'
 
 /** Whether the panel stands beside the file. */
 export const isTalkOpen = signal(false)
@@ -18,6 +17,8 @@ export const talks = signal<Talk[] | undefined>()
 export const claims = signal<Claim[]>([])
 export const tags = signal<ReadonlyMap<string, string[]>>(new Map())
 export const counts = signal<string[]>([])
+/** What was said while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
+export const unsent = signal<{ path: string | undefined; text: string }[]>([])
 /** Why there is nothing to read. */
 export const silent = signal<string | undefined>()
 
@@ -90,7 +91,7 @@ export const targetOf = (path: string | undefined) => (path === undefined ? { pr
 
 export const say = action(async (path: string | undefined, text: string) => {
   const answer = await velloran.vaultThreadWrite(project.peek()!, targetOf(path), text, {})
-  if (answer.ok && 'queued' in answer) tell('It is sent once the cloud answers.')
+  if (answer.ok && 'queued' in answer) unsent.value = [...unsent.peek(), { path, text }]
   void refreshTalk()
   return answer
 })
@@ -126,4 +127,5 @@ export function forgetTalk(): void {
   tags.value = new Map()
   counts.value = []
   silent.value = undefined
+  unsent.value = []
 }
