@@ -10,7 +10,7 @@ test.each([
     'nothing was saved: if you meant it, say yes (`quarn commit --yes`); if not, `quarn restore <path>` puts it back.',
     'Nothing was saved: if you meant it, say yes.',
   ],
-  ['the cloud cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
+  ['the vault cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)

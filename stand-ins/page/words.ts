@@ -97,9 +97,12 @@ export function listed(names: string[], most = 3): string {
 export const authorsOf = (saves: readonly { author?: string }[]): string =>
   listed(saves.map(({ author }) => nameIn(author)))
 
-/** What a sentence of Velloran's own looks like at the beginning of a line. The commands in it are for terminals, the system's codes for the log. */
+/** What a sentence of Velloran's own looks like at the beginning of a line. Here the vault is called the cloud; the commands in it are for terminals, the system's codes for the log. */
 export function sentence(words: string): string {
-  const [first = '', ...more] = words.replace(/ \((?:[^()`]*`quarn [^)]*|E[A-Z]+)\)/g, '').split(/(?=[:;] )/)
+  const [first = '', ...more] = words
+    .replace(/\b([Tt])he vault\b/g, '$1he cloud')
+    .replace(/ \((?:[^()`]*`quarn [^)]*|E[A-Z]+)\)/g, '')
+    .split(/(?=[:;] )/)
   const text = [first, ...more.filter(clause => !clause.includes('`quarn '))].join('').trim()
   // A file keeps its name.
   const told = /^\S*[./\\]\S/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)

@@ -1,11 +1,12 @@
 import { current } from '../state/projects.ts'
-import { standing } from '../state/sending.ts'
+import { get, send, standing } from '../state/sending.ts'
 import { sentence } from '../words.ts'
 import { Note } from './note.tsx'
 
-/** One quiet line while the cloud can't be reached. */
+/** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */
 export function CloudNote() {
   const { state, error } = standing.value ?? {}
+  if (send.refused.value || get.refused.value) return null
   if (state === 'offline') {
     return (
       <Note icon="offline">

@@ -55,7 +55,8 @@ export function refreshProject(): void {
 const isImporting = () => current.value?.status === 'importing'
 
 const CHECK_MS = 60_000
-const SILENT_MS = 5000
+/** After how long the cloud is asked again that was silent, or failed. */
+const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
 const TALK_MS = 3000
 const IMPORT_MS = 400
 
@@ -95,7 +96,8 @@ export function followProjects(): void {
   })
   // A cloud that is silent may be back in a moment.
   effect(() => {
-    if (standing.value?.state === 'offline' && !document.hidden) setTimeout(checkCloud, SILENT_MS)
+    const soon = SOON_MS[standing.value?.state ?? '']
+    if (soon && !document.hidden) setTimeout(checkCloud, soon)
   })
   const look = () => {
     if (document.hidden) return
