@@ -11,6 +11,7 @@ test.each([
     'Nothing was saved: if you meant it, say yes.',
   ],
   ['the vault cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
+  ['could not save: ENOSPC: no space left on device, write', 'Could not save: no space left on device.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)

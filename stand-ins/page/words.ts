@@ -97,12 +97,18 @@ export function listed(names: string[], most = 3): string {
 export const authorsOf = (saves: readonly { author?: string }[]): string =>
   listed(saves.map(({ author }) => nameIn(author)))
 
-/** What a sentence of Velloran's own looks like at the beginning of a line. Here the vault is called the cloud; the commands in it are for terminals, the system's codes for the log. */
+/** What stands in Velloran's own sentences for terminals and logs. Here the vault is called the cloud. */
+const PLAINLY: [RegExp, string][] = [
+  [/ \([^()`]*`quarn [^)]*\)/g, ''],
+  [/ \(E[A-Z]+\)/g, ''],
+  [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
+  [/\b([Tt])he vault\b/g, '$1he cloud'],
+]
+
+/** What a sentence of Velloran's own looks like at the beginning of a line. */
 export function sentence(words: string): string {
-  const [first = '', ...more] = words
-    .replace(/\b([Tt])he vault\b/g, '$1he cloud')
-    .replace(/ \((?:[^()`]*`quarn [^)]*|E[A-Z]+)\)/g, '')
-    .split(/(?=[:;] )/)
+  const plain = PLAINLY.reduce((text, [said, instead]) => text.replace(said, instead), words)
+  const [first = '', ...more] = plain.split(/(?=[:;] )/)
   const text = [first, ...more.filter(clause => !clause.includes('`quarn '))].join('').trim()
   // A file keeps its name.
   const told = /^\S*[./\\]\S/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
