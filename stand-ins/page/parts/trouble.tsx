@@ -1,4 +1,5 @@
-import { addFolder } from '../state/add.ts'
+import type { ComponentChildren } from 'preact'
+import { addFolder, getNewCopy } from '../state/add.ts'
 import { refreshChanges, unknown } from '../state/changes.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
@@ -14,6 +15,11 @@ export const isInTrouble = (): boolean => unknown.value !== undefined || trouble
 export function Trouble() {
   const why = troubleOf()
   if (why === 'folder not found') return <FolderGone />
+  if (unknown.value?.includes('no repository')) {
+    return (
+      <Lost text="The history of this folder is not there any more. It lay in it as “.quarn”: look in the trash." />
+    )
+  }
   if (unknown.value) return <Unread why={why ?? unknown.value} again={lookAgain} />
   if (!why || save.refused.value) return null
   return (
@@ -27,15 +33,32 @@ export function Trouble() {
 function FolderGone() {
   return (
     <>
-      <Note icon="warning" bad>
-        <span class="grow">
-          The folder is not there any more: {project.value}. If it was moved or renamed, show where it is now.
-        </span>
+      <Lost
+        text={`The folder is not there any more: ${project.value}. If it was moved or renamed, show where it is now. If it was deleted, it may be in the trash, with its history.`}
+      >
         <button type="button" disabled={addFolder.busy.value} onClick={() => addFolder()}>
           Choose the folder
         </button>
-      </Note>
+      </Lost>
       <Refusal of={addFolder} />
+    </>
+  )
+}
+
+/** What only the trash brings back, or the cloud. */
+function Lost({ text, children }: { text: string; children?: ComponentChildren }) {
+  return (
+    <>
+      <Note icon="warning" bad>
+        <span class="grow">{text}</span>
+        {children}
+        {current.value?.vaultAt !== undefined && (
+          <button type="button" disabled={getNewCopy.busy.value} onClick={() => getNewCopy()}>
+            {getNewCopy.busy.value ? 'Getting it' : 'Get a new copy'}
+          </button>
+        )}
+      </Note>
+      <Refusal of={getNewCopy} />
     </>
   )
 }

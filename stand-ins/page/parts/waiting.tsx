@@ -46,7 +46,8 @@ export function Waiting() {
     }
     return { path, name, icon: 'two versions', text, verb: 'Choose', act }
   })
-  for (const { path, name, incoming, lastPush, unpushedAt } of all) {
+  for (const { path, name, status, incoming, lastPush, unpushedAt } of all) {
+    if (status === 'error') continue
     if (incoming?.length) {
       const from = authorsOf(incoming)
       const text = `${count(incoming.length, 'new save')} from ${from}`

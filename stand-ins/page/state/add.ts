@@ -3,6 +3,7 @@ import { velloran } from '../bridge.ts'
 import { action } from './action.ts'
 import { getFiles } from './holdings.ts'
 import { openProject } from './open-project.ts'
+import { project } from './place.ts'
 import { projects, refreshProjects } from './projects.ts'
 
 /** The folder that is being added. */
@@ -49,6 +50,15 @@ function ofOtherCloud(link: string, refusal: string): string | undefined {
   const { host } = new URL(link.trim())
   return `this link leads to ${host}, and this computer uses another cloud. Ask whoever sent it to invite you: their invitation connects this computer with theirs`
 }
+
+/** Gets the open project from the cloud once more, into a folder that the person chooses. */
+export const getNewCopy = action(async () => {
+  const answer = await velloran.vaultAnotherCopy(project.peek()!, {})
+  if (!answer.ok) return answer
+  await refreshProjects()
+  await openCopy(answer)
+  return answer
+})
 
 /** Shows a copy that was just made. It came without files. */
 export async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }): Promise<void> {
