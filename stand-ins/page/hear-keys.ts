@@ -9,10 +9,9 @@ import { chooseNext } from './state/order.ts'
 import { choose, file, go, isAside, leave, project, screen } from './state/place.ts'
 import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
-import { at, shown, step, toFirst, toNow } from './state/time.ts'
-import { isAlone, stepAlone } from './state/versions.ts'
+import { at, shown, toFirst, toNow } from './state/time.ts'
+import { move } from './state/versions.ts'
 
-const move = (by: 'earlier' | 'later') => (isAlone.value ? stepAlone(by) : step(by))
 const openClash = () => (shown.value ? undefined : clashes.value.find(({ path }) => path === file.value))
 const keep = (number: number) => {
   const clash = openClash()

@@ -6,7 +6,6 @@ type Shown = { src: string; side: Side; name: string }
 
 /** One picture before and after. */
 export function Pictures({ earlier, later }: { earlier: Shown; later: Shown }) {
-  // On a narrow window, pictures that are wider than high are larger one below the other.
   const [isLying, setLying] = useState(false)
   if (pictureWay.value === 'side') {
     return (

@@ -6,17 +6,17 @@ import {
   isDragging,
   isSeeking,
   newest,
-  step,
   tally,
   timeOf,
   titleOf,
   toMoment,
   toNow,
   toNumber,
+  unfound,
 } from '../state/time.ts'
-import { changes, compared, isAlone, nextAlone, stepAlone } from '../state/versions.ts'
+import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
 import { scaleOf } from '../time-scale.ts'
-import { nameIn, when } from '../words.ts'
+import { nameIn, sentence, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
 import { Icon } from './icon.tsx'
 import { letGo } from './ways.tsx'
@@ -24,42 +24,14 @@ import { letGo } from './ways.tsx'
 /** Time from the first save to now, or the versions of one file. */
 export function TimeLine() {
   if (!tally.value || !newest.value) return null
-  const alone = isAlone.value && file.value !== undefined
-  const move = alone ? stepAlone : step
-  const goes = (by: 'earlier' | 'later') =>
-    alone ? nextAlone(by) !== undefined : by === 'later' ? at.value !== undefined : at.value?.parents.length !== 0
+  const alone = isAlone.value
   return (
     <footer class={alone ? 'time film' : 'time'}>
       <div class="row">
-        <button
-          type="button"
-          class="bare"
-          aria-label="Earlier"
-          title="Earlier (←)"
-          disabled={!goes('earlier')}
-          onClick={() => move('earlier')}
-        >
-          <Icon name="earlier" />
-        </button>
-        <button
-          type="button"
-          class="bare"
-          aria-label="Later"
-          title="Later (→)"
-          disabled={!goes('later')}
-          onClick={() => move('later')}
-        >
-          <Icon name="later" />
-        </button>
+        <Step by="earlier" title="Earlier (←)" />
+        <Step by="later" title="Later (→)" />
         <div class="grow cut" role="status">
-          {isSeeking.value && !alone ? (
-            'Looking for the save'
-          ) : (
-            <>
-              <b>{at.value ? `Save ${at.value.version}` : 'Now'}</b>{' '}
-              <span class="soft">{alone ? besides() : about()}</span>
-            </>
-          )}
+          <Where />
         </div>
         {at.value && !alone && (
           <button type="button" onClick={toNow}>
@@ -73,16 +45,36 @@ export function TimeLine() {
   )
 }
 
+function Step({ by, title }: { by: 'earlier' | 'later'; title: string }) {
+  return (
+    <button type="button" class="bare" title={title} disabled={!mayMove(by)} onClick={() => move(by)}>
+      <Icon name={by} />
+    </button>
+  )
+}
+
+function Where() {
+  const { earlier, later } = compared.value
+  if (isAlone.value) {
+    const about = earlier ? `beside save ${earlier.version}, ${when(timeOf(earlier))}` : ''
+    return <Place name={later ? `Save ${later.version}` : 'Now'} about={about} />
+  }
+  if (isSeeking.value) return 'Looking for the save'
+  if (unfound.value) return `That did not work. ${sentence(unfound.value)}`
+  return <Place name={at.value ? `Save ${at.value.version}` : 'Now'} about={about()} />
+}
+
+const Place = ({ name, about }: { name: string; about: string }) => (
+  <>
+    <b>{name}</b> <span class="soft">{about}</span>
+  </>
+)
+
 function about(): string {
   const save = at.value
   if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${nameIn(save.author)}, ${when(timeOf(save))}`}`
   const { version, author } = newest.value!
   return `after save ${version}, ${nameIn(author)}, ${when(timeOf(newest.value!))}`
-}
-
-function besides(): string {
-  const { earlier } = compared.value
-  return earlier ? `beside save ${earlier.version}, ${when(timeOf(earlier))}` : ''
 }
 
 function Steps({ name }: { name: string }) {

@@ -57,7 +57,7 @@ export function FirstStart() {
               </ul>
             )}
             <div class="drop">
-              <span class="grow">Drop a folder here, or</span>
+              Drop a folder here, or
               <button type="button" class="main" disabled={isBusy} aria-busy={isBusy} onClick={() => addFolder()}>
                 {isBusy && !adding.value ? 'Adding it' : 'Choose a folder'}
               </button>

@@ -161,7 +161,7 @@ function Line({ icon, name, about, path, time, open, children }: LineProps) {
     <li>
       <Icon name={icon} />
       <button type="button" class="name" title={path} onClick={open}>
-        <b>{name}</b> <small>{about}</small>
+        <b>{name}</b> <small class="about">{about}</small>
         {children}
       </button>
       {time !== undefined && <small>{day(time)}</small>}

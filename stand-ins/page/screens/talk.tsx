@@ -4,7 +4,7 @@ import type { Claim } from '../bridge.ts'
 import { Compare } from '../parts/compare.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { Icon } from '../parts/icon.tsx'
-import { Empty, Ghosts } from '../parts/note.tsx'
+import { Empty, Ghosts, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { nameOfAuthor } from '../parts/said.tsx'
 import { StageHead } from '../parts/stage-head.tsx'
@@ -16,7 +16,7 @@ import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
-import { clock, sentence } from '../words.ts'
+import { clock } from '../words.ts'
 
 type Row = { talk: Thread } | { part: string } | { claim: Claim }
 
@@ -62,7 +62,7 @@ export function Talk() {
         <div class="head">
           <Filter words={filter} />
         </div>
-        {silent.value && <p class="note">{sentence(silent.value)}</p>}
+        {silent.value && <Unread why={silent.value} again={refreshTalk} />}
         {!talks.value && !silent.value && <Ghosts />}
         {talks.value && (
           <Rows label="What was said" items={rows} height={46}>

@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { Refusal } from '../parts/note.tsx'
+import { Refusal, Unread } from '../parts/note.tsx'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { project } from '../state/place.ts'
@@ -14,7 +14,7 @@ const ROLES: Record<string, string> = { write: 'reads and writes', read: 'reads'
 /** Who can open the project, and the ways to bring others in. */
 export function People({ name }: { name: string }) {
   const root = project.value!
-  const { answer, again } = useAnswer(async () => {
+  const { answer, failed, again } = useAnswer(async () => {
     const [people, info, me] = await Promise.all([
       velloran.vaultPeople(root),
       velloran.vaultShareInfo(root),
@@ -28,6 +28,7 @@ export function People({ name }: { name: string }) {
   return (
     <section>
       <h2>Who can open {name}</h2>
+      {failed && <Unread why={failed} again={again} />}
       {people?.ok === false && <Option title={sentence(people.error)} />}
       {(people?.people as Person[] | undefined)?.map(({ id, name: who, email, role, badge }) => (
         <Option key={id} title={who ?? email ?? 'Somebody'} about={email}>

@@ -1,5 +1,5 @@
 import { Refusal } from '../parts/note.tsx'
-import { account, browserSignIn, signIn } from '../state/sign-in.ts'
+import { account, browserSignIn, refreshAccount, signIn } from '../state/sign-in.ts'
 import { Option } from './option.tsx'
 
 type Account = { signedIn?: boolean; available?: boolean; name?: string; email?: string; error?: string }
@@ -9,7 +9,13 @@ export function You() {
   return (
     <section>
       <h2>You</h2>
-      {signedIn ? (
+      {!account.value ? (
+        <Option title="Whether you are signed in could not be read">
+          <button type="button" onClick={refreshAccount}>
+            Try again
+          </button>
+        </Option>
+      ) : signedIn ? (
         <Option title={name ?? email ?? 'You are signed in'} about={name && email}>
           <button type="button" onClick={signIn}>
             Sign in as somebody else

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
-import { action } from './action.ts'
+import { action, messageOf } from './action.ts'
 import { inTurn } from './in-turn.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'
@@ -22,12 +22,13 @@ export const unsent = signal<{ path: string | undefined; text: string }[]>([])
 /** Why there is nothing to read. */
 export const silent = signal<string | undefined>()
 
-/** Reads what the team says about the open project: first what is kept here, then what the board has. */
 export const refreshTalk = onceMore(async () => {
-  if (!current.peek()?.vaultAt) {
-    forgetTalk()
-    return
-  }
+  if (current.peek()?.vaultAt) await readTalk().catch(error => (silent.value = messageOf(error)))
+  else forgetTalk()
+})
+
+/** Reads what the team says about the open project: first what is kept here, then what the board has. */
+async function readTalk(): Promise<void> {
   await ofProject(
     at => velloran.vaultThreadsKept(at),
     kept => {
@@ -55,7 +56,7 @@ export const refreshTalk = onceMore(async () => {
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
     },
   )
-})
+}
 
 const READ_MOST = 30
 

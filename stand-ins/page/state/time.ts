@@ -1,6 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
 import { nameIn } from '../words.ts'
+import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 
 /** The save that the person stands at; none is Now. */
@@ -17,6 +18,8 @@ export const near = signal<Save[]>([])
 
 /** Whether it takes so long to find a save that something should show it. */
 export const isSeeking = signal(false)
+/** Why a save that one wanted to go to could not be found. */
+export const unfound = signal<string | undefined>()
 /** Whoever made saves that were seen, as they write their names. */
 export const authors = signal<ReadonlySet<string>>(new Set())
 effect(() => {
@@ -56,23 +59,21 @@ export const refreshTime = (): Promise<unknown> => Promise.all([refreshNewest(),
 
 export const toNow = (): void => void (at.value = undefined)
 
-export const toFirst = (): Promise<void> => seeking(() => toNumber(1))
+export const toFirst = (): Promise<void> => toNumber(1)
 
 let steps: Promise<void> = Promise.resolve()
 
 /** One save earlier or later; quick steps follow each other. Later than the newest is Now. */
 export function step(by: 'earlier' | 'later'): void {
-  steps = steps.then(() => seeking(() => stepOnce(by))).catch(() => {})
+  steps = steps.then(() => seeking(() => stepOnce(by)))
 }
 
 async function seeking(look: () => Promise<void>): Promise<void> {
   const late = setTimeout(() => (isSeeking.value = true), SOON_MS)
-  try {
-    await look()
-  } finally {
-    clearTimeout(late)
-    isSeeking.value = false
-  }
+  unfound.value = undefined
+  await look().catch(error => (unfound.value = messageOf(error)))
+  clearTimeout(late)
+  isSeeking.value = false
 }
 
 async function stepOnce(by: 'earlier' | 'later'): Promise<void> {
@@ -108,23 +109,29 @@ async function around(project: string, from: Save, by: 'earlier' | 'later'): Pro
 
 /** Goes to the save that stood at a moment. */
 export const toMoment = (time: number): Promise<void> =>
-  ofProject(
-    project => velloran.vaultHistoryAtTime(project, time),
-    row => void (at.value = row ?? at.value),
+  seeking(() =>
+    ofProject(
+      project => velloran.vaultHistoryAtTime(project, time),
+      row => void (at.value = row ?? at.value),
+    ),
   )
 
 /** Goes to the save of this number. */
 export async function toNumber(number: number): Promise<void> {
   const known = near.peek().find(({ version }) => version === number)
-  if (known) at.value = known
-  else
-    await ofProject(
+  if (known) {
+    at.value = known
+    return
+  }
+  await seeking(() =>
+    ofProject(
       project => velloran.vaultHistoryPage(project, number + AROUND / 2, AROUND),
       ({ rows }) => {
         near.value = rows
         at.value = rows.find(({ version }) => version <= number) ?? at.value
       },
-    )
+    ),
+  )
 }
 
 /** A save that a file's history or a clash names, with its author. */

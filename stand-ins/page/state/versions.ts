@@ -4,7 +4,7 @@ import { messageOf } from './action.ts'
 import { changed } from './changes.ts'
 import { setAside } from './past-clashes.ts'
 import { file, project } from './place.ts'
-import { newest, shown, timeOf } from './time.ts'
+import { at, newest, shown, step, timeOf } from './time.ts'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultFileHistory>>[number]
 /** A version of the file, with the path that the file had then, and whose it was where a clash set it aside. */
@@ -57,13 +57,21 @@ export const compared = computed(() => {
 
 const isOf = (signature: string | undefined) => (one: Past) => one.signature === signature
 
-/** One version of the file earlier or later, beside the one that stands. */
-export function stepAlone(by: 'earlier' | 'later'): void {
-  const next = nextAlone(by)
-  if (next) pair.value = { ...pair.peek(), earlier: next.signature }
+type Way = 'earlier' | 'later'
+
+/** One save earlier or later, or one version of the chosen file, beside the one that stands. */
+export function move(by: Way): void {
+  const next = isAlone.peek() && nextAlone(by)
+  if (!isAlone.peek()) step(by)
+  else if (next) pair.value = { ...pair.peek(), earlier: next.signature }
 }
 
-export function nextAlone(by: 'earlier' | 'later'): Past | undefined {
+export function mayMove(by: Way): boolean {
+  if (isAlone.value) return nextAlone(by) !== undefined
+  return by === 'later' ? at.value !== undefined : at.value?.parents.length !== 0
+}
+
+function nextAlone(by: Way): Past | undefined {
   const saves = past.value ?? []
   const here = saves.findIndex(isOf(compared.value.earlier?.signature))
   return saves[here + (by === 'earlier' ? 1 : -1)]
