@@ -21,12 +21,17 @@ export async function captureScreenRegion(needs: SnipNeeds, onBlurReady: BlurRea
   if (isOpen) return null
   isOpen = true
   try {
-    const crop = await selectedPart(needs)
-    if (!crop) return null
+    const part = await selectedPart(needs)
+    if (!part) return null
+    const { crop, isRaw, selectedAt } = part
     const blur = encodeBgra8ToBlurPlaceholder(crop)
     onBlurReady(blur)
+    const begun = performance.now()
     const full = await encodeBgra8(crop, captureEncodeFor(needs.preset()))
-    say(`captured ${crop.width}x${crop.height} preset=${needs.preset()} length=${full.length}`)
+    const since = (time: number) => `${Math.round(performance.now() - time)}ms`
+    const times = `cropEnc=${since(begun)} totalSinceMouseup=${since(selectedAt)}`
+    const what = isRaw ? `crop ${crop.width}x${crop.height}` : 'fallback crop'
+    say(`${what} → ${needs.preset()} bytes=${full.length} ${times}`)
     return { full, blur }
   } catch (error) {
     say(`failed: ${(error as Error).message}`)
@@ -36,7 +41,9 @@ export async function captureScreenRegion(needs: SnipNeeds, onBlurReady: BlurRea
   }
 }
 
-async function selectedPart(needs: SnipNeeds): Promise<Bgra | null> {
+type Selected = { crop: Bgra; isRaw: boolean; selectedAt: number }
+
+async function selectedPart(needs: SnipNeeds): Promise<Selected | null> {
   // Before there is a window that could be in the picture.
   const raw = mayDuplicate() ? captureScreenRaw() : null
   const overlay = openOverlay(needs)
@@ -44,9 +51,10 @@ async function selectedPart(needs: SnipNeeds): Promise<Bgra | null> {
     const screen = raw ? Picture.fromBgra(raw.pixels, raw.width, raw.height) : await platformPicture(needs.screen)
     const area = screen && (await overlay.select(screen, raw ? RAW_QUALITY : PLATFORM_QUALITY))
     if (!area) return null
+    const selectedAt = performance.now()
     const { width, height } = screen
     const crop = cropBgra8(raw ?? { pixels: screen.bgra(), width, height }, area)
-    return crop.width > 0 ? crop : null
+    return crop.width > 0 ? { crop, isRaw: raw !== null, selectedAt } : null
   } finally {
     overlay.close()
   }
