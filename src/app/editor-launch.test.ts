@@ -54,10 +54,10 @@ test('editors are found where each system keeps them', () => {
 })
 
 test('an editor is known by its place, in any letter case where the system folds it', () => {
-  expect(editorVouched('c:\\CODE.exe', ['C:\\x\\..\\Code.exe'], 'win32')).toBe(true)
-  expect(editorVouched('/usr/bin/Code', ['/usr/bin/code'], 'darwin')).toBe(true)
-  expect(editorVouched('/usr/bin/Code', ['/usr/bin/code'], 'linux')).toBe(false)
-  expect(editorVouched('', [''], 'linux')).toBe(false)
+  expect(editorVouched('c:\\CODE.exe', ['C:\\x\\..\\Code.exe'], [], 'win32')).toBe(true)
+  expect(editorVouched('/usr/bin/Code', ['/usr/bin/code'], [], 'darwin')).toBe(true)
+  expect(editorVouched('/usr/bin/Code', ['/usr/bin/code'], [], 'linux')).toBe(false)
+  expect(editorVouched('', [''], [], 'linux')).toBe(false)
 })
 
 test('the last 20 chosen editors are remembered, each once', () => {

@@ -11,9 +11,17 @@ const CMD_UNSAFE = /["%^&|<>\r\n]/
 export type EditorLaunch = { how: 'file'; file: string; args: string[] } | { how: 'cmd'; command: string }
 
 /** Whether an editor is one that was found on this machine or that the person chose. */
-export function editorVouched(editor: string, known: string[], platform: NodeJS.Platform = process.platform): boolean {
-  const key = (path: string) => pathKey(path, platform)
-  return editor !== '' && known.some(one => one !== '' && key(one) === key(editor))
+export function editorVouched(
+  editor: string,
+  detected: string[],
+  chosen: string[],
+  platform: NodeJS.Platform = process.platform,
+): boolean {
+  return editor !== '' && [...detected, ...chosen].some(one => one !== '' && samePath(one, editor, platform))
+}
+
+export function samePath(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
+  return pathKey(a, platform) === pathKey(b, platform)
 }
 
 /** The remembered choices with this one as the latest, as the text of their file. */

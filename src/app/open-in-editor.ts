@@ -18,8 +18,8 @@ export async function openInEditor(
   line?: number,
 ): Promise<Opened> {
   if (!editor || !file) return { ok: false, code: 'invalid' }
-  const known = [...detectEditors().map(({ path }) => path), ...chosenEditors()]
-  if (!editorVouched(editor, known)) {
+  const detected = detectEditors().map(({ path }) => path)
+  if (!editorVouched(editor, detected, chosenEditors())) {
     console.warn(`[open-in-editor] refused ${editor}: not an editor this app found or the person chose`)
     return { ok: false, code: 'not_chosen' }
   }
