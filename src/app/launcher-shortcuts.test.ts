@@ -5,7 +5,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
-import { launcherShortcuts, shortcutCaptured, shortcutStatusChanged } from './launcher-shortcuts.ts'
+import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './launcher-shortcuts.ts'
 import { changeSettings, resetForTests } from './settings.ts'
 import { ensureSummonShortcut } from './summon-shortcut.ts'
 
@@ -89,6 +89,8 @@ test('a screenshot shows itself blurred at first, a snip that was broken off not
   shortcutCaptured.on(preview => void captured.push(preview))
   shot.shortcuts.register()
   shot.press(SHOT)
+  // So the page may capture for whoever has not touched it.
+  expect(shortcutPressedAt()).toBe(Date.now())
   await vi.runAllTimersAsync()
   expect(shot.said).toEqual(['front', 'captures'])
   expect(captured).toEqual([

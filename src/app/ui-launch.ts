@@ -38,7 +38,7 @@ export function servedUi(): string | null {
 export function noteUiBootSucceeded(): void {
   try {
     const pointer = readPointer()
-    if (pointer && pointer.booting !== 0 && pointer.dir === nameOf(serving)) writePointer({ ...pointer, booting: 0 })
+    if (pointer && pointer.booting !== 0) writePointer({ ...pointer, booting: 0 })
   } catch {}
 }
 

@@ -7,7 +7,9 @@ import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../test/support/cloud.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { type Zipped, zipped } from '../../test/support/zip.ts'
-import { signManifest, type UiManifest } from '../vault/rules/signed-ui.ts'
+import { setDesktopPlatform } from '../install/desktop-platform.ts'
+import { resetForTests as forgetOrigins } from '../vault/cloud/origins.ts'
+import { keyId, signManifest, signRetired, type UiManifest } from '../vault/rules/signed-ui.ts'
 import { uiTrust } from './ui-keys.ts'
 import { chooseUiAtLaunch, noteUiBootSucceeded, resetForTests } from './ui-launch.ts'
 import { folderOf } from './ui-pointer.ts'
@@ -52,6 +54,7 @@ beforeEach(() => {
   }
   site.clear()
   asked.length = 0
+  setDesktopPlatform(undefined)
   resetForTests()
 })
 
@@ -96,9 +99,19 @@ const others = {
   signing: [generateKeyPairSync('ed25519').publicKey.export({ format: 'der', type: 'spki' }).toString('base64')],
   root: open,
 }
+/** An application that came with an interface of its own. */
+function installWith(seq: number): void {
+  const resourcesPath = tempFolder('installed')
+  mkdirSync(join(resourcesPath, 'ui'))
+  writeFileSync(join(resourcesPath, 'ui/ui-build.json'), JSON.stringify({ seq }))
+  setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: false, resourcesPath })
+  publish('two', seq - 1)
+}
+
 test.each([
   ['forged', () => publish('two', 2), others, "does not verify against this app's key"],
   ['old', () => publish('two', 4), trust, 'is older than the UI last applied here (4 < 5)'],
+  ['older than the installed one', () => installWith(9), trust, "the UI this app's installer carries (8 < 9)"],
   ['for a later version', () => publish('two', 6, PAGE, { minAppVersion: '1.0.1' }), trust, 'needs app 1.0.1'],
   ['without its page', () => publish('two', 6, PAGE.slice(0, 1)), trust, 'no index.html and app/index.html'],
   ['path-breaking', () => publish('two', 6, [...PAGE, { name: '../x' }]), trust, 'an entry outside the bundle'],
@@ -118,6 +131,37 @@ test.each([
     readdirSync(data).map(name => [name, name.endsWith('.json') && readFileSync(join(data, name), 'utf8')]),
   ).toEqual(before)
   expect(start()).toBe('page')
+})
+
+test('an interface that is shown is left alone when it becomes the newest again', async () => {
+  for (const [build, seq] of [
+    ['one', 1],
+    ['two', 2],
+    ['one', 3],
+  ] as const) {
+    publish(build, seq)
+    expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build })
+    if (seq === 1) start()
+  }
+  expect(asked.filter(path => path === '/ui/one.zip')).toHaveLength(1)
+  expect(start()).toBe('page')
+})
+
+test('a key that was taken back once stays so, also when a later list leaves it out', async () => {
+  publish('one', 1)
+  for (const id of [keyId(open), '0'.repeat(16)]) {
+    site.set('/ui/ui-retired.json', Buffer.from(JSON.stringify(signRetired([id], ours.privateKey))))
+    expect(await checkForUiUpdate(trust)).toEqual({ updated: false })
+  }
+})
+
+test('an installed application takes no keys from its environment', () => {
+  vi.stubEnv('VELLORAN_UI_SIGNING_KEYS', open)
+  expect(uiTrust().signing).toEqual([open])
+  setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath: '' })
+  forgetOrigins()
+  expect(uiTrust().signing).toEqual([])
+  forgetOrigins()
 })
 
 test('an interface that fails to come up twice is given up, and not fetched again', async () => {

@@ -167,7 +167,7 @@ async function isUnpacked(bundle: Buffer, staging: string, target: string): Prom
 function point({ build, seq }: UiManifest): UiUpdate {
   writePointer({ v: 1, dir: folderOf(build), build, appVersion: clientVersion(), booting: 0 })
   try {
-    if (Number(seq) > appliedSeq()) replaceFile(seqFile(), JSON.stringify({ seq: Number(seq) }))
+    replaceFile(seqFile(), JSON.stringify({ seq: Number(seq) }))
   } catch {}
   console.log(`[ui-update] staged build ${build}, active on next launch`)
   return { updated: true, build }

@@ -92,6 +92,8 @@ test('the page works freely in projects and opened folders, and elsewhere only w
     `Move ${at('documents/b.txt')}?`,
     `Move a file to ${at('documents/c.txt')}?`,
   ])
+  pressed = 0
+  for (const text of ['one', 'two']) await files.writeFile(person, at('documents/d.txt'), text)
   chosen = [at('documents')]
   expect(await files.pickFolder(person)).toBe(at('documents'))
   expect(await files.makeDir(person, at('documents/new'))).toEqual({ ok: true })
@@ -100,7 +102,7 @@ test('the page works freely in projects and opened folders, and elsewhere only w
   setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath: at('installed') })
   await expect(files.writeFile(person, at('installed/ui/a.js'), '')).rejects.toThrow("the app's own files")
   setDesktopPlatform(undefined)
-  expect(said).toHaveLength(4)
+  expect(said.slice(4)).toEqual([`Save changes to ${at('documents/d.txt')}?`])
 })
 
 test('nothing is moved onto something else, and failures are told', async () => {

@@ -88,6 +88,8 @@ test('the server answers nobody who was not given an address', async () => {
   expect(await status(pathname.replace(/^\/../, '/xx'))).toBe(403)
   expect((await fetch(origin + pathname, { method: 'POST' })).status).toBe(405)
   expect((await fetch((await mediaUrl(folder))!)).status).toBe(404)
+  // An address of this computer other than its innermost one.
+  await expect(fetch(origin.replace('127.0.0.1', '127.0.0.2'))).rejects.toThrow('fetch failed')
 })
 
 test('a drawing runs no scripts when somebody opens it by itself, wherever it lies', async () => {

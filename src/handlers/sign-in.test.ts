@@ -78,14 +78,15 @@ test('the account page turns on a second factor, but nothing that the person doe
   expect(await ask('/api/auth/two-factor/verify-totp', 'POST', { code: proof(-1) })).toMatchObject({ ok: true })
   const words = 'not sent: you did not allow Velloran to turn off two-step sign-in'
   const refused = { ok: false, error: 'not_confirmed', message: words }
-  expect(await ask('/api/auth/two-factor/disable', 'post')).toEqual(refused)
+  for (const method of ['post', 'DELETE']) expect(await ask('/api/auth/two-factor/disable', method)).toEqual(refused)
   expect(await ask('/api/auth/get-session')).toMatchObject({ user: { twoFactorEnabled: true } })
   for (const path of ['/api/keys?team=a&after=1:b', '/API/keys', '/api/teams/a.b', '/api/runs', '/api/keys\n']) {
     expect(await ask(path), path).toMatchObject({ ok: false, error: 'not_allowed' })
   }
   expect(await ask('/api/keys?team=a&all=1&after=1%3Ab')).toMatchObject({ ok: true })
   await expect(page.ask('vault:account-api', '/api/keys', { method: 5 })).rejects.toThrow('no text')
-  expect(page.asked).toMatchObject([{ text: 'Allow Velloran to turn off two-step sign-in?', cancel: 0 }])
+  const box = { text: 'Allow Velloran to turn off two-step sign-in?', cancel: 0 }
+  expect(page.asked).toMatchObject([box, box])
 })
 
 test('a password alone signs nobody in who has a second factor', async () => {
