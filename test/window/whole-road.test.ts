@@ -126,6 +126,40 @@ test('gets what the other one changed, and settles three files in two versions, 
   ])
 })
 
+test('chooses a version of a file that can only be in one, and goes on saving', async () => {
+  // No record of two versions may hold such a name.
+  const file = 'notes: today.md'
+  const bobSends = async (text: string) => {
+    writeAt(join(marsh.bob, file), text)
+    await bob.page.sees('Save 1 file')
+    await bob.page.press('Ctrl+s')
+    await bob.page.sees('Everything is saved.')
+    await bob.page.press('Ctrl+Shift+S')
+    await bob.page.sees('Everything sent')
+  }
+  const { page } = ann
+  await page.press('Ctrl+Shift+S')
+  await page.sees('Everything sent')
+  await bob.page.sees('Get ')
+  await bob.page.press('Ctrl+Shift+S')
+  await bob.page.sees('Everything sent')
+  await bobSends('first\n')
+  await page.sees('Get 1 save from Bob')
+  await page.press('Ctrl+Shift+S')
+  await page.sees('Everything sent')
+  await bobSends("Bob's\n")
+  writeAt(join(marsh.ann, file), "Ann's\n")
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('Get 1 save from Bob')
+  await page.press('Ctrl+Shift+S')
+  await page.sees('Which version stays?')
+  await page.click('Keep yours')
+  await page.sees('Everything sent')
+  await page.sees('Everything is saved.')
+  expect(readFileSync(join(marsh.ann, file), 'utf8')).toBe("Ann's\n")
+})
+
 test('tags a file, and answers a question about it', async () => {
   const { page } = ann
   await page.click('Files')

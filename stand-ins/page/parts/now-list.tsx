@@ -19,6 +19,7 @@ import { SaveForm } from './save-form.tsx'
 import { Sending } from './sending.tsx'
 import { Told } from './told.tsx'
 import { isInTrouble, Trouble } from './trouble.tsx'
+import { WaitingMerge } from './waiting-merge.tsx'
 
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
@@ -39,6 +40,7 @@ export function NowList() {
       </div>
       {!isInTrouble() && <CloudNote />}
       <Told />
+      <WaitingMerge />
       <Refusal of={get} />
       <Refusal of={send} />
       <Refusal of={bringFolderBack} />

@@ -7,6 +7,8 @@ import { current, refreshProjects } from './projects.ts'
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
 export const clashes = signal<Clash[]>([])
+/** Whether a merge waits for the person, which keeps everything else from being saved. */
+export const mergeWaits = signal(false)
 /** Why the changes can't be told. */
 export const unknown = signal<string | undefined>()
 /** The changed files that the next save leaves out. */
@@ -19,13 +21,15 @@ const RECORD = /^\.velloran\/(superposed$|versions\/)/
 export const refreshChanges = onceMore(() =>
   ofProject(
     async at => {
-      const [status, open] = await Promise.all([velloran.vaultDirty(at), velloran.vaultSuperposed(at)]).catch(
-        error => [{ ok: false as const, error: messageOf(error) }, { open: [] }] as const,
+      const asked = [velloran.vaultDirty(at), velloran.vaultSuperposed(at), velloran.vaultWaitingMerge(at)] as const
+      const [status, open, waits] = await Promise.all(asked).catch(
+        error => [{ ok: false as const, error: messageOf(error) }, { open: [] }, false] as const,
       )
-      return { status, open: open.open }
+      return { status, open: open.open, waits }
     },
-    ({ status, open }) => {
+    ({ status, open, waits }) => {
       clashes.value = [...open]
+      mergeWaits.value = waits
       unknown.value = status.ok ? undefined : status.error
       // A folder that is gone has no changes either: that is told with the projects.
       if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
@@ -51,5 +55,6 @@ export function forgetChanges(): void {
   changed.value = undefined
   unknown.value = undefined
   clashes.value = []
+  mergeWaits.value = false
   leftOut.value = new Set()
 }

@@ -158,7 +158,7 @@ export function titleOf({ message, version }: Pick<Save, 'message' | 'version'>)
   if (first === 'auto: changes while away') return 'While Velloran was closed'
   if (first === 'initial version' && version === 1) return 'The first save'
   if (['initial version', 'saved by you', ''].includes(first)) return ''
-  const own = /^(?:auto|superposition): (.+)$/.exec(first)?.[1] ?? /^settled .+: kept .+$/.exec(first)?.[0]
+  const own = /^(?:auto|superposition|resolved): (.+)$/.exec(first)?.[1] ?? /^settled .+: kept .+$/.exec(first)?.[0]
   return own ? own.charAt(0).toUpperCase() + own.slice(1) : first
 }
 
