@@ -3,7 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { closesLibraries, newLibrary, openWith } from '../../test/support/capture-library.ts'
 import { getBlob, putBlob } from './blob-files.ts'
 import {
-  deleteCaptures,
+  bulkDeleteCaptures,
   getCaptureByUuid,
   getCaptureDateMarkers,
   insertCapture,
@@ -69,10 +69,10 @@ test('captures go with their images, and a pin comes and goes', async () => {
     false,
     false,
   ])
-  expect(deleteCaptures(['capture-1', 'none', 'capture-3'])).toBe(2)
+  expect(bulkDeleteCaptures(['capture-1', 'none', 'capture-3'])).toBe(2)
   expect(['capture-1', 'capture-2', 'capture-3'].map(uuid => getBlob(uuid)?.length)).toEqual([undefined, 5, 5])
   expect(await getStorageStats()).toMatchObject({ totalEntries: 1, byType: { 'capture:snap': 1 }, blobBytes: 2 * 33 })
-  expect(deleteCaptures([])).toBe(0)
+  expect(bulkDeleteCaptures([])).toBe(0)
 })
 
 test('days are those of the calendar here, also when the clocks change', () => {

@@ -112,7 +112,7 @@ function settable(fields: CaptureFields): [column: string, value: unknown][] {
 }
 
 /** Removes captures with their image files, and answers how many there were. */
-export function deleteCaptures(uuids: string[]): number {
+export function bulkDeleteCaptures(uuids: string[]): number {
   const remove = getDb().prepare('delete from captures where uuid = ? returning uuid, blob_path as blobPath')
   const gone = getDb().transaction(() => uuids.flatMap(uuid => remove.all(uuid)))() as Capture[]
   for (const { uuid, blobPath } of gone) if (blobPath) deleteBlob(uuid)

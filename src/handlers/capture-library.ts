@@ -4,7 +4,7 @@ import { countBlobsAnew, deleteBlob, getBlob } from '../captures/blob-files.ts'
 import type { CaptureCaps } from '../captures/caps.ts'
 import { evicted, libraryOpened, wasEverOpen } from '../captures/capture-library.ts'
 import {
-  deleteCaptures,
+  bulkDeleteCaptures,
   getCaptureByUuid,
   getCaptureDateMarkers,
   insertCapture,
@@ -35,8 +35,8 @@ export const captureLibraryHandlers = ({ shell, facts }: Pick<Desktop, 'shell' |
     capturesDateMarkers: orEmpty([], getCaptureDateMarkers),
     capturesInsert: opened(fields => insertCapture(String(fields.uuid ?? randomUUID()), fields)),
     capturesUpdate: opened(updateCapture),
-    capturesDelete: opened(uuid => void deleteCaptures([uuid])),
-    capturesBulkDelete: opened(deleteCaptures),
+    capturesDelete: opened(uuid => void bulkDeleteCaptures([uuid])),
+    capturesBulkDelete: opened(bulkDeleteCaptures),
     capturesTogglePin: opened(togglePinCapture),
     blobsPut: opened((uuid: string, image: Uint8Array | null) => {
       if (!image) throw new Error('not saved: the picture did not arrive')

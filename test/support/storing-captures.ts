@@ -3,7 +3,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync, writeSync } from 'node:fs'
 import { getBlob, putBlob } from '../../src/captures/blob-files.ts'
-import { deleteCaptures, getCaptureByUuid, insertCapture, updateCapture } from '../../src/captures/captures.ts'
+import { bulkDeleteCaptures, getCaptureByUuid, insertCapture, updateCapture } from '../../src/captures/captures.ts'
 import { openVault } from '../../src/captures/database.ts'
 import { holdKey } from '../../src/captures/library-key.ts'
 import { setVaultDirForTests } from '../../src/captures/places.ts'
@@ -39,7 +39,7 @@ for (let n = labels.size; ; n++) {
   const other = there[Math.floor(Math.random() * there.length)]!
   if (n % 3 === 0) step(other, `changed-${n}`, () => updateCapture(other, { label: `changed-${n}` }))
   if (n % 3 === 1) {
-    step(other, 'gone', () => deleteCaptures([other]))
+    step(other, 'gone', () => bulkDeleteCaptures([other]))
     there.splice(there.indexOf(other), 1)
   }
 }

@@ -19,7 +19,7 @@ import { isServiceProcess } from '../service-calls/service-process.ts'
 import { fileStamp, type IndexedFile, pieceIndexDir, staleInCopy, updatePieceIndex } from './piece-shards.ts'
 
 /** How many files are read before what was found is written. */
-const FILES_A_STEP = 5000
+const PIECE_FILES_A_RUN = 5000
 const PIECE_VERBS = new Set(['commit', 'sync', 'clone', 'reset', 'pull', 'restore', 'revert'])
 
 /** Copies being indexed, and whether one more run is wanted. */
@@ -76,9 +76,9 @@ export async function indexCopyPieces(index: string, root: string): Promise<void
   if (!unsaved) return
   const files = stamped.filter(file => !unsaved.has(file.rel))
   const gone = [...new Set([...removed, ...staleInCopy(root)])]
-  for (let at = 0; at === 0 || at < files.length; at += FILES_A_STEP) {
+  for (let at = 0; at === 0 || at < files.length; at += PIECE_FILES_A_RUN) {
     const found: IndexedFile[] = []
-    for (const file of files.slice(at, at + FILES_A_STEP)) {
+    for (const file of files.slice(at, at + PIECE_FILES_A_RUN)) {
       const pieces = await readPieces(root, file.rel)
       // A process that ends makes no more runs: the rest is left for the next one.
       if (engineCannot || residentsStopped()) return

@@ -172,19 +172,19 @@ function fileKey(path: string): string {
 
 /** Which shards hold the pieces of each indexed file of a copy. */
 function readNote(root: string): Map<string, string[]> {
-  const entries = Object.entries(readFields(noteFile(root)))
+  const entries = Object.entries(readFields(pieceIndexNote(root)))
   return new Map(entries.filter((entry): entry is [string, string[]] => Array.isArray(entry[1])))
 }
 
 function writeNote(root: string, note: Map<string, string[]>): void {
   if (!hasDot(root)) return
   try {
-    replaceFile(noteFile(root), JSON.stringify(Object.fromEntries(note)), { flush: false })
+    replaceFile(pieceIndexNote(root), JSON.stringify(Object.fromEntries(note)), { flush: false })
   } catch {
     // The files are indexed again when they change.
   }
 }
 
-function noteFile(root: string): string {
+function pieceIndexNote(root: string): string {
   return join(root, DOT, 'velloran-pieces.json')
 }

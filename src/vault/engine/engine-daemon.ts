@@ -27,7 +27,7 @@ let leaving = false
  * Starts the engine daemon when nobody serves the pipe and this process may; answers whether the pipe is served then.
  * Callers that ask while one is starting wait for the same one.
  */
-export async function daemonServes(): Promise<boolean> {
+export async function ensureDaemon(): Promise<boolean> {
   const { mayStartDaemon, isDaemon, residents } = switches()
   if (!mayStartDaemon || isDaemon || residents) return false
   if (starting && isRecent(starting.at, START_EVERY_MS)) return starting.served
@@ -66,7 +66,7 @@ export function startedAsDaemon(): boolean {
  * engine that works is never cut off: a daemon of the old engine only takes no new work.
  */
 export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
-  if (!(await serving)) return leave()
+  if (!(await serving)) return daemonExit()
   const bin = kelmBinaryPath()
   const builtAt = modifiedAt(bin)
   const idleMs = switches().daemonIdleMs
@@ -82,7 +82,7 @@ export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
       stale = true
       closePipeServer()
     }
-    if (!working && (stale || idleFor > idleMs)) leave()
+    if (!working && (stale || idleFor > idleMs)) daemonExit()
   }, BEAT_MS)
 }
 
@@ -100,7 +100,7 @@ function modifiedAt(bin: string | null): number {
   }
 }
 
-function leave(): void {
+function daemonExit(): void {
   if (leaving) return
   leaving = true
   const { pids } = residentsNow()

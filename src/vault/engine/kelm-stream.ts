@@ -4,7 +4,7 @@ import type { KelmResult, RingRecord } from './kelm-result.ts'
 import { olderLineKind } from './older-saves.ts'
 import { inRead, markOlder, noteOlder } from './read-context.ts'
 import { residentTakesOffline, residentTakesOnline } from './resident-call.ts'
-import { streamResident } from './stream-resident.ts'
+import { streamThroughResident } from './stream-resident.ts'
 import { switches } from './switches.ts'
 import { timeLimit } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
@@ -78,7 +78,7 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
     const isShort = residentTakesOffline(invocation.args) || switches().pipeClient
     const local = mayShare && offline && options.viaResident && isShort
     const result =
-      (token || local ? await streamResident(root, invocation.args, token, run) : undefined) ??
+      (token || local ? await streamThroughResident(root, invocation.args, token, run) : undefined) ??
       (await childRun(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
     traceExited(args)
     return result

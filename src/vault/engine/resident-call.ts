@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { daemonServes } from './engine-daemon.ts'
+import { ensureDaemon } from './engine-daemon.ts'
 import { kelmInvocation } from './invocation.ts'
 import { LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
@@ -30,7 +30,7 @@ export async function residentCall(
   const read = options.token || options.onLine ? undefined : await expectedRead({ folder: root, args })
   if (read) return read
   const result = await pipeCall(root, args, timeoutMs, options)
-  if (result || options.stopper?.stopped || !(await daemonServes())) return result
+  if (result || options.stopper?.stopped || !(await ensureDaemon())) return result
   return pipeCall(root, args, timeoutMs, options)
 }
 

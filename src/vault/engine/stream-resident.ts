@@ -10,7 +10,7 @@ const LONGEST_MS = 2 ** 31 - 1
 type Run = StopOptions & { onLine?: ((line: string) => void) | undefined; ring?: RingRecord | undefined }
 
 /** Makes a streamed run on a resident engine. No answer: it is to be a process of its own. */
-export async function streamResident(
+export async function streamThroughResident(
   root: string,
   args: readonly string[],
   token: string | undefined,
