@@ -1,6 +1,3 @@
-import { existsSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { atMost } from '../base/at-most.ts'
 import { pause } from '../base/pause.ts'
@@ -9,7 +6,7 @@ import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from './copy/cycle/partial-save.ts'
 import { tellLiveChanged } from './engine/buses.ts'
 import { stopSignal } from './engine/stopping.ts'
-import { DOT, hasDot } from './engine/vault-paths.ts'
+import { hasDot } from './engine/vault-paths.ts'
 import { forgetProjectCaches } from './folders/forget-project.ts'
 import { importRoot } from './folders/import-root.ts'
 import { writeManifest } from './folders/write-manifest.ts'
@@ -19,13 +16,13 @@ import { ensureRepoId } from './projects/project-fields.ts'
 import type { ProjectRecord, ProjectsFile } from './projects/project-record.ts'
 import { loadProjects, projectsNow, recordAt } from './projects/projects-file.ts'
 import { markUnpushed } from './projects/push-records.ts'
+import { whyAway } from './projects/why-away.ts'
 import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
 import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
 import { armFollow } from './watching/follow-tick.ts'
 
 const LOOK_MS = 5000
 const LIST_MS = 1000
-const NO_HISTORY = 'its history is not in this folder now: if it lies on a drive that was taken out, connect that again'
 
 /** Each starts engines: with all projects at once, whoever has many could not use the computer meanwhile. */
 const fewLooks = atMost(4)
@@ -42,10 +39,11 @@ export async function resumeProjects(): Promise<void> {
   for (const record of loadProjects().projects) {
     const { path } = record
     await pause()
-    if (existsSync(signOf(record))) {
+    const detail = whyAway(record)
+    if (detail === undefined) {
       await resumeProject(record).catch(notTakenUp(path))
     } else {
-      runtime.set(path, { status: 'error', detail: existsSync(path) ? NO_HISTORY : 'folder not found' })
+      runtime.set(path, { status: 'error', detail })
       resumeOnceThere(path).catch(notTakenUp(path))
     }
   }
@@ -75,18 +73,13 @@ async function followList(listed: Readonly<ProjectsFile>): Promise<void> {
 const without = <Value>(all: Map<string, Value>, others: Map<string, Value>) =>
   [...all].flatMap(([path, value]) => (others.has(path) ? [] : [value]))
 
-/** What is there when the project is: the folder in which its drive appears may stay, empty, when the drive goes. */
-function signOf({ path, repoId }: Readonly<ProjectRecord>): string {
-  return repoId ? join(path, DOT) : path
-}
-
 /** The project's drive may be connected later. */
 async function resumeOnceThere(path: string): Promise<void> {
   for (;;) {
     await wait(LOOK_MS, undefined, { ref: false })
     const record = recordAt(path)
     if (!record || stopSignal().aborted) return
-    if (!(await stat(signOf(record)).catch(() => undefined))) continue
+    if (whyAway(record)) continue
     if (runtimeOf(path).status === 'error') renewRuntime(path)
     return resumeProject(record)
   }

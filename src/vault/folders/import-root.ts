@@ -77,6 +77,8 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
     const refusal = await makeCopy(root)
     if (refusal) return stop(refusal)
   }
+  // Known before anything can go wrong: without it, a drive's empty folder passes for the project.
+  await ensureRepoId(root)
   if (hasOwnFiles(root)) {
     entry.detail = 'saving first version'
     const refusal = await underSaveLock(root, () => saveFirstVersion(root, entry))
@@ -91,7 +93,6 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   entry.status = 'ready'
   delete entry.detail
   await refreshVersionCount(root)
-  await ensureRepoId(root)
 }
 
 /** A folder that was a project before may hold saves that its cloud copy lacks. */

@@ -109,6 +109,12 @@ test('a folder added on a full disk goes on as a project once there is room', as
   }
   await vi.waitUntil(() => isWatched(path), 120_000)
   expect(await saveNow(path)).toMatchObject({ ok: true })
+
+  // It lies on a drive that is taken out, and the folder in which that appears stays.
+  renameSync(path, `${path}-away`)
+  mkdirSync(path)
+  const { projects } = await getProjectsState()
+  expect(projects[0]).toMatchObject({ status: 'error', detail: expect.stringContaining('not in this folder now') })
 })
 
 test('the first save waits until another process has saved the folder', async () => {

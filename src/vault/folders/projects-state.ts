@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs'
 import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-list.ts'
 import type { SaveRow } from '../engine/history-records.ts'
 import { detailSaid } from '../engine/older-saves.ts'
@@ -6,6 +5,7 @@ import { repositoriesHere } from '../projects/cloud-address.ts'
 import { lastOpenFor } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
+import { whyAway } from '../projects/why-away.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { takeCloudNames } from './cloud-names.ts'
 import { getSuggestions, type Suggestion } from './suggestions.ts'
@@ -60,7 +60,7 @@ function recency({ path, openedAt = 0, addedAt = 0 }: ProjectRecord): number {
 
 function entryOf(record: ProjectRecord): ProjectEntry {
   const entry = runtime.get(record.path)
-  const shown = shownOf(record.path, entry)
+  const shown = shownOf(record, entry)
   return {
     ...record,
     ...shown,
@@ -73,11 +73,11 @@ function entryOf(record: ProjectRecord): ProjectEntry {
   }
 }
 
-function shownOf(path: string, entry: ProjectRuntime | undefined): Shown {
-  const there = existsSync(path)
+function shownOf(record: ProjectRecord, entry: ProjectRuntime | undefined): Shown {
+  const away = whyAway(record)
   return {
-    status: there ? (entry?.status ?? 'ready') : 'error',
-    detail: there ? detailSaid(entry?.detail) : 'folder not found',
+    status: away ? 'error' : (entry?.status ?? 'ready'),
+    detail: away ?? detailSaid(entry?.detail),
     lastVersionAt: entry?.lastVersionAt,
     versionCount: entry?.versionCount,
     conflictFiles: entry?.conflictFiles,
