@@ -54,6 +54,7 @@ const LATEST = 12
 
 export function ProjectBar() {
   const name = current.value?.name ?? nameOf(project.value ?? '')
+  const branch = current.value?.branchList?.current
   const others = () =>
     (projects.value?.projects ?? []).slice(0, LATEST).map(({ path, name: label }) => ({
       label,
@@ -78,6 +79,8 @@ export function ProjectBar() {
         items={() => [...others(), { label: 'Settings of this project', act: () => go('settings') }]}
       >
         <h1 class="cut">{name}</h1>
+        {/* Only a terminal or an agent leaves the usual one. */}
+        {branch && branch !== 'main' && <small class="cut wide">on {branch}</small>}
         <Icon name="down" />
       </Menu>
       <nav aria-label="Project">

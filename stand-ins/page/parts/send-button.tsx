@@ -58,9 +58,7 @@ function nextStep(): Next | undefined {
   if (ahead > 0) return { icon: 'send', text: `Send ${count(ahead, 'save')}`, many: ahead, act: send }
   if (state === 'offline') return { icon: 'offline', text: 'No connection' }
   if (state === 'failed') {
-    return current.value?.vaultAt
-      ? { icon: 'send', text: 'Send again', act: send }
-      : { icon: 'offline', text: 'Not sent' }
+    return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }
   return { icon: 'done', text: 'Everything sent' }
 }
