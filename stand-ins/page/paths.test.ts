@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { nameOf } from './paths.ts'
+import { asCounted, nameOf } from './paths.ts'
 
 test.each([
   ['docs/plan.txt', 'plan.txt'],
@@ -7,3 +7,7 @@ test.each([
   ['a\nb/plan.txt', 'plan.txt'],
   ['docs/invoice\u202efdp.exe', 'invoicefdp.exe'],
 ])('%j is shown as %s', (path, name) => expect(nameOf(path)).toBe(name))
+
+test('files are listed as people count', () => {
+  expect(asCounted(['Scan 10', 'scan 2', 'Scan 1'], name => name)).toEqual(['Scan 1', 'scan 2', 'Scan 10'])
+})

@@ -8,7 +8,7 @@ import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
-import { folderOf, insideOf, isFilm, nameOf, onDisk } from '../paths.ts'
+import { folderOf, asCounted, insideOf, isFilm, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
 import { getHere } from '../state/holdings.ts'
@@ -37,7 +37,10 @@ export function Files() {
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
 
   const wanted = filter.value.trim().toLowerCase()
-  const all = useMemo(() => (answer ? withRest(answer, rest || undefined) : []), [answer, rest])
+  const all = useMemo(() => {
+    const sorted = asCounted(answer ? withRest(answer, rest || undefined) : [], ({ name }) => name)
+    return [...sorted.filter(({ isDir }) => isDir), ...sorted.filter(({ isDir }) => !isDir)]
+  }, [answer, rest])
   const entries = all.filter(({ name }) => name.toLowerCase().includes(wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []

@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, velloran } from '../bridge.ts'
+import { asCounted } from '../paths.ts'
 import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { current, refreshProjects } from './projects.ts'
@@ -37,7 +38,8 @@ export const refreshChanges = onceMore(() =>
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
-      changed.value = status.files.filter(({ rel }) => !RECORD.test(rel) && !isOfClash(rel))
+      const files = status.files.filter(({ rel }) => !RECORD.test(rel) && !isOfClash(rel))
+      changed.value = asCounted(files, ({ rel }) => rel)
     },
   ),
 )

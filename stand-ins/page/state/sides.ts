@@ -1,4 +1,5 @@
 import { type Save, velloran } from '../bridge.ts'
+import { asCounted } from '../paths.ts'
 import type { Version } from './content.ts'
 import { project } from './place.ts'
 import { newest } from './time.ts'
@@ -24,11 +25,10 @@ export async function filesOf({ signature, parents: [before] }: Save): Promise<C
     ? await velloran.vaultVersionDiff(root, before, signature)
     : await velloran.vaultRevisionFileSizes(root, signature)
   if (!answer.ok) throw new Error(answer.error)
-  return answer.files
-    .filter(({ path }) => !OWN.test(path))
-    .map(file => ({
-      path: file.path,
-      change: file.change === 'R' ? 'M' : file.change,
-      ...('fromPath' in file && { from: file.fromPath }),
-    }))
+  const files = answer.files.filter(({ path }) => !OWN.test(path))
+  return asCounted(files, ({ path }) => path).map(file => ({
+    path: file.path,
+    change: file.change === 'R' ? 'M' : file.change,
+    ...('fromPath' in file && { from: file.fromPath }),
+  }))
 }
