@@ -10,14 +10,7 @@ const FOLDERS = 3
 
 /** What a folder looks like: its newest pictures, or else how its newest text begins. */
 export function FolderPicture({ folder, many = 1, size = 96 }: { folder: string; many?: number; size?: number }) {
-  const { answer } = useAnswer(
-    () =>
-      inTurn(
-        () => true,
-        () => facesOf(folder, many),
-      ),
-    [folder, many],
-  )
+  const { answer } = useAnswer(() => inTurn(() => facesOf(folder, many)), [folder, many])
   if (!answer || answer.length === 0) {
     return (
       <span class="thumb sheet-of">

@@ -21,23 +21,16 @@ type AnyAction = Action<any[]>
 export function Refusal({ of, children }: { of: AnyAction; children?: ComponentChildren }) {
   const refused = of.refused.value
   if (!refused) return null
+  if (refused.broken) return <Unread why={refused.error} again={() => of.again()} />
   return (
     <Note icon="warning" bad>
-      <span class="grow">
-        {refused.broken && <b>That did not work. </b>}
-        {sentence(refused.error)}
-      </span>
-      {children ||
-        (refused.broken && (
-          <button type="button" onClick={() => of.again()}>
-            Try again
-          </button>
-        ))}
+      <span class="grow">{sentence(refused.error)}</span>
+      {children}
     </Note>
   )
 }
 
-/** The same for something that could not be read. */
+/** A call that failed, and the way to make it again. */
 export function Unread({ why, again }: { why: string; again(): void }) {
   return (
     <Note icon="warning" bad>

@@ -81,11 +81,7 @@ function Tile({ change, save }: { change: Change; save: Save | undefined }) {
   const { earlier, later } = versionsOf(change, save)
   const stamp = save ? undefined : changed.value
   const { answer, failed } = useAnswer(
-    () =>
-      inTurn(
-        () => true,
-        () => glance(earlier, later),
-      ),
+    () => inTurn(() => glance(earlier, later)),
     [change.path, earlier?.save, later?.save, stamp],
   )
   const open = () => {

@@ -37,23 +37,23 @@ export function PictureSide({ src, side, name, hue }: Shown & { hue: Hue }) {
 
 /** As large as its place allows. */
 function Picture({ src, alt }: { src: string; alt: string }) {
+  const [ratio, measure] = useRatio()
+  return <img src={src} alt={alt} style={{ '--ratio': `${ratio}` }} onLoad={measure} />
+}
+
+/** How wide a picture is for its height, once it is there. */
+function useRatio(): [ratio: number, measure: (event: { currentTarget: HTMLImageElement }) => void] {
   const [ratio, setRatio] = useState(4 / 3)
-  return (
-    <img
-      src={src}
-      alt={alt}
-      style={{ '--ratio': `${ratio}` }}
-      onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-        if (naturalHeight > 0) setRatio(naturalWidth / naturalHeight)
-      }}
-    />
-  )
+  const measure = ({ currentTarget: { naturalWidth, naturalHeight } }: { currentTarget: HTMLImageElement }) => {
+    if (naturalHeight > 0) setRatio(naturalWidth / naturalHeight)
+  }
+  return [ratio, measure]
 }
 
 /** One over the other: an edge to draw across them, or the upper one fades. */
 function Pile({ earlier, later, way }: { earlier: Shown; later: Shown; way: string }) {
   const [at, setAt] = useState(50)
-  const [ratio, setRatio] = useState(4 / 3)
+  const [ratio, measure] = useRatio()
   const label = way === 'over' ? 'Where the two versions meet' : 'How much of the later version shows'
   return (
     <div class="over">
@@ -64,14 +64,7 @@ function Pile({ earlier, later, way }: { earlier: Shown; later: Shown; way: stri
       <div class="field">
         <div class={`pile ${way}`} style={{ '--at': `${at}%`, '--ratio': `${ratio}` }}>
           <img src={earlier.src} alt={`${earlier.name}, ${earlier.side.title}`} />
-          <img
-            class="top"
-            src={later.src}
-            alt={`${later.name}, ${later.side.title}`}
-            onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) => {
-              if (naturalHeight > 0) setRatio(naturalWidth / naturalHeight)
-            }}
-          />
+          <img class="top" src={later.src} alt={`${later.name}, ${later.side.title}`} onLoad={measure} />
           {way === 'over' && <i class="edge" />}
           <input
             type="range"

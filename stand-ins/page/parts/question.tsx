@@ -1,6 +1,5 @@
-import type { ComponentChildren } from 'preact'
-import { useEffect, useRef } from 'preact/hooks'
 import { asked } from '../state/question.ts'
+import { Over } from './over.tsx'
 
 export function Question() {
   const { value } = asked
@@ -22,23 +21,5 @@ export function Question() {
         </button>
       </div>
     </Over>
-  )
-}
-
-/** A box over the page, which waits meanwhile. */
-export function Over({ label, closed, children }: { label: string; closed(): void; children: ComponentChildren }) {
-  const box = useRef<HTMLDialogElement>(null)
-  useEffect(() => box.current?.showModal(), [])
-  return (
-    <dialog
-      ref={box}
-      aria-label={label}
-      onCancel={event => {
-        event.preventDefault()
-        closed()
-      }}
-    >
-      {children}
-    </dialog>
   )
 }

@@ -3,7 +3,7 @@ import { action } from '../state/action.ts'
 import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
 import { sentence } from '../words.ts'
 import { Refusal } from './note.tsx'
-import { Over } from './question.tsx'
+import { Over } from './over.tsx'
 
 /** Waits while the person signs in with their browser. */
 export function SignIn() {

@@ -18,13 +18,11 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
   const save = typeof of === 'string' ? undefined : of.save
   useEffect(() => {
     let isWanted = true
-    inTurn(
-      () => isWanted,
-      async () => {
-        const place = typeof of === 'string' ? of : await placeForLook(of)
-        return place === undefined ? undefined : smallOf(place, size)
-      },
-    ).then(
+    const load = async () => {
+      const place = typeof of === 'string' ? of : await placeForLook(of)
+      return place === undefined ? undefined : smallOf(place, size)
+    }
+    inTurn(load, () => isWanted).then(
       found => isWanted && setSmall(found),
       () => isWanted && setSmall(undefined),
     )

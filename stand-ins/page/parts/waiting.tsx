@@ -81,12 +81,7 @@ const RECENT_MS = 60_000
 async function lookAtCloud(latest: Project[]): Promise<void> {
   const asked = latest
     .filter(({ vaultAt }) => vaultAt)
-    .map(({ path }) =>
-      inTurn(
-        () => true,
-        () => velloran.vaultCheckRemote(path, RECENT_MS),
-      ).catch(() => undefined),
-    )
+    .map(({ path }) => inTurn(() => velloran.vaultCheckRemote(path, RECENT_MS)).catch(() => undefined))
   await Promise.all(asked)
   if (asked.length > 0) await refreshProjects()
 }

@@ -2,8 +2,8 @@ const AT_ONCE = 4
 const waiting: (() => void)[] = []
 let running = 0
 
-/** Small pictures and older versions load a few at a time; `isWanted` is asked when its turn comes. */
-export async function inTurn<T>(isWanted: () => boolean, load: () => Promise<T>): Promise<T | undefined> {
+/** Small pictures and older versions load a few at a time; whether one is still wanted is asked when its turn comes. */
+export async function inTurn<T>(load: () => Promise<T>, isWanted = () => true): Promise<T | undefined> {
   if (running >= AT_ONCE) await new Promise<void>(start => waiting.push(start))
   else running++
   try {

@@ -65,10 +65,10 @@ async function refreshEntries(): Promise<void> {
   const at = project.peek()!
   const isStill = () => at === project.peek()
   const read = (talks.peek() ?? []).slice(0, READ_MOST).map(({ thread }) =>
-    inTurn(isStill, async () => {
+    inTurn(async () => {
       const answer = await velloran.vaultThreadRead(at, targetOf(pathOf(thread)), {})
       return answer.ok ? { thread, entries: answer.entries } : undefined
-    }).catch(() => undefined),
+    }, isStill).catch(() => undefined),
   )
   const found = new Map((await Promise.all(read)).flatMap(one => (one ? [[one.thread.tk, one] as const] : [])))
   if (isStill()) talks.value = talks.peek()?.map(one => found.get(one.thread.tk) ?? one)

@@ -1,0 +1,20 @@
+import type { ComponentChildren } from 'preact'
+import { useEffect, useRef } from 'preact/hooks'
+
+/** A box over the page, which waits meanwhile. */
+export function Over({ label, closed, children }: { label: string; closed(): void; children: ComponentChildren }) {
+  const box = useRef<HTMLDialogElement>(null)
+  useEffect(() => box.current?.showModal(), [])
+  return (
+    <dialog
+      ref={box}
+      aria-label={label}
+      onCancel={event => {
+        event.preventDefault()
+        closed()
+      }}
+    >
+      {children}
+    </dialog>
+  )
+}
