@@ -1,12 +1,10 @@
-import type { Claim } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { choose, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
-import { send } from '../state/sending.ts'
-import { claim, claims, isTalkOpen } from '../state/talk.ts'
-import { clock } from '../words.ts'
+import { isTalkOpen } from '../state/talk.ts'
+import { Claims } from './claims.tsx'
 import { Icon } from './icon.tsx'
-import { Empty, Refusal } from './note.tsx'
+import { NotSent } from './not-sent.tsx'
 import { Said } from './said.tsx'
 import { Say } from './say.tsx'
 import { Tags } from './tags.tsx'
@@ -32,19 +30,6 @@ export function TalkPanel({ path }: { path: string | undefined }) {
   )
 }
 
-/** Only what is in the cloud can be talked about. */
-export function NotSent() {
-  return (
-    <Empty title="Talk begins in the cloud.">
-      <p>Send the project, and the people you share it with can answer.</p>
-      <Refusal of={send} />
-      <button type="button" class="main" disabled={send.busy.value} onClick={() => send()}>
-        {send.busy.value ? 'Sending' : 'Send it'}
-      </button>
-    </Empty>
-  )
-}
-
 function TalkHead({ title }: { title: string }) {
   return (
     <div class="row title">
@@ -59,31 +44,5 @@ function TalkHead({ title }: { title: string }) {
         <Icon name="close" />
       </button>
     </div>
-  )
-}
-
-export const nameOfClaim = ({ kind, name, mine, of }: Claim): string => {
-  if (mine) return 'You'
-  return kind === 'agent' ? `${name ?? 'An AI agent'}${of ? `, ${of}'s` : ''}` : (name ?? 'Somebody')
-}
-
-function Claims({ path }: { path: string }) {
-  const held = claims.value.find(({ ticket }) => ticket === path)
-  return (
-    <section>
-      <div class="row">
-        <span class="grow">
-          {held
-            ? `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${clock(held.lapses)}.`
-            : 'Nobody works on it.'}
-        </span>
-        {(!held || held.mine) && (
-          <button type="button" disabled={claim.busy.value} onClick={() => claim(path, held !== undefined)}>
-            {held ? 'Done with it' : "I'm on it"}
-          </button>
-        )}
-      </div>
-      <Refusal of={claim} />
-    </section>
   )
 }

@@ -19,7 +19,7 @@ import { scaleOf } from '../time-scale.ts'
 import { nameIn, sentence, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
 import { Icon } from './icon.tsx'
-import { letGo } from './ways.tsx'
+import { Pick } from './pick.tsx'
 
 /** Time from the first save to now, or the versions of one file. */
 export function TimeLine() {
@@ -38,7 +38,18 @@ export function TimeLine() {
             Now
           </button>
         )}
-        {file.value !== undefined && <Steps name={nameOf(file.value)} />}
+        {file.value !== undefined && (
+          <Pick
+            name="Steps"
+            class="wide steps"
+            of={[
+              { way: 'all', label: 'All saves' },
+              { way: 'alone', label: `Only ${nameOf(file.value)}` },
+            ]}
+            chosen={alone ? 'alone' : 'all'}
+            choose={way => (isAlone.value = way === 'alone')}
+          />
+        )}
       </div>
       {alone ? <FilmStrip /> : <Track />}
     </footer>
@@ -75,21 +86,6 @@ function about(): string {
   if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${nameIn(save.author)}, ${when(timeOf(save))}`}`
   const { version, author } = newest.value!
   return `after save ${version}, ${nameIn(author)}, ${when(timeOf(newest.value!))}`
-}
-
-function Steps({ name }: { name: string }) {
-  const step = (alone: boolean, label: string) => (
-    <label onPointerUp={letGo}>
-      <input type="radio" name="Steps" checked={isAlone.value === alone} onChange={() => (isAlone.value = alone)} />
-      <span class="cut">{label}</span>
-    </label>
-  )
-  return (
-    <div class="pick wide steps" role="radiogroup" aria-label="Steps">
-      {step(false, 'All saves')}
-      {step(true, `Only ${name}`)}
-    </div>
-  )
 }
 
 const FINE = 1000

@@ -1,7 +1,5 @@
 import { type Signal, signal } from '@preact/signals'
-import { Icon, type IconName } from './icon.tsx'
-
-type Way = { way: string; label: string; icon?: IconName }
+import { Pick, type Way } from './pick.tsx'
 
 const PICTURES: Way[] = [
   { way: 'side', label: 'Side by side', icon: 'side' },
@@ -29,27 +27,7 @@ function turn(way: Signal<string>, ways: Way[]): void {
 }
 
 export function Ways() {
-  if (comparing.value === 'pictures') return <Pick name="Compare" of={PICTURES} chosen={pictureWay} />
-  if (comparing.value === 'texts') return <Pick name="Compare" of={TEXTS} chosen={textWay} class="wide" />
-  return null
-}
-
-/** Whoever chose with the mouse goes on through the saves with the arrows, and not through these. */
-export const letGo = () => setTimeout(() => (document.activeElement as HTMLElement | null)?.blur())
-
-type Given = { name: string; of: Way[]; chosen: Signal<string>; class?: string }
-
-/** One of a few, side by side. */
-export function Pick({ name, of, chosen, class: more = '' }: Given) {
-  return (
-    <div class={`pick ${more}`} role="radiogroup" aria-label={name}>
-      {of.map(({ way, label, icon }) => (
-        <label key={way} title={label} onPointerUp={letGo}>
-          <input type="radio" name={name} checked={chosen.value === way} onChange={() => (chosen.value = way)} />
-          {icon && <Icon name={icon} />}
-          <span class={icon ? 'wide' : 'cut'}>{label}</span>
-        </label>
-      ))}
-    </div>
-  )
+  if (!comparing.value) return null
+  const [of, way, name] = comparing.value === 'pictures' ? [PICTURES, pictureWay, ''] : [TEXTS, textWay, 'wide']
+  return <Pick name="Compare" of={of} chosen={way.value} choose={next => (way.value = next)} class={name} />
 }

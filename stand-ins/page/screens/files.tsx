@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
-import { type FolderEntry, velloran } from '../bridge.ts'
+import { velloran } from '../bridge.ts'
 import { Filter } from '../parts/filter.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
@@ -8,9 +8,10 @@ import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
-import { asCounted, folderOf, insideOf, isFilm, nameOf, onDisk } from '../paths.ts'
+import { folderOf, isFilm, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
+import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entries.ts'
 import { getHere } from '../state/holdings.ts'
 import { openFolder, opening } from '../state/open-outside.ts'
 import { order } from '../state/order.ts'
@@ -18,11 +19,6 @@ import { file, go, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { isTalkOpen } from '../state/talk.ts'
 import { count, day, size } from '../words.ts'
-
-/** So many are told at once. */
-const MOST = 5000
-
-type Entry = Pick<FolderEntry, 'name' | 'isDir' | 'size' | 'mtime'> & { inside: string; isFar?: boolean }
 
 /** The project's folders as they are now, as pictures. */
 export function Files() {
@@ -37,10 +33,7 @@ export function Files() {
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
 
   const wanted = filter.value.trim().toLowerCase()
-  const all = useMemo(() => {
-    const sorted = asCounted(answer ? withRest(answer, rest || undefined) : [], ({ name }) => name)
-    return [...sorted.filter(({ isDir }) => isDir), ...sorted.filter(({ isDir }) => !isDir)]
-  }, [answer, rest])
+  const all = useMemo(() => (answer ? inOneList(answer, rest || undefined) : []), [answer, rest])
   const entries = all.filter(({ name }) => name.toLowerCase().includes(wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
@@ -188,43 +181,4 @@ function Face({ entry, isComing }: { entry: Entry; isComing: boolean }) {
   }
   if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size={320} />
   return <Thumb of={{ path: inside }} size={320} stamp={mtime} />
-}
-
-const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignore', '.velloran.json'])
-
-type Listed = { folder: string; entries: Entry[]; isCut: boolean }
-
-async function entriesOf(root: string, folder: string): Promise<Listed> {
-  const [disk, saved] = await Promise.all([
-    velloran.browseDir(onDisk(root, folder), MOST, {}),
-    current.peek()?.vaultAt ? velloran.vaultSaveFolder(root, folder).catch(() => undefined) : undefined,
-  ])
-  if (disk.error && !saved?.ok) throw new Error(disk.error)
-  const here = disk.entries
-    .filter(({ name }) => !OWN.has(name))
-    .map(entry => ({ ...entry, inside: insideOf(root, entry.path) ?? entry.name }))
-  const far = saved?.ok
-    ? saved.entries
-        .filter(entry => !entry.here && !OWN.has(entry.name))
-        .map(({ name, rel, isDir, size: bytes }) => ({ name, inside: rel, isDir, size: bytes, isFar: true }))
-    : []
-  return { folder, entries: [...here, ...far], isCut: disk.truncated }
-}
-
-/** What a very large folder holds beyond the first ones, asked for in parts, so that nothing else has to wait. */
-async function restOf(root: string, { folder }: Listed): Promise<Listed> {
-  const entries: Entry[] = []
-  for (let [at, total] = [0, 1]; at < total; at += MOST) {
-    const part = await velloran.listDir(onDisk(root, folder), at, MOST)
-    entries.push(...part.entries.map(entry => ({ ...entry, inside: insideOf(root, entry.path) ?? entry.name })))
-    total = part.totalChildren
-  }
-  return { folder, entries, isCut: false }
-}
-
-/** While a folder is read again, the rest is as it was before. */
-function withRest({ folder, entries }: Listed, rest: Listed | undefined): Entry[] {
-  if (rest?.folder !== folder) return entries
-  const told = new Set(entries.map(({ inside }) => inside))
-  return [...entries, ...rest.entries.filter(({ name, inside }) => !OWN.has(name) && !told.has(inside))]
 }

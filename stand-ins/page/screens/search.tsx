@@ -4,8 +4,8 @@ import type { Save } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Unread } from '../parts/note.tsx'
+import { Pick } from '../parts/pick.tsx'
 import { Thumb } from '../parts/thumb.tsx'
-import { Pick } from '../parts/ways.tsx'
 import { folderOf, insideOf, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { opening, showInFolder } from '../state/open-outside.ts'
@@ -56,8 +56,8 @@ export function Search() {
       <main class="page">
         <div class="in">
           <div class="row picks">
-            <Pick name="Where" of={places} chosen={where} />
-            <Pick name="What" of={KINDS} chosen={what} />
+            <Pick name="Where" of={places} chosen={where.value} choose={way => (where.value = way)} />
+            <Pick name="What" of={KINDS} chosen={what.value} choose={way => (what.value = way)} />
             <span class="grow" />
             <small role="status">
               {slow

@@ -1,13 +1,14 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
+import { Pick, type Way } from '../parts/pick.tsx'
 import { type Look, look, setLook } from '../state/look.ts'
 import { Option } from './option.tsx'
 
-const LOOKS: [Look, string][] = [
-  ['auto', 'As the system'],
-  ['light', 'Light'],
-  ['dark', 'Dark'],
+const LOOKS: Way<Look>[] = [
+  { way: 'auto', label: 'As the system' },
+  { way: 'light', label: 'Light' },
+  { way: 'dark', label: 'Dark' },
 ]
 const STEP = 0.1
 
@@ -22,14 +23,7 @@ export function LookSettings() {
     <section>
       <h2>Look</h2>
       <Option title="Colours">
-        <span class="pick" role="radiogroup" aria-label="Colours">
-          {LOOKS.map(([name, label]) => (
-            <label key={name}>
-              <input type="radio" name="look" checked={look.value === name} onChange={() => setLook(name)} />
-              {label}
-            </label>
-          ))}
-        </span>
+        <Pick name="Colours" of={LOOKS} chosen={look.value} choose={setLook} />
       </Option>
       <Refusal of={setLook} />
       <Option title="Size of everything" about={zoom !== undefined && `${Math.round((zoom / 1.2) * 100)} %`}>
