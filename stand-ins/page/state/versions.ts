@@ -48,10 +48,10 @@ effect(() => {
 
 /** Versions are compared with the one before where nobody chose another. */
 export const compared = computed(() => {
-  const saves = past.value ?? []
+  const [saves, own] = [past.value ?? [], changes.value ?? []]
   // The last version is the file itself, unless that was changed since.
   const isChanged = changed.value?.some(({ rel }) => rel === file.value)
-  const { earlier = (saves[isChanged ? 0 : 1] ?? saves[0])?.signature, later } = pair.value
+  const { earlier = (own[isChanged ? 0 : 1] ?? own[0])?.signature, later } = pair.value
   return { earlier: saves.find(isOf(earlier)), later: saves.find(isOf(later)) }
 })
 
