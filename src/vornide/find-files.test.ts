@@ -1,5 +1,5 @@
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
-import { userInfo } from 'node:os'
+import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findFilesOS, findFilesOSRaw } from './find-files.ts'
@@ -60,6 +60,14 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
   test('in one folder or of one kind, however many there are elsewhere', async () => {
     expect(await found('note', { scope: 'notes' })).toEqual(['notes', 'notes/note-last.md'])
     expect(await found('note', { type: 'md' })).toEqual(['notes/note-last.md'])
+  })
+
+  test('in a folder that no index holds, such as one on another drive', async () => {
+    const drive = mkdtempSync(join(tmpdir(), 'velloran-drive-'))
+    writeFileSync(join(drive, 'heron.nef'), '')
+    const rows = await findFilesOSRaw({ query: 'heron', scope: drive })
+    rmSync(drive, { recursive: true })
+    expect(rows).toMatchObject([{ path: join(drive, 'heron.nef') }])
   })
 
   test('by kind, size and order', async () => {

@@ -1,3 +1,4 @@
+import { isAbsolute } from 'node:path'
 import { withheldLabels } from './macos-access/protected-places.ts'
 import { liveGate, type SearchReadFilter } from './macos-access/read-filter.ts'
 import { hasExtensionOf, isStructuralType } from './matching/file-types.ts'
@@ -51,14 +52,19 @@ export async function searchPosix(
   const without = normalizeScopeParam(excludeScope)
   const ending = kind ? undefined : type
   const [matches, hasType] = [matchesAllQueryWords(query), hasExtensionOf(ending)]
+  // Whoever names a folder wants to see what is in it, whatever it and those above it are called.
+  const folders = [scope ?? []].flat()
+  const below = (path: string) => path.slice(folders.find(folder => path.startsWith(folder))?.length)
   const fits = (path: string) =>
     hasType(path) &&
     matches(path) &&
-    !isSkipped(path) &&
+    !isSkipped(below(path)) &&
     (!within || isInScope(path, within)) &&
     !(without && isInScope(path, without))
   const words = lookupWords(query)
-  const found = await find({ words: words.length > 0 ? words : [''], fits, most: 3 * most }, ending)
+  const isNamed = folders.length > 0 && folders.every(folder => isAbsolute(folder))
+  const wanted = { words: words.length > 0 ? words : [''], fits, most: 3 * most, ...(isNamed && { folders }) }
+  const found = await find(wanted, ending)
   const candidates = found
     .map(path => ({ path, score: scoreMatch(path, query) }))
     .sort((a, b) => b.score - a.score)

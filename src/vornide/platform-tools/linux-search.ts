@@ -1,8 +1,10 @@
 import { homedir } from 'node:os'
 import { isRecent } from '../../base/recent.ts'
 import { within } from '../../base/within.ts'
+import { isInFolder } from '../../install/path-key.ts'
 import { NO_INDEX_HINT } from '../answer-texts.ts'
 import { longest } from '../matching/query-words.ts'
+import { isSkipped } from '../matching/scopes.ts'
 import { locate, nameWith, type Wanted } from './locate.ts'
 import { ownIndex, refreshUserFileIndex } from './own-index.ts'
 import { toolLines } from './tool-lines.ts'
@@ -15,6 +17,7 @@ let noSystemIndexAt = 0
 
 /** Asks this system's search tools for paths, the quickest first: our own index, the system's, and walks of the disk. */
 export async function findFilesRawLinux(wanted: Wanted): Promise<string[]> {
+  if (wanted.folders?.some(isInNoIndex)) return walk(wanted, wanted.folders)
   const own = await inOwnIndex(wanted)
   if (own?.length) return own
   // Nothing in an index of the whole home is an answer, too: walking the disk at every such search would stall it.
@@ -26,6 +29,9 @@ export async function findFilesRawLinux(wanted: Wanted): Promise<string[]> {
   noteNoIndex()
   return walk(wanted)
 }
+
+/** Indexes leave out drives that come and go, and ours also what lies in folders that no search shows. */
+const isInNoIndex = (folder: string) => !isInFolder(folder, homedir()) || isSkipped(folder)
 
 /** Whether a search had to walk the disk because no index was there. */
 export function lacksIndex(): boolean {
@@ -65,9 +71,9 @@ async function withFd({ words, fits, most }: Wanted): Promise<string[] | undefin
 }
 
 /** One folder that cannot be read makes `find` fail, and what it printed is right all the same. */
-async function walk({ words, fits, most }: Wanted): Promise<string[]> {
+async function walk({ words, fits, most }: Wanted, folders = [homedir()]): Promise<string[]> {
   const names = words.flatMap(word => ['-iname', nameWith(word)])
-  const args = [homedir(), '(', '-type', 'f', '-o', '-type', 'd', ')', ...names, '-print0']
+  const args = [...folders, '(', '-type', 'f', '-o', '-type', 'd', ')', ...names, '-print0']
   return (await toolLines('find', args, { most, fits, limitMs: 30_000, end: '\0' })).lines
 }
 

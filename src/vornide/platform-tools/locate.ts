@@ -4,6 +4,8 @@ import { toolLines } from './tool-lines.ts'
 export type Wanted = {
   /** Plain texts that all stand in the name; where anything will do, an empty one. */
   words: string[]
+  /** The folders to look in, if all of them were named in full. */
+  folders?: string[]
   /** What else is asked of a path. Tools can't know it, so they tell more until `most` fit. */
   fits(path: string): boolean
   most: number
