@@ -18,12 +18,15 @@ export const KINDS = [
 const MOST = 200
 const MOST_LINES = 60
 const SAVES_LOOKED_AT = 5000
+/** Each letter would start a search in every project, and the last one would wait for all of them. */
+const TYPING_MS = 150
 
 /** Lines are those of texts. */
 type Finds = { files: Found[]; lines: { path: string; line: string }[]; saves: Save[] }
 
 export async function find(wanted: string): Promise<Finds> {
-  if (wanted === '') return { files: [], lines: [], saves: [] }
+  if (wanted !== '') await new Promise(later => setTimeout(later, TYPING_MS))
+  if (wanted === '' || wanted !== text.peek().trim()) return { files: [], lines: [], saves: [] }
   const all = projects.peek()?.projects.map(({ path }) => path) ?? []
   const roots = where.peek() === 'here' ? [project.peek()!] : all
   const isInside = (path: string) =>
