@@ -83,11 +83,11 @@ async function engineAlone(project, env) {
 const READING = `
   import { startVault } from './src/vault/start.ts'
   import { kelm } from './src/vault/engine/kelm.ts'
-  import { startPipeServer } from './src/vault/engine/pipe-server.ts'
+  import { startResidentPipe } from './src/vault/engine/pipe-server.ts'
   const [role, project] = process.argv.slice(2)
   startVault()
   if (role === 'serve') {
-    console.log(await startPipeServer())
+    console.log(await startResidentPipe())
     setInterval(() => {}, 60_000)
   } else {
     const times = []

@@ -271,11 +271,11 @@ describe('engines that stay', () => {
   test('keep a process alive while they work, and no longer', async () => {
     const program = compileModule(`
       import { kelm } from './src/vault/engine/kelm.ts'
-      import { startPipeServer } from './src/vault/engine/pipe-server.ts'
+      import { startResidentPipe } from './src/vault/engine/pipe-server.ts'
       import { setRunToken } from './src/vault/engine/run-tokens.ts'
       const root = process.argv[2]
       setRunToken(root, '${TOKEN}')
-      await startPipeServer()
+      await startResidentPipe()
       console.log((await kelm(root, ['push'])).out.trim())`)
     const env = { VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_PIPE: '1' }
     expect(await runModule(program, [newCopy()], env)).toContain('{"tagName":"word","data":{"word":"push","token":')
@@ -358,8 +358,8 @@ describe('the pipe', () => {
   test('is left to the process that serves it', async () => {
     await servePipe()
     const program = compileModule(`
-      import { startPipeServer } from './src/vault/engine/pipe-server.ts'
-      console.log(await startPipeServer())`)
+      import { startResidentPipe } from './src/vault/engine/pipe-server.ts'
+      console.log(await startResidentPipe())`)
     expect(await runModule(program)).toBe('false\n')
   })
 })
