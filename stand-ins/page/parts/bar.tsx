@@ -4,7 +4,7 @@ import { frame } from '../bridge.ts'
 import { keyName } from '../keys.ts'
 import { nameOf } from '../paths.ts'
 import { openProject } from '../state/open-project.ts'
-import { go, leave, project, type Screen, screen } from '../state/place.ts'
+import { file, go, leave, project, type Screen, screen } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
@@ -89,7 +89,8 @@ export function ProjectBar() {
             type="button"
             key={tab}
             aria-current={screen.value === tab ? 'page' : undefined}
-            onClick={() => go(tab)}
+            // The files are shown with the one that was looked at.
+            onClick={() => go(tab, tab === 'files' && file.value ? { file: file.value } : {})}
           >
             {label}
           </button>

@@ -7,6 +7,7 @@ import { Thumb } from './thumb.tsx'
 
 const LOOKED_AT = 200
 const FOLDERS = 3
+const DEEP = 3
 
 /** What a folder looks like: its newest pictures, or else how its newest text begins. */
 export function FolderPicture({ folder, many = 1, size = 96 }: { folder: string; many?: number; size?: number }) {
@@ -27,7 +28,7 @@ export function FolderPicture({ folder, many = 1, size = 96 }: { folder: string;
   )
 }
 
-async function facesOf(folder: string, many: number): Promise<string[]> {
+async function facesOf(folder: string, many: number, deep = DEEP): Promise<string[]> {
   const { entries } = await velloran.browseDir(folder, LOOKED_AT, { unasked: true })
   const isShown = ({ name }: { name: string }) => !name.startsWith('.')
   const inside = await Promise.all(
@@ -40,6 +41,9 @@ async function facesOf(folder: string, many: number): Promise<string[]> {
     .flat()
     .filter(entry => !entry.isDir && isShown(entry))
     .sort((a, b) => (b.mtime ?? 0) - (a.mtime ?? 0))
+  // Folders by year, month and day hold nothing else for a while.
+  const below = inside.flatMap(found => found.entries).find(entry => entry.isDir && isShown(entry))
+  if (files.length === 0 && below && deep > 0) return facesOf(below.path, many, deep - 1)
   const pictures = files.filter(({ name }) => isPicture(name)).slice(0, many)
   return (pictures.length > 0 ? pictures : files.slice(0, 1)).map(({ path }) => path)
 }

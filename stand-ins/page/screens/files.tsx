@@ -15,14 +15,13 @@ import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entrie
 import { getHere } from '../state/holdings.ts'
 import { openFolder, opening } from '../state/open-outside.ts'
 import { order } from '../state/order.ts'
-import { file, go, project } from '../state/place.ts'
+import { file, folder, go, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { isTalkOpen } from '../state/talk.ts'
 import { count, day, size } from '../words.ts'
 
 /** The project's folders as they are now, as pictures. */
 export function Files() {
-  const folder = useSignal(folderOf(file.value ?? ''))
   const filter = useSignal('')
   const root = project.value!
   const { answer, failed, slow, again } = useAnswer(
@@ -48,7 +47,7 @@ export function Files() {
   const changes = new Map(changed.value?.map(({ rel, change }) => [rel, change]))
   const place = onDisk(root, folder.value)
   const enter = (next: string) => {
-    folder.value = next
+    go('files', { folder: next })
     filter.value = ''
   }
   return (
@@ -86,7 +85,7 @@ export function Files() {
             </button>
           )}
           <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
-          <span class="grow soft wide">{answer && count(files.length, 'file')}</span>
+          <span class="grow soft wide">{files.length > 0 && count(files.length, 'file')}</span>
           <button type="button" onClick={() => openFolder(place)}>
             {opening.value === place ? 'Opening it' : 'Open folder'}
           </button>

@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 
 export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings'
-export type Place = { screen: Screen; project?: string; file?: string }
+export type Place = { screen: Screen; project?: string; file?: string; folder?: string }
 
 /** So long a file must have been open before a reload comes back to it: another one may have hung the window. */
 const LIVED_MS = 3000
@@ -15,6 +15,8 @@ export const project = computed(() => place.value?.project)
 export const screen = computed(() => place.value?.screen)
 /** The chosen file of the project, by its path in there. */
 export const file = computed(() => place.value?.file)
+/** Where the person is among the project's folders; whoever looks at a file comes back to it. */
+export const folder = computed(() => place.value?.folder ?? '')
 
 /** From where search and settings were opened. */
 let before: Place | undefined
@@ -28,10 +30,11 @@ effect(() => {
   return () => clearTimeout(later)
 })
 
-export function go(next: Screen, also: { file?: string } = {}): void {
+export function go(next: Screen, also: Pick<Place, 'file' | 'folder'> = {}): void {
   const now = place.peek()
   if (isAside(next) && !isAside(now?.screen)) before = now
-  place.value = { screen: next, ...(now?.project && { project: now.project }), ...also }
+  const { project, folder } = now ?? {}
+  place.value = { screen: next, ...(project && { project }), ...(folder && { folder }), ...also }
 }
 
 export function choose(path: string | undefined): void {
