@@ -1,4 +1,5 @@
-import { at, latest, timeOf, titleOf } from '../state/time.ts'
+import { titleOf } from '../save-title.ts'
+import { at, latest, timeOf } from '../state/time.ts'
 import { nameIn, when } from '../words.ts'
 import { Rows } from './rows.tsx'
 

@@ -1,19 +1,8 @@
 import { useMemo, useRef } from 'preact/hooks'
 import { nameOf } from '../paths.ts'
+import { titleOf } from '../save-title.ts'
 import { file } from '../state/place.ts'
-import {
-  at,
-  isDragging,
-  isSeeking,
-  newest,
-  tally,
-  timeOf,
-  titleOf,
-  toMoment,
-  toNow,
-  toNumber,
-  unfound,
-} from '../state/time.ts'
+import { at, isDragging, isSeeking, newest, tally, timeOf, toMoment, toNow, toNumber, unfound } from '../state/time.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
 import { scaleOf } from '../time-scale.ts'
 import { nameIn, sentence, when } from '../words.ts'

@@ -39,7 +39,12 @@ export const refreshChanges = onceMore(() =>
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
       const files = status.files.filter(({ rel }) => !RECORD.test(rel) && !isOfClash(rel))
-      changed.value = asCounted(files, ({ rel }) => rel)
+      // What was kept beside a settled clash is a new file now, and not one that somebody moved.
+      const told = files.map(({ from, ...file }): ChangedFile => {
+        if (from && RECORD.test(from)) return { ...file, change: 'A' }
+        return from ? { ...file, from } : file
+      })
+      changed.value = asCounted(told, ({ rel }) => rel)
     },
   ),
 )

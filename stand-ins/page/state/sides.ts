@@ -26,9 +26,10 @@ export async function filesOf({ signature, parents: [before] }: Save): Promise<C
     : await velloran.vaultRevisionFileSizes(root, signature)
   if (!answer.ok) throw new Error(answer.error)
   const files = answer.files.filter(({ path }) => !OWN.test(path))
-  return asCounted(files, ({ path }) => path).map(file => ({
-    path: file.path,
-    change: file.change === 'R' ? 'M' : file.change,
-    ...('fromPath' in file && { from: file.fromPath }),
-  }))
+  return asCounted(files, ({ path }) => path).map(file => {
+    const from = 'fromPath' in file ? file.fromPath : undefined
+    // Kept beside a clash until that was settled: nobody moved it.
+    if (from && OWN.test(from)) return { path: file.path, change: 'A' }
+    return { path: file.path, change: file.change === 'R' ? 'M' : file.change, ...(from && { from }) }
+  })
 }

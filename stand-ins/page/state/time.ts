@@ -148,18 +148,4 @@ export function forgetTime(): void {
   near.value = []
 }
 
-/** A longer message would push the files of its save out of sight. */
-const TITLE_MOST = 200
-
-/** What a save is called: its message, or words for one that Velloran made by itself. Empty where nobody said anything. */
-export function titleOf({ message, version }: Pick<Save, 'message' | 'version'>): string {
-  const whole = message.trim().split('\n', 1)[0]!
-  const first = whole.length > TITLE_MOST ? `${whole.slice(0, TITLE_MOST)}…` : whole
-  if (first === 'auto: changes while away') return 'While Velloran was closed'
-  if (first === 'initial version' && version === 1) return 'The first save'
-  if (['initial version', 'saved by you', ''].includes(first)) return ''
-  const own = /^(?:auto|superposition|resolved): (.+)$/.exec(first)?.[1] ?? /^settled .+: kept .+$/.exec(first)?.[0]
-  return own ? own.charAt(0).toUpperCase() + own.slice(1) : first
-}
-
 export const timeOf = ({ date }: Pick<Save, 'date'>): number => Date.parse(date)

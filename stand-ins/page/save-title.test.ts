@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { titleOf } from './save-title.ts'
+
+test.each([
+  ['Glacier in colour\nand more', 'Glacier in colour'],
+  ['saved by you', ''],
+  ['restored #4', 'Back to save 4'],
+  ['restored 2027/Iceland/Dawn.jpg', 'Restored Dawn.jpg'],
+  ["superposition: a/Dawn.jpg kept in two versions (Ben's beside it)", 'Dawn.jpg in two versions'],
+  ["superposition: 3 files kept in two versions (Ben's beside them)", '3 files in two versions'],
+  ['settled a/Dawn.jpg: kept both as two files', 'Dawn.jpg: kept both as two files'],
+  ['auto: wind', 'Wind'],
+])('a save with the message "%s" is called "%s"', (message, title) => {
+  expect(titleOf({ message, version: 2 })).toBe(title)
+})
