@@ -1,12 +1,20 @@
 import { titleOf } from '../save-title.ts'
 import { at, latest, timeOf } from '../state/time.ts'
 import { nameIn, when } from '../words.ts'
+import { Empty } from './note.tsx'
 import { Rows } from './rows.tsx'
 
 /** What was saved last and by whom, while nothing waits to be saved. */
 export function LatestSaves() {
+  if (latest.value?.length === 0) {
+    return (
+      <Empty title="There is nothing to save yet.">
+        <p>Put files into the folder, and they show up here.</p>
+      </Empty>
+    )
+  }
   return (
-    <Rows label="Latest saves" items={latest.value} height={46}>
+    <Rows label="Latest saves" items={latest.value ?? []} height={46}>
       {(save, place) => (
         <li class="file" key={save.signature}>
           {/* The arrow keys go through all of them. */}

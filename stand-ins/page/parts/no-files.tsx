@@ -23,9 +23,11 @@ export function NoFiles() {
           aria-busy={getFiles.busy.value}
           onClick={() => getFiles()}
         >
-          {getFiles.busy.value ? 'Getting them' : `Get them here${weight && `, ${weight}`}`}
+          {getFiles.busy.value ? 'Getting them' : 'Get them here'}
+          {weight && `, ${weight}`}
         </button>
       )}
+      {getFiles.busy.value && <progress aria-label="On their way" />}
     </Empty>
   )
 }

@@ -8,6 +8,7 @@ import { file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { message } from '../state/saving.ts'
 import { get, send } from '../state/sending.ts'
+import { latest } from '../state/time.ts'
 import { count } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
 import { LatestSaves } from './latest-saves.tsx'
@@ -35,7 +36,9 @@ export function NowList() {
   return (
     <section class="list" aria-label="Changes">
       <div class="head">
-        <h2 class="grow">{isEmpty && !toGet.value ? 'Everything is saved.' : headOfChanges()}</h2>
+        <h2 class="grow">
+          {isEmpty && !toGet.value && latest.value?.length !== 0 ? 'Everything is saved.' : headOfChanges()}
+        </h2>
         <small>{rows.length > 0 && count(clashes.value.length || many!, 'file')}</small>
       </div>
       {!isInTrouble() && <CloudNote />}

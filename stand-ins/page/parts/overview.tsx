@@ -45,7 +45,7 @@ export function Overview() {
 
 /** Of the save looked at, or of the newest one that changed a file of somebody's. */
 async function changeShown(): Promise<{ save: Save; files: Change[] } | undefined> {
-  const saves = shown.peek() ? [shown.peek()!] : latest.peek().slice(0, LATE)
+  const saves = shown.peek() ? [shown.peek()!] : (latest.peek() ?? []).slice(0, LATE)
   for (const save of saves) {
     const files = await filesOf(save)
     if (files.length > 0) return { save, files }

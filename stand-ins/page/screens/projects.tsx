@@ -27,7 +27,11 @@ export function Projects() {
   useLayoutEffect(() => field.current?.focus(), [])
 
   const { projects: here = [], cloudOnly } = projects.value ?? {}
-  const all: Card[] = [...here.map(one => ({ here: one })), ...(cloudOnly ?? []).map(far => ({ far }))]
+  // Saves made by themselves would move the cards about while somebody reaches for one.
+  const places = useRef(new Map<string, number>()).current
+  for (const { path } of here) if (!places.has(path)) places.set(path, places.size)
+  const steady = [...here].sort((a, b) => places.get(a.path)! - places.get(b.path)!)
+  const all: Card[] = [...steady.map(one => ({ here: one })), ...(cloudOnly ?? []).map(far => ({ far }))]
   const wanted = filter.value.trim().toLowerCase()
   const cards = all.filter(card => ('here' in card ? card.here : card.far).name.toLowerCase().includes(wanted))
   const first = cards[0]

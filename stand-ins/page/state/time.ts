@@ -9,9 +9,9 @@ export const at = signal<Save | undefined>()
 /** The save whose files are shown: while somebody drags along the line, it follows when they rest. */
 export const shown = signal<Save | undefined>()
 export const isDragging = signal(false)
-/** The saves made last, newest first. */
-export const latest = signal<Save[]>([])
-export const newest = computed(() => latest.value[0])
+/** The saves made last, newest first; undefined until they are known. */
+export const latest = signal<Save[] | undefined>()
+export const newest = computed(() => latest.value?.[0])
 export const tally = signal<Tally | undefined>()
 /** Saves around the one looked at, newest first, without a gap. */
 export const near = signal<Save[]>([])
@@ -143,7 +143,7 @@ export async function saveOf(project: string, signature: string, number: number)
 
 export function forgetTime(): void {
   at.value = undefined
-  latest.value = []
+  latest.value = undefined
   tally.value = undefined
   near.value = []
 }
