@@ -10,13 +10,14 @@ export const tabWanted = eventList<[tab: string]>()
 export const projectLinked = eventList<[{ path: string }]>()
 
 /** A second start of the application: it ended at once, and what it was started with is for this one, or the next. */
-export function takeSecondStart(desktop: Pick<Desktop, 'relaunch'>, words: string[]): void {
+export async function takeSecondStart(desktop: Pick<Desktop, 'relaunch'>, words: string[]): Promise<void> {
   if (isQuitting()) {
     desktop.relaunch(words)
     return
   }
   if (mainWindow()) {
-    void summonFromOutside()
+    // The page hears of the summons first, and goes from there to what is linked.
+    await summonFromOutside()
     deliverLinkIn(words)
   }
   deliverPathIn(words)
