@@ -87,9 +87,9 @@ test('the window gets up again, whatever its page does', async () => {
 
 test('a page that leaves while it loads opens the browser once', async () => {
   const page = await testPage("location = 'ftp://elsewhere/'")
-  const app = startApplication(newPerson('ann'), [], { VELLORAN_URL: page.address, VELLORAN_PACE: '0.05' })
+  const app = startApplication(newPerson('ann'), [], { VELLORAN_URL: page.address, VELLORAN_PACE: '0.1' })
   await app.logged('[openInBrowser] refused')
-  await wait(1000)
+  await wait(1500)
   expect(page.asked).toBe(1)
 })
 
