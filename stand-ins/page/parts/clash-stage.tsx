@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact'
 import type { Clash } from '../bridge.ts'
-import { isPicture, nameOf } from '../paths.ts'
+import { isWord, nameOf } from '../paths.ts'
 import {
   type Choice,
   choicesOf,
@@ -21,6 +21,7 @@ import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
+import { comparing } from './ways.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function ClashStage({ clash }: { clash: Clash }) {
@@ -28,6 +29,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   const many = choices.length
   const isBusy = settling.value.has(clash.path) || putTogether.busy.value
   const together = merged.value?.path === clash.path ? merged.value : undefined
+  const isText = comparing.value === 'texts' && !isWord(clash.path)
   return (
     <section class="stage" aria-label={nameOf(clash.path)}>
       <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />
@@ -65,7 +67,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
             <Files of={choices.map(choice => [choice.by ?? clash.path, choice.of!])} />
           </Way>
         )}
-        {mayKeepAll(choices) && many === 2 && !isPicture(clash.path) && (
+        {mayKeepAll(choices) && many === 2 && (isText || together) && (
           <Together path={clash.path} places={together?.places} />
         )}
       </fieldset>

@@ -1,10 +1,10 @@
 import { useEffect } from 'preact/hooks'
-import { type Save, velloran } from '../bridge.ts'
+import type { Save } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { folderOf, formerly, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed, clashes } from '../state/changes.ts'
-import { beginningOf, placeForLook, type Version, weightOf } from '../state/content.ts'
+import { placeForLook, textAt, type Version, weightOf } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { choose } from '../state/place.ts'
@@ -124,9 +124,9 @@ async function glance(earlier: Version | undefined, later: Version | undefined):
   const [one, other] = await Promise.all([earlier && placeForLook(earlier), later && placeForLook(later)])
   const seen: Glance = { ...(before !== undefined && { before }), ...(after !== undefined && { after }) }
   if (!one || !other || isPicture(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
-  const beginnings = await Promise.all([beginningOf(one), beginningOf(other)])
-  if (beginnings.includes(undefined)) return seen
-  const parts = compareTexts(await velloran.readFile(one), await velloran.readFile(other))
+  const [was, is] = await Promise.all([textAt(one), textAt(other)])
+  if (was === undefined || is === undefined) return seen
+  const parts = compareTexts(was, is)
   const words = parts.flatMap(part => ('changed' in part ? part.changed : []))
   return words.length > 0 ? { ...seen, words: words.slice(0, LINES), places: placesIn(parts) } : seen
 }
