@@ -15,6 +15,7 @@ test('the browser begins with the last zoom and a console that hides nothing, as
   expect(JSON.parse(readFileSync(file, 'utf8'))).toEqual({
     kept: 1,
     credentials_enable_service: false,
+    autofill: { profile_enabled: false },
     download: { prompt_for_download: true },
     partition: { default_zoom_level: { x: 1 } },
     devtools: {

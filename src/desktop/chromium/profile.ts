@@ -8,7 +8,7 @@ import { withAllMessages } from '../all-messages.ts'
  * Settles what the browser takes from the last time: `folder` holds its data, and it must not run yet. It shows people each
  * change of the zoom, so pages had better begin with the one they will get: that of the last time, or `firstZoom`. The
  * console of its developer tools shows every message again. People are asked where a download goes: no page lays a program
- * among their files unseen. No password is kept, which would lie there for everybody to read.
+ * among their files unseen. Nothing that people type is kept: it would lie there for everybody to read.
  */
 export function prepareProfile(folder: string, firstZoom?: number): void {
   const profile = join(folder, 'Default')
@@ -24,6 +24,7 @@ export function prepareProfile(folder: string, firstZoom?: number): void {
     const tools = asFields(preferences.devtools)
     preferences.devtools = { ...tools, preferences: withAllMessages(asFields(tools.preferences)) }
     preferences.credentials_enable_service = false
+    preferences.autofill = { ...asFields(preferences.autofill), profile_enabled: false }
     preferences.download = { ...asFields(preferences.download), prompt_for_download: true }
     mkdirSync(profile, { recursive: true })
     writeFileSync(file, JSON.stringify(preferences))
