@@ -13,7 +13,8 @@ const TEXT_SHOWN = 600
 
 /** A small picture of a file: what it shows, how its text begins, or a sheet. */
 export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
-  const [small, setSmall] = useState<Small | undefined>()
+  /** Nothing until it is known, and null where there is nothing to show. */
+  const [small, setSmall] = useState<Small | null | undefined>()
   const path = typeof of === 'string' ? of : of.path
   const save = typeof of === 'string' ? undefined : of.save
   useEffect(() => {
@@ -23,8 +24,8 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
       return place === undefined ? undefined : smallOf(place, size)
     }
     inTurn(load, () => isWanted).then(
-      found => isWanted && setSmall(found),
-      () => isWanted && setSmall(undefined),
+      found => isWanted && setSmall(found ?? null),
+      () => isWanted && setSmall(null),
     )
     return () => {
       isWanted = false
@@ -32,7 +33,7 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
   }, [path, save, size, stamp])
 
   if (!small) {
-    return <span class="thumb sheet-of">{isPicture(path) ? null : <Icon name="file" />}</span>
+    return <span class="thumb sheet-of">{(small === null || !isPicture(path)) && <Icon name="file" />}</span>
   }
   if ('src' in small) {
     return (
