@@ -92,6 +92,8 @@ export const merged = signal<{ path: string; places: number } | undefined>()
 
 export const putTogether = action(async (path: string) => {
   const answer = await velloran.vaultThree(project.peek()!, path)
+  // The path holds one version still.
+  if (answer.ok && !answer.merged) return { ok: false, error: 'these two can’t be put together: keep one, or both' }
   if (answer.ok) merged.value = { path, places: answer.conflicts ?? 0 }
   return answer
 })
