@@ -1,8 +1,14 @@
 import { shellWord } from '../../src/base/shell-word.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
-import { KEPT_OFF_WORDS } from '../../src/vault/cloud/gone-words.ts'
+import {
+  KEPT_OFF_WORDS,
+  notOnItHow,
+  REMOTE_GONE,
+  remoteGoneHow,
+  SIGNED_OUT,
+  signedOutHow,
+} from '../../src/vault/cloud/gone-words.ts'
 import { MOVE_AWAY } from '../../src/vault/copy/transfer/save-first.ts'
-import { notOnItHow, REMOTE_GONE, remoteGoneHow, SIGNED_OUT, signedOutHow } from '../../src/vault/index.ts'
 import { type Answer, advise } from '../answers/answer.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import type { Asked } from '../asked/project-named.ts'
