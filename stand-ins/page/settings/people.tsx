@@ -55,6 +55,7 @@ export function People({ name }: { name: string }) {
           <CopyButton text={link} />
         </div>
       )}
+      {link && people?.ok && !isOpen && <small class="under">It opens only for the people above.</small>}
     </section>
   )
 }

@@ -1,3 +1,4 @@
+import { signal } from '@preact/signals'
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
@@ -20,7 +21,10 @@ export function Updates() {
   return (
     <section>
       <h2>Updates</h2>
-      <Option title={`Velloran ${version ?? ''}`} about={SAID[said ?? '']}>
+      <Option
+        title={`Velloran ${version ?? ''}`}
+        about={isInFolder.value ? 'It was started from a folder, and is as new as that folder is' : SAID[said ?? '']}
+      >
         {said === 'downloaded' ? (
           <button type="button" class="main" onClick={() => apply()}>
             Restart and update
@@ -37,5 +41,12 @@ export function Updates() {
   )
 }
 
-const check = action(() => velloran.updater.checkNow())
+/** Only an installed Velloran brings itself up to date. */
+const isInFolder = signal(false)
+
+const check = action(async () => {
+  const answer = await velloran.updater.checkNow()
+  isInFolder.value = answer.ok && answer.dev === true
+  return answer
+})
 const apply = action(() => velloran.updater.applyNow())
