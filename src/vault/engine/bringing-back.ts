@@ -5,6 +5,8 @@ const asked = new Map<string, string[]>()
 /** While `push` runs, pushes of this folder may bring these erased files back into the history. */
 export async function bringingBack<T>(root: string, paths: readonly string[], push: () => Promise<T>): Promise<T> {
   const key = keyOf(root)
+  // One beside it is refused, and takes nothing from the push that goes on.
+  if (asked.has(key)) return push()
   asked.set(key, [...paths])
   try {
     return await push()
