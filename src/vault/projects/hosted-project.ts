@@ -20,7 +20,7 @@ export type HostedProject = { root: string; id: string }
 export function tagsRoot(folder: string, otherwise = NOT_HOSTED): ({ ok: true } & HostedProject) | Refused {
   const root = resolve(folder)
   const id = repoIdAt(root)
-  return id && isPublished(folder) ? { ok: true, root, id } : refused(otherwise)
+  return id && isPublished(root) ? { ok: true, root, id } : refused(otherwise)
 }
 
 const projectTeams = new Map<string, string>()
