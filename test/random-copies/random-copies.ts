@@ -57,7 +57,7 @@ export async function randomCopies(copies: SharedCopy[], seed: number, steps: nu
 type Trail = { add(what: string, said: unknown): void; last(steps: number): string }
 
 /** What happened so far. A file that VELLORAN_TEST_TRAIL names gets every step in full, with its time. */
-function newTrail(file = process.env.VELLORAN_TEST_TRAIL): Trail {
+export function newTrail(file = process.env.VELLORAN_TEST_TRAIL): Trail {
   const steps: string[] = []
   return {
     add(what, said) {
@@ -71,7 +71,7 @@ function newTrail(file = process.env.VELLORAN_TEST_TRAIL): Trail {
 }
 
 /** Everybody settles what is open, saves, and moves to the vault's newest save: then all folders are alike. */
-async function agree({ copies }: World, trail: Trail): Promise<void> {
+export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Promise<void> {
   const all = async (what: string, work: (root: string) => Promise<unknown>) => {
     for (const copy of copies) trail.add(`${copy.name} ${what}`, await copy.does(work))
   }

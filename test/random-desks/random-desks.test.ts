@@ -1,0 +1,107 @@
+import { appendFileSync, mkdirSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { revisionFileSizes } from '../../src/vault/history/save-sizes.ts'
+import { startVault } from '../../src/vault/start.ts'
+import { agree, newTrail } from '../random-copies/random-copies.ts'
+import { branchTips, everyFile, filesHere, pick, randomFrom, savedLines, savesBehind } from '../random-copies/world.ts'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { startCloud } from '../support/cloud.ts'
+import { atTerminal, ended, type Terminal } from '../support/quarn.ts'
+import { RESIDENT_ENGINE } from '../support/real-copy.ts'
+import { type SharedCopy, teamProject } from '../support/shared-project.ts'
+
+/** The long run of `npm run bench -- random-desks` says what to do; by itself this is a short one. */
+const { VELLORAN_TEST_SEED = '1', VELLORAN_TEST_STEPS = '8' } = process.env
+const FILES = ['a.txt', 'b.txt', 'notes/c.md']
+
+/** One person's copy, with all that works in it. */
+type Desk = { copy: SharedCopy; window: AtVelloran; terminal: Terminal }
+
+const cloud = await startCloud()
+const world = { random: randomFrom(Number(VELLORAN_TEST_SEED)) }
+const trail = newTrail()
+const written: string[] = []
+let desks: Desk[] = []
+
+beforeAll(async () => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+  const files = Object.fromEntries(FILES.map(path => [path, 'start\n']))
+  const copies = await teamProject(cloud, 'Desks', files, 'Ann', 'Bob')
+  const open = async (copy: SharedCopy) => {
+    return { copy, window: await openVelloran(copy), terminal: atTerminal(copy.name, copy.env) }
+  }
+  desks = await Promise.all(copies.map(open))
+})
+afterAll(() => Promise.all(desks.map(({ window }) => window.close())))
+
+function write({ copy }: Desk, by = copy.name): string {
+  const line = `${by} ${written.length}`
+  const path = pick(world, [...FILES, `new-${written.length}.txt`])
+  written.push(line)
+  mkdirSync(dirname(join(copy.root, path)), { recursive: true })
+  appendFileSync(join(copy.root, path), `${line}\n`)
+  return path
+}
+
+const KEYS = ['Ctrl+s', 'Ctrl+s', 'Ctrl+Shift+S', 'Ctrl+Shift+S', 'ArrowLeft', 'End', 'ArrowDown', '1', '2', '3']
+const COMMANDS = ['commit', 'push', 'pull', 'branch', 'branch switch main', 'resolve mine', 'swap', 'status --cloud']
+
+/** What goes on at a desk, each by itself. */
+const WORK: Record<string, (desk: Desk) => unknown> = {
+  types: write,
+  async window({ window: { page } }) {
+    const key = pick(world, KEYS)
+    await page.press(key)
+    return key
+  },
+  async terminal({ copy, terminal }) {
+    const [verb, ...words] = pick(world, COMMANDS).split(' ')
+    const command = [verb, `"${copy.root}"`, ...words].join(' ')
+    return [command, await ended(terminal.begin(command))]
+  },
+  async agent(desk) {
+    const { root } = desk.copy
+    const path = write(desk, `${desk.copy.name}'s agent`)
+    const edit = { session_id: 's', cwd: root, tool_name: 'Edit', tool_input: { file_path: join(root, path) } }
+    return desk.terminal.quarn('hook claude-code PostToolUse', '.', {}, JSON.stringify(edit))
+  },
+}
+
+test('people, terminals and AI agents work on one project at once: no line is lost, and the windows tell how it stands', async () => {
+  const work = async (desk: Desk, name: string) => {
+    for (let step = 0; step < Number(VELLORAN_TEST_STEPS); step++) {
+      await wait(world.random() * 1500)
+      trail.add(`${desk.copy.name} ${name}`, await WORK[name]!(desk))
+    }
+  }
+  await Promise.all(desks.flatMap(desk => Object.keys(WORK).map(name => work(desk, name))))
+  const copies = desks.map(({ copy }) => copy)
+  await agree({ copies }, trail)
+  const kept = await keptLines(copies)
+  const lost = written.filter(line => !kept.has(line))
+  expect(lost, trail.last(60)).toEqual([])
+  for (const { copy, window } of desks) {
+    await window.page.press('End')
+    await window.page.sees('Everything sent')
+    // Copies of settled clashes, which no save takes, are still shown.
+    if (![...filesHere(copy).keys()].some(path => path.includes('~'))) await window.page.sees('Everything is saved.')
+  }
+}, 3_600_000)
+
+/** Every line that is in a folder or in a save. */
+async function keptLines(copies: SharedCopy[]): Promise<Set<string>> {
+  const kept = new Set(copies.flatMap(copy => [...everyFile(copy).values()].flat()))
+  for (const copy of copies)
+    await copy.does(async root => {
+      for (const save of await savesBehind(root, [...(await branchTips(root)).values()].flat())) {
+        const touched = await revisionFileSizes(root, save)
+        if (!touched.ok) throw new Error(`${copy.name} cannot read ${save}: ${touched.error}`)
+        for (const { path, change } of touched.files)
+          if (change !== 'D') for (const line of await savedLines(copy, path, save)) kept.add(line)
+      }
+    })
+  return kept
+}
