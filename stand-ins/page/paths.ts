@@ -30,12 +30,14 @@ const DRAWN = /\.(png|jpe?g|gif|webp|avif|bmp)$/i
 /** With those that Velloran draws for it. */
 const PICTURE = /\.(png|jpe?g|gif|webp|avif|svg|bmp|tiff?)$/i
 
-/** Films and sound that a browser may be able to play. */
-const FILM = /\.(mp4|m4v|webm|mov|mkv|mp3|m4a|aac|ogg|opus|wav|flac)$/i
+/** What a browser may be able to play. */
+const FILM = /\.(mp4|m4v|webm|mov|mkv)$/i
+const SOUND = /\.(mp3|m4a|aac|ogg|opus|wav|flac)$/i
 
 export const isDrawn = (path: string): boolean => DRAWN.test(path)
 export const isPicture = (path: string): boolean => PICTURE.test(path)
 export const isFilm = (path: string): boolean => FILM.test(path)
+export const isPlayed = (path: string): boolean => FILM.test(path) || SOUND.test(path)
 export const isWord = (path: string): boolean => /\.docx$/i.test(path)
 /** Texts for reading; all others are set in letters of equal width. */
 export const isProse = (path: string): boolean =>

@@ -1,11 +1,11 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { isPicture, isProse } from '../paths.ts'
+import { isFilm, isPicture, isProse } from '../paths.ts'
 import { beginningOf, placeForLook, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { Icon } from './icon.tsx'
 
-type Small = { src: string } | { text: string }
+type Small = { src: string } | { film: string } | { text: string }
 /** Given is either a version in the project, or a file's place on the disk. */
 type Given = { of: Version | string; size?: number; stamp?: unknown; alt?: string }
 
@@ -42,6 +42,13 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
       </span>
     )
   }
+  if ('film' in small) {
+    return (
+      <span class="thumb">
+        <video src={`${small.film}#t=1`} preload="metadata" muted tabIndex={-1} onError={() => setSmall(null)} />
+      </span>
+    )
+  }
   return (
     <span class={isProse(path) ? 'thumb text' : 'thumb text code'} aria-hidden="true">
       {small.text}
@@ -55,5 +62,7 @@ async function smallOf(place: string, size: number): Promise<Small | undefined> 
   const text = await beginningOf(place)
   if (text) return { text: text.slice(0, TEXT_SHOWN) }
   const drawn = await velloran.getShellThumbnail(place, size)
-  return drawn ? { src: drawn } : undefined
+  if (drawn) return { src: drawn }
+  const film = isFilm(place) && (await velloran.mediaUrl(place))
+  return film ? { film } : undefined
 }

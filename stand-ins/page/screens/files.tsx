@@ -8,7 +8,7 @@ import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
-import { folderOf, isFilm, nameOf, onDisk } from '../paths.ts'
+import { folderOf, isPlayed, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
 import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entries.ts'
@@ -144,7 +144,7 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
   const { name, inside, isDir, isFar, mtime } = entry
   const [isComing, setComing] = useState(false)
   const act = () => {
-    if (isFar && !isPlayed(entry)) {
+    if (isFar && !playsThere(entry)) {
       setComing(true)
       void getHere(inside).then(() => setComing(false))
     } else if (isDir) enter(inside)
@@ -166,15 +166,15 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
   )
 }
 
-/** Films play from the cloud, too. */
-const isPlayed = ({ isDir, name }: Entry) => !isDir && isFilm(name)
+/** Films and sound play from the cloud, too. */
+const playsThere = ({ isDir, name }: Entry) => !isDir && isPlayed(name)
 
 function Face({ entry, isComing }: { entry: Entry; isComing: boolean }) {
   const { inside, isDir, isFar, mtime } = entry
   if (isFar) {
     return (
       <>
-        <Icon name="cloud" /> {isComing ? 'Getting it' : isPlayed(entry) ? 'Play it' : 'Get it here'}
+        <Icon name="cloud" /> {isComing ? 'Getting it' : playsThere(entry) ? 'Play it' : 'Get it here'}
       </>
     )
   }

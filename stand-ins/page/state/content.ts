@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { isDrawn, isFilm, isPicture, isWord, onDisk } from '../paths.ts'
+import { isDrawn, isPicture, isPlayed, isWord, onDisk } from '../paths.ts'
 import { wordText } from '../word-text.ts'
 import { project } from './place.ts'
 
@@ -65,7 +65,7 @@ export async function contentOf(version: Version): Promise<Content> {
     const src = address && (await isWhole(address)) ? address : await velloran.getThumbnail(place, PICTURE_SIDE)
     if (src) return { kind: 'picture', src, place }
   }
-  const film = isFilm(version.path) && (await addressOf(place, version))
+  const film = isPlayed(version.path) && (await addressOf(place, version))
   if (film) return { kind: 'film', src: film, place }
   const text = await textAt(place)
   if (text !== undefined) return { kind: 'text', text, place }
