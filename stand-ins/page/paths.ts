@@ -38,10 +38,8 @@ export const isDrawn = (path: string): boolean => DRAWN.test(path)
 export const isPicture = (path: string): boolean => PICTURE.test(path)
 export const isFilm = (path: string): boolean => FILM.test(path)
 export const isPlayed = (path: string): boolean => FILM.test(path) || SOUND.test(path)
-export const isWord = (path: string): boolean => /\.docx$/i.test(path)
 /** Texts for reading; all others are set in letters of equal width. */
-export const isProse = (path: string): boolean =>
-  /(^|[/\\])[^.]+$|\.(md|txt|text|markdown|rst|org|tex|docx)$/i.test(path)
+export const isProse = (path: string): boolean => /(^|[/\\])[^.]+$|\.(md|txt|text|markdown|rst|org|tex)$/i.test(path)
 
 /** "was Beach.jpg" of a file that was renamed, "was in photos" of one that was moved. */
 export function formerly(path: string, from: string | undefined): string | undefined {

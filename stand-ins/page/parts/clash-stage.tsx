@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact'
 import type { Clash } from '../bridge.ts'
-import { isWord, nameOf } from '../paths.ts'
+import { nameOf } from '../paths.ts'
 import {
   type Choice,
   choicesOf,
@@ -29,7 +29,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   const many = choices.length
   const isBusy = settling.value.has(clash.path) || putTogether.busy.value
   const together = merged.value?.path === clash.path ? merged.value : undefined
-  const isText = comparing.value === 'texts' && !isWord(clash.path)
+  const isText = comparing.value === 'texts'
   return (
     <section class="stage" aria-label={nameOf(clash.path)}>
       <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />

@@ -1,6 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { isDrawn, isPicture, isPlayed, isWord, onDisk } from '../paths.ts'
-import { wordText } from '../word-text.ts'
+import { isDrawn, isPicture, isPlayed, onDisk } from '../paths.ts'
 import { project } from './place.ts'
 
 /** A file as a save holds it, or without one as it lies on this computer. */
@@ -93,13 +92,11 @@ function isWhole(address: string): Promise<boolean> {
 export async function textAt(place: string): Promise<string | undefined> {
   const found = await velloran.statFile(place)
   if (!found || found.size > TEXT_MOST) return undefined
-  if (isWord(place)) return wordText(new Uint8Array(await velloran.readFileRange(place, 0, found.size)))
   return (await beginningOf(place)) === undefined ? undefined : velloran.readFile(place)
 }
 
 /** How a text begins; nothing for a file that is none. */
 export async function beginningOf(place: string): Promise<string | undefined> {
-  if (isWord(place)) return (await textAt(place))?.slice(0, FIRST_BYTES)
   const bytes = new Uint8Array(await velloran.readFileRange(place, 0, FIRST_BYTES))
   return bytes.includes(0) ? undefined : new TextDecoder().decode(bytes)
 }
