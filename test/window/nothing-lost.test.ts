@@ -18,7 +18,7 @@ beforeAll(async () => {
   await ann.page.run(`velloranAPI.vaultCreateProject('Other plans', '')`)
   await ann.page.press('Ctrl+p')
   await ann.page.click('Plans')
-  await ann.page.sees('Everything is saved.')
+  await ann.page.sees('There is nothing to save yet.')
   writeFileSync(join(plans, 'pump.txt'), 'brass\n')
   await ann.page.sees('Save 1 file')
 })
