@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
+import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { type PushToOptions, pushTo } from '../src/vault/copy/moves/push-to.ts'
@@ -144,4 +145,15 @@ test('a branch that began on one deleted since goes to the vault without it', as
   expect(await ann.does(pushNow)).toMatchObject({ ok: true, changed: true })
   const { branches } = await bob.does(root => branchesOf(root, true))
   expect(branches.map(({ name }) => name).sort()).toEqual(['last', 'main'])
+})
+
+test('a branch that somebody else has just sent is merged without being listed first', async () => {
+  await ann.does(root => createBranch(root, 'fresh'))
+  await go(ann, 'fresh')
+  ann.write('fresh.txt', 'fresh')
+  await ann.does(root => saveNow(root, 'fresh'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  expect(await bob.does(root => mergeBranch(root, 'fresh'))).toMatchObject({ ok: true, target: 'main' })
+  expect(bob.read('fresh.txt')).toBe('fresh')
+  expect(await bob.does(root => mergeBranch(root, 'none'))).toEqual({ ok: false, error: 'no version called none' })
 })

@@ -98,7 +98,8 @@ export class ChromiumPage implements Page {
     }
   }
   reload(fresh = false): void {
-    this.#tab?.reload(fresh)
+    // Until it is up, it is on its way already.
+    if (this.#tab?.isUp) this.#tab.reload(fresh)
   }
   stop(): void {
     this.#tab?.stop()

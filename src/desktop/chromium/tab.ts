@@ -170,10 +170,12 @@ export class Tab {
   }
 
   /** The page goes on elsewhere: nobody hears of this one any more. */
-  leave(): Promise<void> {
+  async leave(): Promise<void> {
     this.#rules = {}
     this.#abort()
-    return this.#settings.browser.closePage(this.id)
+    await this.#settings.browser.closePage(this.id)
+    // One that began too late to know.
+    this.#abort()
   }
 
   /** Asks the page for a sign of life. */
@@ -291,7 +293,10 @@ export class Tab {
       this.#ownRequest = networkId
     } else if (redirectedRequestId && networkId === this.#ownRequest) return true
     else if (this.#rules.mayGo?.(fromBrowser(url), main) === false) return false
-    if (main) this.#started(url)
+    if (!main) return true
+    // The page, or a reload, takes the place of a load that is still waited for.
+    if (this.#finish && this.#finish.document !== networkId) this.#abort()
+    this.#started(url)
     return true
   }
 

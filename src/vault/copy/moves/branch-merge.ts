@@ -1,6 +1,8 @@
 import { resolve } from 'node:path'
 import { refused } from '../../../base/refused.ts'
 import { commitIdentity } from '../../../install/author.ts'
+import { branchMemo } from '../../engine/copy-memos.ts'
+import type { BranchAnswer } from '../../engine/history-records.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { syncRun } from '../../engine/sync-output.ts'
@@ -31,7 +33,7 @@ export async function mergeBranch(folder: string, branch: string, message?: stri
   await awaitOurPush(root)
   const name = branch.trim()
   if (name === '') return refused('merge which version?')
-  const list = await branchesOf(root)
+  const list = await branchesWith(root, name)
   if (!list.ok) return refused(list.error)
   const target = list.branches.find(({ current }) => current)?.name
   if (!target) return refused('could not tell which version this copy is on')
@@ -45,6 +47,14 @@ export async function mergeBranch(folder: string, branch: string, message?: stri
   if (!merged.ok) return merged
   const failure = await pushStep(root, `pushing ${target}`)
   return failure ? { ok: false, target, error: failure } : merged
+}
+
+/** The copy's branches. One that others made lately stands in the vault's own list alone. */
+async function branchesWith(root: string, name: string): Promise<BranchAnswer> {
+  const known = await branchesOf(root)
+  if (!known.ok || known.branches.some(branch => branch.name === name)) return known
+  branchMemo.delete(root)
+  return branchesOf(root, true)
 }
 
 /** The failure of a push, or null when it went through. */
