@@ -335,6 +335,23 @@ test('a hidden window keeps its page at work, and shows it again', async () => {
   expect(second.page.loading).toBe(false)
 })
 
+test('a window that is closed and shown again while its page loads has that page', async () => {
+  const second = desktop.openWindow({ bounds: { width: 700, height: 500 }, look: 'plain', shown: true, bridge: 'test' })
+  const path = () => second.page.run('eval', 'location.pathname')
+  await second.page.load('app://local/app/one')
+  const loaded = second.page.load('app://local/app/two')
+  second.act('hide')
+  await loaded
+  expect(await path()).toBe('/app/two')
+  const replaced = second.page.load(`${other}/hangs`).catch(error => error.number)
+  await expect.poll(() => asked).toContain('/hangs')
+  second.page.reload()
+  expect(await replaced).toBe(-3)
+  second.act('show')
+  expect(await path()).toBe('/app/two')
+  second.act('destroy')
+})
+
 test('a person answers boxes and choosers, and closing one is a no', async () => {
   // The operating system's own are out of a test's reach.
   if (!desktop.facts.needsBrowser) return
