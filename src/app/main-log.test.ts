@@ -11,7 +11,8 @@ const program = compileModule(`
   if (what === 'crash') {
     setTimeout(() => { throw new Error('early') })
     Promise.reject(new Error('forgotten'))
-    setTimeout(() => { openMainLog(true); console.log('alive') }, 50)
+    // It may come before it is known whose log this is.
+    setTimeout(() => console.log('alive'), 50)
   } else if (what === 'much') {
     for (let i = 0; i < 2100; i++) console.log('held', i)
     openMainLog(true)

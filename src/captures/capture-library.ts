@@ -41,11 +41,6 @@ export async function libraryOpened(): Promise<void> {
   await Promise.race([latch.opened, patience.then(() => Promise.reject(failure))])
 }
 
-/** Until then a page that only looks sees an empty library instead of a failure. */
-export function wasEverOpen(): boolean {
-  return wasOpened
-}
-
 export function shutdownVault(): void {
   clearTimeout(passes)
   closeVault()

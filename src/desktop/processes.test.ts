@@ -107,10 +107,12 @@ test('of two that start at one moment, one leaves', async () => {
   await once(first.process, 'exit')
 }, 60_000)
 
-test('one that was killed holds no start up', () => {
-  const folder = tempFolder('killed')
-  const killed = { pid: 4_194_999, at: Date.now(), on: thisComputer() }
-  writeFileSync(join(folder, 'running.json'), JSON.stringify(killed))
+test.each([
+  ['that was killed', { pid: 4_194_999, on: thisComputer() }],
+  ['of another computer', { pid: process.ppid, on: 'another' }],
+])('one %s holds no start up', (_, holder) => {
+  const folder = tempFolder('held')
+  writeFileSync(join(folder, 'running.json'), JSON.stringify({ ...holder, at: Date.now() }))
   const begun = performance.now()
   claimFolder(folder, [], () => {}, 20_000).release()
   expect(performance.now() - begun).toBeLessThan(15_000)

@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pretendedWindows } from '../../test/support/pretended-windows.ts'
@@ -188,6 +188,9 @@ test('locked, the library tells nothing until it is unlocked', async () => {
   const { uuid } = await page.capturesInsert({ type: 'pick' })
   await page.lock()
   await expect(page.capturesGet(uuid)).rejects.toThrow('called before openVault()')
+  const before = readdirSync(downloads)
+  await expect(page.exportImages()).rejects.toThrow('called before openVault()')
+  expect(readdirSync(downloads), 'no half backup').toEqual(before)
   expect([await page.unlock(), (await page.capturesGet(uuid))?.uuid]).toEqual([true, uuid])
 })
 
@@ -216,6 +219,10 @@ test('what was exported comes back into another library, and pictures come from 
   expect(readFileSync(join(folder, png)).equals(picture)).toBe(true)
   writeFileSync(join(folder, 'broken.png'), 'no picture')
   const from = (...names: string[]) => page.importImages(choosing(...names.map(name => join(folder, name))))
+  const forged = join(tempFolder('forged'), 'manifest.json')
+  const outside = { uuid: 'capture-4', type: 'snap', image: relative(dirname(forged), join(folder, png)) }
+  writeFileSync(forged, JSON.stringify({ v: 1, captures: [outside] }))
+  expect(await page.importImages(choosing(forged))).toMatchObject({ imported: 0, failed: 1 })
   expect(await from(png, 'manifest.json')).toEqual({ imported: 3, failed: 0, alreadyThere: 0 })
   expect(await from('manifest.json')).toEqual({ imported: 0, failed: 0, alreadyThere: 3 })
   expect(await page.capturesGet('capture-1')).toMatchObject({ ...fields, thumbnail: Buffer.from(image(9)) })

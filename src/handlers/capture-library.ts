@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { appSettings } from '../app/settings.ts'
 import { countBlobsAnew, deleteBlob, getBlob } from '../captures/blob-files.ts'
 import type { CaptureCaps } from '../captures/caps.ts'
-import { evicted, libraryOpened, wasEverOpen } from '../captures/capture-library.ts'
+import { evicted, libraryOpened } from '../captures/capture-library.ts'
 import {
   bulkDeleteCaptures,
   getCaptureByUuid,
@@ -77,8 +77,7 @@ function orEmpty<Args extends unknown[], Answer>(empty: Answer, run: (...args: A
   return async (...args: Args): Promise<Answer> => {
     try {
       await libraryOpened()
-    } catch (error) {
-      if (wasEverOpen()) throw error
+    } catch {
       return empty
     }
     return run(...args)

@@ -180,4 +180,6 @@ test('without the module, and with an older one, the page hears what to do', asy
   const error = expect.stringContaining('Restart the app')
   expect(await page.ask('share:auth-logins')).toEqual({ ok: false, error, logins: [] })
   expect(await page.ask('share:auth-switch', ANN)).toEqual({ ok: false, error })
+  installed = { findLogin: module.findLogin }
+  expect(await page.ask('share:auth-forget', ANN)).toEqual({ ok: false, error })
 })

@@ -16,6 +16,7 @@ afterEach(() => void vi.useRealTimers())
 
 test('quitting takes away first what people see, once, and ends the process when the rest hangs', () => {
   vi.useFakeTimers()
+  const errors = vi.spyOn(console, 'error').mockImplementation(() => {})
   const done: string[] = []
   const heard: Record<string, Array<() => void>> = {}
   const desktop = {
@@ -39,6 +40,7 @@ test('quitting takes away first what people see, once, and ends the process when
   tell('before quit')
   tell('before quit')
   expect([isQuitting(), done]).toEqual([true, ['shortcuts', 'tray']])
+  expect(errors).toHaveBeenCalledWith('[boot] shortcuts released failed:', new Error('the keys are stuck'))
   vi.advanceTimersByTime(7999)
   expect(done).toHaveLength(2)
   vi.advanceTimersByTime(1)

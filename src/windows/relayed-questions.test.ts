@@ -50,7 +50,9 @@ test('a question of another process waits for a page that can show it, and a run
 
   uiAsked.tell('4', { confirm: 'runner-on', kind: 'team', place: 'Pumps\u202e', warning: 'beware' })
   await expect.poll(answers).toContainEqual({ id: '4', shown: true, yes: false })
-  expect(boxes).toMatchObject([{ text: "Switch this computer on to run the team Pumps's actions?", cancel: 1 }])
+  expect(boxes).toMatchObject([
+    { text: "Switch this computer on to run the team Pumps's actions?", cancel: 1, standard: 1 },
+  ])
   press = () => 0
   uiAsked.tell('5', { confirm: 'runner-on' })
   await expect.poll(answers).toContainEqual({ id: '5', shown: true, yes: true })

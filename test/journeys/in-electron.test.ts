@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startApplication } from '../support/application.ts'
@@ -68,6 +68,47 @@ onLinux('installed, it shows its page, hears of later starts, and ends in order'
   await first.logged('PROCESS EXIT code=0')
   const ends = ['before-quit', 'tray gone', 'will-quit', 'vault stopped']
   expect(first.log().match(new RegExp(ends.join('|'), 'g'))).toEqual(ends)
+})
+
+onLinux('installed, its page goes nowhere else, no other one is let in, and an update has it begin anew', async () => {
+  const cleo = newPerson('Cleo')
+  writeFileSync(join(cleo.userData, '.installed-version'), '0.0.9')
+  const started = startApplication(cleo, [], AS_PEOPLE_SEE_IT, installed())
+  await pageAnswers(cleo, 'location.href', 'app://local/app/')
+  const [own, elsewhere] = ['app://local/app/', 'file:///etc/passwd']
+  const inPage = (call: string) => inElectron(cleo, `[...windows][0].webContents.${call}`)
+
+  const goes = (url: string, isMain: boolean) => inPage(`goes('will-frame-navigate', '${url}', ${isMain})`)
+  expect([await goes(`${own}x`, true), await goes(elsewhere, true)]).toEqual([true, false])
+  expect([await goes('https://films.example/', false), await goes('http://127.0.0.1:8000/', false)]).toEqual([
+    true,
+    false,
+  ])
+  expect(await inPage(`goes('will-redirect', '${elsewhere}', true)`)).toBe(false)
+  expect(await inPage(`opens('${elsewhere}')`)).toEqual({ action: 'deny' })
+  await started.logged('[openInBrowser] refused', 3)
+
+  const asks = (frame: string) =>
+    inElectron(cleo, `ipcMain.handlers.get('desktop:request')({ sender: {}, senderFrame: ${frame} }, 'zoom:get', [])`)
+  expect(await asks(`{ url: '${own}', parent: null }`)).toHaveProperty('value')
+  for (const frame of [`{ url: '${own}', parent: {} }`, `{ url: '${elsewhere}', parent: null }`, 'null']) {
+    expect(await asks(frame), frame).toEqual({ error: expect.stringContaining('refused') })
+  }
+  const may = (media: string) =>
+    inElectron(
+      cleo,
+      `new Promise(may => session.asks({}, 'media', may, { requestingUrl: '${own}', mediaTypes: ['${media}'] }))`,
+    )
+  expect([await may('video'), await may('audio')]).toEqual([true, false])
+  expect(await inElectron(cleo, `session.checks({}, 'geolocation', 'app://local', {})`)).toBe(false)
+
+  expect(await inElectron(cleo, 'session.cleared')).toContain('localstorage')
+  expect(await inElectron(cleo, 'switches')).not.toContain('remote-debugging-port')
+  await pageAnswers(cleo, 'velloranAPI.setSettings({ zoomFactor: 1.1 }).then(() => 1)', 1)
+  // As the imitated key store marks what it has locked.
+  expect(readFileSync(join(cleo.userData, 'settings.json'), 'utf8')).toMatch(/^v10/)
+  await inElectron(cleo, 'tray.menu[2].click()')
+  expect((await started.ended).status).toBe(0)
 })
 
 onLinux('from a checkout, a signal ends it, and a graphics card that fails has it started again', async () => {

@@ -22,7 +22,7 @@ export function electronIn(folder: string, name = 'electron'): string {
   return program
 }
 
-/** Runs an expression where `windows`, `tray` and `app` are the program's own. */
+/** Runs an expression where `windows`, `tray`, `app`, `ipcMain`, `session` and `switches` are the program's own. */
 export function inElectron(person: Person, expression: string): Promise<unknown> {
   const ask = () =>
     new Promise((resolve, reject) => {

@@ -44,6 +44,7 @@ const event = (): Prevented => ({
 
 const paths: Record<string, string> = { home: homedir(), appData: join(homedir(), '.config') }
 const nothing = () => {}
+const switches: string[] = []
 
 const app = Object.assign(new EventEmitter(), {
   isPackaged,
@@ -55,7 +56,7 @@ const app = Object.assign(new EventEmitter(), {
   relaunch({ args = words } = {}): void {
     again = args
   },
-  commandLine: { appendSwitch: nothing },
+  commandLine: { appendSwitch: (name: string) => void switches.push(name) },
   disableHardwareAcceleration: () => only(!isReady, 'app.disableHardwareAcceleration()', 'before'),
   getLoginItemSettings: () => ({ wasOpenedAtLogin: false }),
   getPath: (name: string) => paths[name] ?? join(homedir(), name),
@@ -192,6 +193,15 @@ class Tray extends EventEmitter {
   }
 }
 
+const session = {
+  asks: nothing as Call,
+  checks: nothing as Call,
+  cleared: [] as string[],
+  setPermissionRequestHandler: (answers: Call) => void (session.asks = answers),
+  setPermissionCheckHandler: (answers: Call) => void (session.checks = answers),
+  clearStorageData: async ({ storages }: { storages: string[] }) => void session.cleared.push(...storages),
+}
+
 const electron = {
   app,
   ipcMain,
@@ -221,19 +231,15 @@ const electron = {
   session: {
     get defaultSession() {
       only(isReady, 'session.defaultSession', 'after')
-      return {
-        setPermissionRequestHandler: nothing,
-        setPermissionCheckHandler: nothing,
-        clearStorageData: async () => {},
-      }
+      return session
     },
   },
 }
 
 /** What a test sees and does here, through the socket in the data folder. */
-const imitated = { windows, tray: undefined as Tray | undefined, app }
+const imitated = { windows, tray: undefined as Tray | undefined, app, ipcMain, session, switches }
 
-/** Answers each expression that is sent; `windows`, `tray` and `app` are at hand. */
+/** Answers each expression that is sent; all of `imitated` is at hand. */
 function letPeopleIn(): void {
   const place = join(paths.userData!, 'person.sock')
   rmSync(place, { force: true })

@@ -27,7 +27,17 @@ export function newPage(preload: string, { ipcMain, schemes }: Main) {
     id,
     ipc: new EventEmitter(),
     zoomFactor: 1,
-    setWindowOpenHandler() {},
+    setWindowOpenHandler(answers: (asked: { url: string }) => unknown) {
+      page.opens = url => answers({ url })
+    },
+    /** What comes of a page that wants another window. */
+    opens: (_url: string): unknown => undefined,
+    /** Whether a page that wants to go somewhere gets there. */
+    goes(how: 'will-frame-navigate' | 'will-redirect', url: string, isMainFrame: boolean): boolean {
+      let may = true
+      page.emit(how, { url, isMainFrame, preventDefault: () => (may = false) })
+      return may
+    },
     isDestroyed: () => isGone,
     navigationHistory: { clear() {} },
     isLoadingMainFrame: () => there(loads > finished),
