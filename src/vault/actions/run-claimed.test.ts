@@ -273,7 +273,7 @@ test('names from the cloud that must not form a folder, or would steer the steps
   expect(readFileSync(kept, 'utf8')).toBe('mine')
 })
 
-test('what could not be staged is told, and the token of a run ends with it', async () => {
+test('what could not be staged or saved is told, and the token of a run ends with it', async () => {
   const folders = new Map<string, string | undefined>()
   const odd: RunnerHost = {
     ...host,
@@ -282,15 +282,15 @@ test('what could not be staged is told, and the token of a run ends with it', as
       host.setRunToken(folder, token)
     },
     kelm: async (folder, args, options) =>
-      args[0] === 'stage' && isStuck ? { ok: false, out: '[Error] stuck' } : host.kelm(folder, args, options),
+      args.includes(stuckAt) ? { ok: false, out: '[Error] stuck' } : host.kelm(folder, args, options),
   }
-  let isStuck = true
-  expect(await startAction(host, id, 'writes', { branch: 'main' })).toMatchObject({ ok: true })
-  expect(await runOne(odd, id, 'writes', 'main')).toMatchObject({
-    outcome: 'failed',
-    why: expect.stringContaining('stuck'),
-  })
-  isStuck = false
+  let stuckAt = ''
+  for (stuckAt of ['stage', 'commit']) {
+    expect(await startAction(host, id, 'writes', { branch: 'main' })).toMatchObject({ ok: true })
+    const why = expect.stringContaining('stuck')
+    expect(await runOne(odd, id, 'writes', 'main')).toMatchObject({ outcome: 'failed', why })
+  }
+  stuckAt = ''
   expect(await startAction(host, id, 'writes', { branch: 'main' })).toMatchObject({ ok: true })
   expect(await runOne(odd, id, 'writes', 'main')).toMatchObject({ outcome: 'ok' })
   expect([...folders.values()]).toEqual([undefined])

@@ -139,6 +139,12 @@ test('what stands in the way of a publish is said', async () => {
   process.env.VELLORAN_TOKEN = ''
   expect(await publishToVault(stubborn)).toEqual({ ok: false, error: 'sign in first' })
   become(ann)
+  // Free at first, the address is somebody else's a moment later.
+  await cloud.rule({ path: '/r/', times: 1, status: 404, json: { ok: false, code: 'unknown' } })
+  await cloud.rule({ path: '/r/', status: 200, json: { ok: true, repository: 'f'.repeat(32) } })
+  const ofAnother = expect.stringContaining('did not register the address')
+  expect(await publishToVault(stubborn)).toEqual({ ok: false, error: ofAnother })
+  await cloud.clear()
   await cloud.rule({ path: '/v1/engine/land', times: 1, status: 403, json: { ok: false, error: 'quota reached' } })
   expect(await publishToVault(stubborn)).toMatchObject({ ok: false })
   expect(recordOf(stubborn).vaultAt).toBeUndefined()

@@ -1,7 +1,10 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
+import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { syncOnce } from './sync-once.ts'
@@ -17,5 +20,17 @@ test('a run that ended with an error is no success, whatever it said before', as
   })
   expect(await kelmStream(root, ['diff'], { offline: true, ceilingMs: 20_000 })).toMatchObject({ ok: false })
   expect(await projectStatusQuiet(root)).toMatchObject({ ok: false })
-  expect(await syncOnce(root)).toMatchObject({ ok: false, changed: false })
+})
+
+test.each([
+  ["out('Already on branch main at latest revision')", true],
+  ["out('Already on branch main at latest revision'); return 1", false],
+  ["out('could not read remote revision; synchronizing against local history only')", false],
+])('a sync in which the engine does %s went well: %s', async (does, ok) => {
+  become(newPerson('Ann'))
+  // A copy that no vault knows is let through to the engine.
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  Object.assign(process.env, { VELLORAN_KELM_DIR: scriptedKelm(does), VELLORAN_KELM_PIPE: '0' })
+  expect(await syncOnce(root)).toMatchObject({ ok, changed: false })
 })
