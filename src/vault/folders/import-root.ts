@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { lastLine } from '../../base/last-line.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { keptOrigins } from '../cloud/origins.ts'
@@ -10,6 +11,7 @@ import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer } from '../engine/buses.ts'
 import { createRepository } from '../engine/create-repository.ts'
+import { isDriveFull } from '../engine/free-space.ts'
 import { kelm } from '../engine/kelm.ts'
 import { stageAll } from '../engine/stage-all.ts'
 import { stopSignal } from '../engine/stopping.ts'
@@ -44,23 +46,23 @@ export function importRoot(spec: WatchSpec): Promise<void> {
       Object.assign(entry, { status: 'error', detail: `the import failed: ${(error as Error).message}` })
       throw error
     } finally {
-      if (entry.status === 'error' && runtime.get(spec.path) === entry) goOnLater(spec)
+      if (entry.status === 'error' && runtime.get(spec.path) === entry) void goOnLater(spec)
     }
   }
   return asTransfer('import', async () => void (await inTurn(spec.path, inOrder)))
 }
 
-/** A disk that was full may have room again: a copy is saved like any other then, and without one it is tried again. */
-function goOnLater(spec: WatchSpec): void {
-  if (hasDot(spec.path)) {
-    startWatcher(spec)
-    return
-  }
-  const again = () => {
-    if (!recordAt(spec.path) || stopSignal().aborted) return
-    importRoot(spec).catch(() => {})
-  }
-  setTimeout(again, AGAIN_MS).unref()
+/** What a full disk refused is tried again once that has room; without a copy, so is all else that was in the way. */
+async function goOnLater(spec: WatchSpec): Promise<void> {
+  const { path } = spec
+  const isCopy = hasDot(path)
+  if (isCopy) startWatcher(spec)
+  if (isCopy && !(await isDriveFull(path))) return
+  do await wait(AGAIN_MS, undefined, { ref: false })
+  while (await isDriveFull(path))
+  // Somebody may have saved it meanwhile.
+  if (stopSignal().aborted || !recordAt(path) || runtime.get(path)?.status !== 'error') return
+  importRoot(spec).catch(() => {})
 }
 
 async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {

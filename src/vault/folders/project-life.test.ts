@@ -18,7 +18,6 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setQuietTime } from '../copy/cycle/quiet-time.ts'
-import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { swapSuperposition } from '../copy/record/swap.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
@@ -107,8 +106,8 @@ test('a folder added on a full disk goes on as a project once there is room', as
   } finally {
     delete process.env.VELLORAN_FREE_BYTES
   }
-  await vi.waitUntil(() => isWatched(path), 120_000)
-  expect(await saveNow(path)).toMatchObject({ ok: true })
+  await vi.waitUntil(() => runtime.get(path)?.status === 'ready', 120_000)
+  expect(await messages(path)).toEqual(['initial version'])
 
   // It lies on a drive that is taken out, and the folder in which that appears stays.
   renameSync(path, `${path}-away`)

@@ -59,6 +59,17 @@ test('changes that meet a busy project wait for the next quiet time, none is dro
   await vi.waitFor(() => expect(project.lastSave?.number).toBe(1), 120_000)
 })
 
+test('a change that met a full disk is saved by itself once there is room', async () => {
+  const { copy, project } = quietCopy('full')
+  await versionCycle(copy.root, null, 'everything')
+  copy.write({ 'a.md': 'a' })
+  process.env.VELLORAN_FREE_BYTES = '1000'
+  scheduleCycle(copy.root, ['a.md'])
+  await vi.waitFor(() => expect(project.status).toBe('error'), 120_000)
+  delete process.env.VELLORAN_FREE_BYTES
+  await vi.waitFor(() => expect(project).toMatchObject({ status: 'ready', lastSave: { number: 1 } }), 120_000)
+})
+
 test('a change that could not be saved is in the next save, which only hears of another', async () => {
   const { copy, project } = quietCopy('failed')
   const dot = join(copy.root, '.quarn')

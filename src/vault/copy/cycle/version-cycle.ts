@@ -54,7 +54,11 @@ async function saveChanges(root: string, changes: PendingChanges, names: string[
     const saved = await versionCycle(root, names, files => automaticSaveMessage(changes, files))
     if (typeof saved === 'string') tryAgain(root, changes)
     // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
-    else if (runtime.has(root) && !isAllSaved(saved)) addChanges(root, { ...changes, firstAt: undefined })
+    else if (runtime.has(root) && !isAllSaved(saved)) {
+      addChanges(root, { ...changes, firstAt: undefined })
+      // A disk that was full may have room by then. All else is for the person to settle.
+      if (saved.outcome === 'failed') armTimer(root, () => fireCheckpoint(root))
+    }
   } catch (error) {
     const project = runtime.get(root)
     if (project) noteOutcome(project, { outcome: 'failed', error: `could not save: ${(error as Error).message}` })
