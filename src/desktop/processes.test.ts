@@ -8,6 +8,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { pageScripts } from '../../tasks/page-scripts.mjs'
 import { compileModule } from '../../test/support/module-process.ts'
 import { personAtWindow } from '../../test/support/person-at-window.ts'
+import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { withHeldFileLock } from '../base/file-lock.ts'
 import { ownPidAlive, thisComputer } from '../base/process-alive.ts'
@@ -116,6 +117,18 @@ test.each([
   const begun = performance.now()
   claimFolder(folder, [], () => {}, 20_000).release()
   expect(performance.now() - begun).toBeLessThan(15_000)
+})
+
+const disk = smallDisk('1m')
+test.skipIf(!disk)('a full disk keeps no first start out, and a later one still shows itself to it', async () => {
+  const { folder, fill } = disk!
+  fill(0)
+  const heard: string[][] = []
+  const { first, release } = claimFolder(folder, [], words => heard.push(words))
+  expect(first).toBe(true)
+  writeFileSync(join(folder, 'started-again', 'no-room-for-words.json'), '')
+  await expect.poll(() => heard).toEqual([[]])
+  release()
 })
 
 test('a window that somebody closed comes back when it is shown, and one whose browser died by itself', async () => {

@@ -1,6 +1,7 @@
 // An extension of our own in the browser: it does with windows what the debugging protocol can't, and tells of them.
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import type { Bounds, Change } from '../desktop.ts'
 import type { Session } from './protocol.ts'
 
@@ -43,8 +44,11 @@ export class Keeper {
   static write(folder: string): string {
     const place = join(folder, 'keeper')
     mkdirSync(place, { recursive: true })
-    writeFileSync(join(place, 'manifest.json'), JSON.stringify(MANIFEST))
     writeFileSync(join(place, 'keeper.js'), '')
+    const manifest = join(place, 'manifest.json')
+    const text = JSON.stringify(MANIFEST)
+    // A full disk has room for nothing but what is there.
+    if (readableText(manifest) !== text) writeFileSync(manifest, text)
     return place
   }
 

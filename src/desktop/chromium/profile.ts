@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { withAllMessages } from '../all-messages.ts'
 
 /**
@@ -27,7 +28,8 @@ export function prepareProfile(folder: string, firstZoom?: number): void {
     preferences.autofill = { ...asFields(preferences.autofill), profile_enabled: false }
     preferences.download = { ...asFields(preferences.download), prompt_for_download: true }
     mkdirSync(profile, { recursive: true })
-    writeFileSync(file, JSON.stringify(preferences))
+    // Whole or not at all: on a full disk those of the last time stay.
+    replaceFile(file, JSON.stringify(preferences), { flush: false })
   } catch {
     // Then people see the zoom being set.
   }

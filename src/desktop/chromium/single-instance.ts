@@ -1,6 +1,7 @@
 // One process at a time has a data folder. A later one hands over what it was started with, and leaves.
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, watch } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isDiskFull } from '../../base/disk-full.ts'
 import { withFileLock } from '../../base/file-lock.ts'
 import { recordedPidAlive, thisComputer } from '../../base/process-alive.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -27,7 +28,7 @@ export function claimFolder(
   const deadline = performance.now() + patienceMs
   let sent = false
   while (!becomeHolder(holder, performance.now() >= deadline)) {
-    if (!sent) replaceFile(letter, JSON.stringify(words), { flush: false })
+    if (!sent) send(letter, words)
     else if (!existsSync(letter)) return { first: false, release() {} }
     sent = true
     sleepSync(LOOK_MS)
@@ -47,15 +48,31 @@ export function claimFolder(
   }
 }
 
+/** On a full disk the letter is empty: the first one shows itself, and knows no more. */
+function send(letter: string, words: string[]): void {
+  try {
+    replaceFile(letter, JSON.stringify(words), { flush: false })
+  } catch (error) {
+    if (!isDiskFull(error)) throw error
+    writeFileSync(letter, '')
+  }
+}
+
 function becomeHolder(file: string, anyway: boolean): boolean {
   if (!anyway && isHeld(file)) return false
   let ours = false
-  withFileLock(file, () => {
-    if (!anyway && isHeld(file)) return
-    const holder: Holder = { pid: process.pid, at: Date.now(), on: thisComputer() }
-    replaceFile(file, JSON.stringify(holder), { flush: false })
+  try {
+    withFileLock(file, () => {
+      if (!anyway && isHeld(file)) return
+      const holder: Holder = { pid: process.pid, at: Date.now(), on: thisComputer() }
+      replaceFile(file, JSON.stringify(holder), { flush: false })
+      ours = true
+    })
+  } catch (error) {
+    // A full disk takes no record of who is the first, and the window is to open all the same.
+    if (!isDiskFull(error)) throw error
     ours = true
-  })
+  }
   return ours
 }
 
@@ -102,7 +119,7 @@ function hearLetters(folder: string, launched: (words: string[]) => void): () =>
 
 function wordsIn(file: string): string[] | undefined {
   try {
-    const words: unknown = JSON.parse(readFileSync(file, 'utf8'))
+    const words: unknown = JSON.parse(readFileSync(file, 'utf8') || '[]')
     return Array.isArray(words) ? words.map(String) : undefined
   } catch {
     return undefined
