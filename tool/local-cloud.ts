@@ -2,6 +2,7 @@ import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
 import { getBaseDataDir } from '../src/install/base-data-folder.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
@@ -14,6 +15,7 @@ const PROGRAM = join(import.meta.dirname, '../../../bin/cloud')
 const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
 const LOOK_MS = 2000
 const FIRST_MS = 30_000
+const AGAIN_MS = 5000
 
 let local = false
 /** The cloud, when this process started it. */
@@ -59,9 +61,32 @@ export function usesLocalCloud(): boolean {
   return local
 }
 
-/** Starts the cloud on this machine, unless it runs already. It ends with this process, however that ends. */
-export async function startLocalCloud(): Promise<void> {
+/**
+ * Starts the cloud on this machine, unless it runs already, and again whenever it has ended or could not start. It ends
+ * with this process, however that ends.
+ */
+export async function keepLocalCloud(): Promise<void> {
+  try {
+    await startLocalCloud()
+  } finally {
+    void startAgain()
+  }
+}
+
+async function startAgain(): Promise<never> {
+  for (;;) {
+    await wait(AGAIN_MS, undefined, { ref: false })
+    if (!isOurs()) await startLocalCloud().catch(() => {})
+  }
+}
+
+async function startLocalCloud(): Promise<void> {
   if (!(await localCloudRuns())) running = await runCloud()
+}
+
+/** Whether this process has started the cloud that runs now. */
+function isOurs(): boolean {
+  return running !== undefined && running.exitCode === null && running.signalCode === null
 }
 
 async function localCloudRuns(): Promise<boolean> {
@@ -81,9 +106,9 @@ async function localCloudRuns(): Promise<boolean> {
 
 /** Ends the cloud that this process started. */
 export async function endLocalCloud(): Promise<void> {
-  if (!running || running.exitCode !== null || running.signalCode !== null) return
-  const ended = once(running, 'exit')
-  running.kill()
+  if (!isOurs()) return
+  const ended = once(running!, 'exit')
+  running!.kill()
   await ended
 }
 

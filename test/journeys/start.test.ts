@@ -4,7 +4,7 @@ import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { processAlive } from '../../src/base/process-alive.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { HOUSE } from '../support/person.ts'
@@ -57,6 +57,11 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   expect(existsSync(tokens)).toBe(true)
   await bob.quarn('auth logout')
   expect(existsSync(tokens)).toBe(false)
+
+  // A cloud that ends by itself comes back.
+  const listening = () => execFileSync('pgrep', ['-P', `${running.pid}`, '-f', 'bin/cloud'], { encoding: 'utf8' })
+  if (process.platform === 'linux') process.kill(Number(listening()), 'SIGKILL')
+  await vi.waitFor(() => ann.quarn('push plans'), 60_000)
 
   process.kill(running.pid!, 'SIGINT')
   expect((await stopped).status).toBe(0)

@@ -12,8 +12,8 @@ import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
-import { answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
-import { localCredential, startLocalCloud, usesLocalCloud } from '../local-cloud.ts'
+import { advise, answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
+import { keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { makeProject } from '../steps/make-project.ts'
 import { runWithWindow } from '../steps/run-with-window.ts'
 import { signedInAs, signInWith } from '../steps/sign-in.ts'
@@ -28,7 +28,7 @@ export function start(command: Command): void {
     .addHelpText('after', '\nExample:\n  quarn start ~/plans')
     .addOption(new Option('--window').hideHelp())
     .action(async (folder: string | undefined, { window }: { window?: true }) => {
-      if (usesLocalCloud()) await startOwnCloud()
+      if (usesLocalCloud()) await startOwnCloud().catch(goOnWithout)
       const made = folder === undefined ? undefined : await takeFolder(realPlace(folder))
       if (made && !made.ok) return refuse(made.error)
       if (window && (await runWithWindow())) return
@@ -55,13 +55,18 @@ async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; err
 
 /** A new person gets an account of the cloud on this machine, and so does one whose account went with an earlier cloud. */
 async function startOwnCloud(): Promise<void> {
-  await startLocalCloud()
+  await keepLocalCloud()
   // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
   const isLost = signedInAs().endsWith(HERE) && (await checkSignIn()) === false
   if (currentShareCredential() !== '' && !isLost) return
   const { username } = userInfo()
   const signedIn = await signInWith(localCredential(username, username + HERE))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
+}
+
+/** All but sending and getting works without a cloud. */
+function goOnWithout({ message }: Error): void {
+  advise(`${message}; everything else goes on, and it is tried again`)
 }
 
 async function untilStopped(): Promise<void> {
