@@ -1,4 +1,5 @@
 import type { ComponentChildren } from 'preact'
+import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import {
@@ -30,6 +31,9 @@ export function ClashStage({ clash }: { clash: Clash }) {
   const isBusy = settling.value.has(clash.path) || putTogether.busy.value
   const together = merged.value?.path === clash.path ? merged.value : undefined
   const isText = comparing.value === 'texts'
+  /** Of more than two versions, the one on the left is that whose button one comes to. */
+  const [seen, see] = useState(0)
+  const left = choices[Math.min(seen, many - 2)]!
   return (
     <section class="stage" aria-label={nameOf(clash.path)}>
       <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />
@@ -39,7 +43,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
           stamp={clash}
         />
       ) : (
-        <Compare earlier={sideOf(choices[0]!)} later={sideOf(choices[many - 1]!)} stamp={clash} />
+        <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       )}
       <Refusal of={settled}>
         {settled.refused.value?.code === 'drops_later_saves' && (
@@ -56,6 +60,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
             title={choice.of ? `Keep ${whose(choice)}` : 'Delete it'}
             number={at + 1}
             act={() => keep(clash, choice)}
+            come={() => at < many - 1 && see(at)}
           >
             <small>{whatStays(choices.filter(one => one !== choice))}</small>
             {choice.of && <Files of={[[clash.path, choice.of]]} />}
@@ -90,11 +95,11 @@ function whatStays(others: Choice[]): string {
   return `${one.charAt(0).toUpperCase()}${one.slice(1)} stays in the history.`
 }
 
-type WayGiven = { title: string; number?: number; act(): void; children: ComponentChildren }
+type WayGiven = { title: string; number?: number; act(): void; come?(): void; children: ComponentChildren }
 
-function Way({ title, number, act, children }: WayGiven) {
+function Way({ title, number, act, come, children }: WayGiven) {
   return (
-    <button type="button" onClick={act}>
+    <button type="button" onClick={act} onPointerEnter={come} onFocus={come}>
       <b>{title}</b>
       {number !== undefined && <kbd>{number}</kbd>}
       {children}
@@ -108,7 +113,7 @@ function Files({ of }: { of: [name: string, version: Version][] }) {
       {of.map(([name, version]) => (
         <span key={name}>
           <Thumb of={version} />
-          <span class="cut">{nameOf(name)}</span>
+          {of.length < 3 && <span class="cut">{nameOf(name)}</span>}
         </span>
       ))}
     </span>

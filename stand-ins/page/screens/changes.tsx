@@ -19,7 +19,7 @@ export function Changes() {
       <main class={path === undefined ? 'work' : 'work deep'}>
         {shown.value ? <SaveList save={shown.value} /> : <NowList />}
         {path === undefined && <Overview />}
-        {path !== undefined && (clash ? <ClashStage clash={clash} /> : <FileStage path={path} />)}
+        {path !== undefined && (clash ? <ClashStage key={path} clash={clash} /> : <FileStage path={path} />)}
         {isTalkOpen.value && <TalkPanel path={path} />}
       </main>
       {!clash && <TimeLine />}

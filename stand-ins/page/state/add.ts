@@ -35,7 +35,7 @@ export const lookAtLink = action(async (link: string) => {
 
 export const takeLink = action(async (link: string) => {
   const answer = await velloran.vaultAddFromLink(link.trim(), undefined)
-  if (!answer.ok) return { ...answer, error: ofOtherCloud(link, answer.error) ?? answer.error }
+  if (!answer.ok) return { ...answer, error: whyNot(link, answer.error) }
   preview.value = undefined
   await refreshProjects()
   await openCopy(answer)
@@ -44,9 +44,13 @@ export const takeLink = action(async (link: string) => {
 
 const isAddress = (link: string) => /^\s*\w+:\/\//.test(link)
 
-/** A link made on somebody's own computer leads to the cloud there, which others only reach once they were invited. */
-function ofOtherCloud(link: string, refusal: string): string | undefined {
-  if (!/ is not (the cloud that|one of Velloran's hosts)/.test(refusal)) return undefined
+/** What keeps most people from a project whose link they have is that nobody let them in yet. */
+function whyNot(link: string, refusal: string): string {
+  if (refusal === 'no project at that address') {
+    return 'there is no project at that address, or nobody has let you in yet: ask whoever sent the link'
+  }
+  // A link made on somebody's own computer leads to the cloud there, which others only reach once they were invited.
+  if (!/ is not (the cloud that|one of Velloran's hosts)/.test(refusal)) return refusal
   const { host } = new URL(link.trim())
   return `this link leads to ${host}, and this computer uses another cloud. Ask whoever sent it to invite you: their invitation connects this computer with theirs`
 }
