@@ -42,6 +42,7 @@ export function Settings() {
           type="button"
           key={name}
           aria-current={name === label ? 'page' : undefined}
+          ref={button => void (name === label && button?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))}
           onClick={() => (chosen.value = name)}
         >
           {name}
