@@ -4,11 +4,12 @@ import { join } from 'node:path'
 
 /**
  * Everything that a run of the tests puts into the temporary folder lies in one folder of it, which goes with the run.
- * Its name is short, since sockets lie below it, whose paths may not be long.
+ * Its name is short, since sockets lie below it, whose paths may not be long. It is the tests' home, too: whoever develops
+ * Velloran may use it, and has a data folder of their own.
  */
 export default function oneTempFolder(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'v-'))
-  for (const name of ['TMPDIR', 'TEMP', 'TMP']) process.env[name] = folder
+  for (const name of ['TMPDIR', 'TEMP', 'TMP', 'HOME', 'XDG_DATA_HOME']) process.env[name] = folder
   return () => {
     try {
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
