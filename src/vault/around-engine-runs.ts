@@ -4,6 +4,7 @@ import { noteObeyed, saveBefore } from './copy/record/obeyed-files.ts'
 import { restoreSwaps } from './copy/record/restore-swaps.ts'
 import { superposedAfterTransfer } from './copy/record/swap.ts'
 import { forgetFollowing, markSynced } from './copy/record/synced-mark.ts'
+import { restoreRewound } from './copy/saving/rewound-files.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
@@ -22,6 +23,7 @@ const onlineRun =
 
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
+  { name: 'rewound files', concerns: movesFiles, before: run => restoreRewound(run.root) },
   aroundStep({
     name: 'swaps',
     concerns: movesFiles,

@@ -4,6 +4,7 @@ import { pause } from '../base/pause.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/cycle/changes-while-away.ts'
 import { restorePartialBackups } from './copy/cycle/partial-save.ts'
+import { restoreRewound } from './copy/saving/rewound-files.ts'
 import { tellLiveChanged } from './engine/buses.ts'
 import { stopSignal } from './engine/stopping.ts'
 import { hasDot } from './engine/vault-paths.ts'
@@ -92,6 +93,7 @@ async function resumeProject(record: Readonly<ProjectRecord>): Promise<void> {
   // Whoever makes it a project just now also has it watched.
   if (entry.status === 'importing') return
   await restorePartialBackups(path).catch(() => {})
+  await restoreRewound(path).catch(() => {})
   if (hasDot(path)) {
     inBackground(
       `[vault] ${path}: changes made while away`,

@@ -67,6 +67,7 @@ async function run(args: string[], ok = true, offline = false): Promise<string[]
 test('the steps around a sync keep their order', async () => {
   joinAll()
   expect(await run(['sync'])).toEqual([
+    'before rewound files',
     'before swaps',
     'before secrets',
     'before superposition record',
@@ -80,6 +81,7 @@ test('the steps around a sync keep their order', async () => {
     'before piece index',
     'run',
     'always swaps',
+    'rewound files',
     'swaps',
     'secrets',
     'superposition record',
@@ -98,7 +100,15 @@ test('the steps around a sync keep their order', async () => {
 test.each([
   [
     ['branch', 'switch', 'x'],
-    ['swaps', 'secrets', 'never-share list', 'files that others open', 'branch switch moved /copy', 'piece index'],
+    [
+      'rewound files',
+      'swaps',
+      'secrets',
+      'never-share list',
+      'files that others open',
+      'branch switch moved /copy',
+      'piece index',
+    ],
   ],
   [
     ['--debug', 'push'],

@@ -2,11 +2,12 @@ import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'nod
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { compileModule, runModule } from '../../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { goneBack } from '../saving/gone-back.ts'
-import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
+import { keepRewound, putBackRewound, restoreRewound } from '../saving/rewound-files.ts'
 import { catchUp } from './catch-up.ts'
 import { saveNow } from './save-cycle.ts'
 
@@ -54,7 +55,26 @@ test('what is written while the copy moves to the newest save stays, with the te
   expect(['a.md', 'a.md.before-catching-up'].map(copy.text)).toEqual(['typed meanwhile', 'old'])
   // What has no place any more is not thrown away.
   const { kept } = aside!.files.find(({ rel }) => rel === 'gone.md')!
-  expect(readFileSync(kept!, 'utf8')).toBe('g')
+  expect(readFileSync(join(aside!.folder, kept!), 'utf8')).toBe('g')
+})
+
+test('where a process is killed while the copy moves to the newest save, the next one puts the files back', async () => {
+  const copy = copyGoneBack('killed')
+  const killed = compileModule(`
+    import { keepRewound } from './src/vault/copy/saving/rewound-files.ts'
+    await keepRewound(process.argv[2])
+    process.kill(process.pid, 'SIGKILL')
+  `)
+  await expect(runModule(killed, [copy.root])).rejects.toThrow('ended with null')
+  // The engine went on, and somebody wrote into the files that it left.
+  copy.kelm('sync', '--forward-changes')
+  copy.write({ 'added.md': 'x and more' })
+  await restoreRewound(copy.root)
+  expect(FILES.map(copy.text)).toEqual(['old', 'edited', 'g', 'x and more'])
+  // Once, and not over what is written from now on.
+  copy.write({ 'a.md': 'newer' })
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
+  expect(FILES.map(copy.saved)).toEqual(['newer', 'edited', 'g', 'x and more'])
 })
 
 test('what a program writes just as the newest save takes the place of its file is put back, too', async () => {

@@ -4,6 +4,7 @@ import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
 import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
 import { readPick } from '../saving/pick.ts'
+import { restoreRewound } from '../saving/rewound-files.ts'
 import { isStaging } from '../saving/staging-list.ts'
 import { automaticSaveMessage } from './automatic-save-message.ts'
 import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
@@ -90,7 +91,11 @@ export async function savingInTurn<Answer extends object>(
   waitMs?: number,
 ): Promise<Answer | NotHad> {
   const root = resolve(folder)
-  const answer = await inTurn(root, project => underSaveLock(root, () => save(root, project)), waitMs)
+  const saveWhole = async (project: ProjectRuntime) => {
+    await restoreRewound(root)
+    return save(root, project)
+  }
+  const answer = await inTurn(root, project => underSaveLock(root, () => saveWhole(project)), waitMs)
   if (typeof answer === 'object' && changesWait(root)) scheduleCycle(root, [])
   return answer
 }

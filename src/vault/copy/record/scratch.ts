@@ -12,6 +12,8 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
+import { entriesOf } from '../../../base/folder-entries.ts'
+import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { isRecent } from '../../../base/recent.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 
@@ -108,6 +110,15 @@ export function copyInto(root: string, from: string, to: string): void {
   } finally {
     dropTmp(scratch)
   }
+}
+
+/** What lies at the paths that `tmpIn` gave to processes which have ended since. */
+export function leftBehind(root: string, tag: string): string[] {
+  const folder = join(root, SCRATCH)
+  return entriesOf(folder).flatMap(({ name }) => {
+    const [, given, pid, at] = /^(.+)-(\d+)-(\d{13})-[0-9a-z]+$/.exec(name) ?? []
+    return given === tag && !recordedPidAlive(Number(pid), Number(at)) ? [join(folder, name)] : []
+  })
 }
 
 /** What a killed process left behind goes after a day. */

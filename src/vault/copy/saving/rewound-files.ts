@@ -1,22 +1,31 @@
 import { copyFileSync, existsSync, linkSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
+import { readJsonOr, writeJsonAtomic } from '../../../base/json-file.ts'
 import { lstatAt, statAt } from '../../../base/stat-at.ts'
+import { kelm } from '../../engine/kelm.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { underSaveLock } from '../../turns/save-lock.ts'
 import { tellsOfClashes } from '../record/clash-files.ts'
 import { sameBytes } from '../record/file-sha256.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { dropTmp, leftBehind, moveInto, tmpIn } from '../record/scratch.ts'
 import { placeForTextBefore } from './text-from-before.ts'
+
+const TAG = 'rewound'
+/** Lies beside the copies, for whoever finds them after this process was killed. */
+const NOTE = 'files.json'
 
 /** The person's files put aside while a copy that stands behind its branch moves to the branch's newest save. */
 export type RewoundFiles = {
   folder: string
-  /** `kept` is a file's copy, null for a path where nothing was. */
+  /** The save that the copy stood on. */
+  from: string
   files: RewoundFile[]
 }
 
+/** `kept` is the name of the file's copy in the folder, null for a path where nothing was. */
 type RewoundFile = { rel: string; kept: string | null }
 
 /** Copies aside every file that the move would change; nothing when there is none. */
@@ -29,23 +38,24 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
   const changed = diff.files
     .flatMap(file => (file.fromPath ? [file.path, file.fromPath] : [file.path]))
     .filter(path => !tellsOfClashes(path))
-  const folder = tmpIn(root, 'rewound')
+  const folder = tmpIn(root, TAG)
   try {
     mkdirSync(folder, { recursive: true })
-    return {
-      folder,
-      files: [...new Set(changed)].flatMap((rel, index) => copyAside(root, rel, join(folder, `${index}`))),
-    }
+    const files = [...new Set(changed)].flatMap((rel, index) => copyAside(root, rel, folder, `${index}`))
+    const aside = { folder, from: position.revision, files }
+    writeJsonAtomic(join(folder, NOTE), aside)
+    return aside
   } catch (error) {
     dropTmp(folder)
     throw error
   }
 }
 
-function copyAside(root: string, rel: string, kept: string): RewoundFile[] {
+function copyAside(root: string, rel: string, folder: string, name: string): RewoundFile[] {
   const there = lstatAt(join(root, rel))
   if (!there) return [{ rel, kept: null }]
   if (!there.isFile()) return []
+  const kept = join(folder, name)
   copyFileSync(join(root, rel), kept)
   // Until it is put back it may be the only copy of an edit.
   flushToDiskSync(kept)
@@ -54,7 +64,7 @@ function copyAside(root: string, rel: string, kept: string): RewoundFile[] {
   } catch {
     // This disk knows no second names.
   }
-  return [{ rel, kept }]
+  return [{ rel, kept: name }]
 }
 
 /** A second name for the file itself: what is typed there until the engine puts another in its place can be read here. */
@@ -75,10 +85,28 @@ export async function putBackRewound(root: string, aside: RewoundFiles | undefin
   if (!aside) return
   if (synced) {
     const isEdited = await editedHere(root)
-    const left = aside.files.filter(file => !putBack(root, file, isEdited(file.rel)))
-    if (left.length > 0) return
+    const left = aside.files.filter(file => !putBack(root, aside.folder, file, isEdited(file.rel)))
+    if (left.length > 0) return rmSync(join(aside.folder, NOTE), { force: true })
   }
   dropTmp(aside.folder)
+}
+
+/** Puts back what a process had put aside that was killed before it could do so. */
+export async function restoreRewound(root: string): Promise<void> {
+  for (const folder of leftBehind(root, TAG)) {
+    const note = readJsonOr<RewoundFiles | null>(join(folder, NOTE), null)
+    if (note) await underSaveLock(root, () => restore(root, { ...note, folder }), 0)
+  }
+}
+
+async function restore(root: string, aside: RewoundFiles): Promise<void> {
+  // The engine may have outlived that process: it takes this once it has left the copy's files alone.
+  await kelm(root, ['unstage', '.'], { offline: true })
+  const position = await readPositionNow(root)
+  if (!position) return
+  // Where the copy was not moved, every file is where it was.
+  if (position.revision === aside.from) rmSync(join(aside.folder, NOTE), { force: true })
+  else await putBackRewound(root, aside, true)
 }
 
 /** Tells the files that differ from the save the copy now stands on. Where that can't be read, any of them may. */
@@ -88,13 +116,14 @@ async function editedHere(root: string): Promise<(path: string) => boolean> {
   return path => !unsaved || edited.has(path)
 }
 
-function putBack(root: string, { rel, kept }: RewoundFile, differs: boolean): boolean {
+function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile, differs: boolean): boolean {
   const file = join(root, rel)
+  const kept = name && join(folder, name)
   try {
     const editedMeanwhile = differs && existsSync(file)
     if (kept === null) {
       if (!editedMeanwhile) rmSync(file, { force: true })
-    } else if (!sameBytes(lastText(file, kept), file)) {
+    } else if (existsSync(kept) && !sameBytes(lastText(file, kept), file)) {
       moveInto(lastText(file, kept), editedMeanwhile ? join(root, placeForTextBefore(root, rel, 'catching-up')) : file)
     }
     return true
