@@ -17,7 +17,7 @@ export function Trouble() {
   if (why === 'folder not found') return <FolderGone />
   if (unknown.value?.includes('no repository')) {
     return (
-      <Lost text="The history of this folder is not there any more. It lay in it as “.quarn”: look in the trash." />
+      <Lost text="The history of this folder is not there any more. If it lies on a drive that was taken out, connect that again. If it was deleted, look for “.quarn” in the trash." />
     )
   }
   if (unknown.value) return <Unread why={why ?? unknown.value} again={lookAgain} />

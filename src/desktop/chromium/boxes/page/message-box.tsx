@@ -22,7 +22,12 @@ export async function publishBridge(side: PageSide): Promise<void> {
     dress(STYLE)
     render(<MessageBox box={box} answer={answer} />, body)
     body.querySelectorAll('button')[box.standard]?.focus()
-    side.send('height', body.firstElementChild!.getBoundingClientRect().height + outerHeight - innerHeight)
+    const tellHeight = () =>
+      side.send('height', body.firstElementChild!.getBoundingClientRect().height + outerHeight - innerHeight)
+    tellHeight()
+    // How high its frame is, the browser may know only once the window has stood for a moment.
+    addEventListener('resize', tellHeight)
+    setTimeout(() => removeEventListener('resize', tellHeight), 1000)
   })
 }
 
