@@ -60,10 +60,11 @@ export class FilmPlayers {
   ): Promise<number | null> {
     if (!this.#isWindows || !asked) return null
     let isGone = false
-    owner.whenGone(() => {
+    const forgetPage = owner.whenGone(() => {
       isGone = true
     })
     const source = await reachable(asked)
+    forgetPage()
     // The cloud may have taken its time, and nobody could end the film of a page that left meanwhile.
     if (isGone || !mayPlay(source)) return null
     const player = this.#takeSpare(owner.page) ?? this.#start(owner, options)
