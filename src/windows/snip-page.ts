@@ -94,7 +94,7 @@ function inPage(region: string, cancelled: string): void {
       const picture = new Image()
       picture.src = address
       // Its `decode` would wait until the page is seen.
-      await new Promise(loaded => picture.addEventListener('load', loaded))
+      await new Promise(ended => (picture.onload = picture.onerror = ended))
       Object.assign(canvas, { width, height })
       canvas.getContext('2d')!.drawImage(picture, 0, 0)
     },
