@@ -12,6 +12,7 @@ test.each([
   ],
   ['the vault cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
   ['could not save: ENOSPC: no space left on device, write', 'Could not save: no space left on device.'],
+  ['a.txt is in superposition, with a copy beside it', 'a.txt is in two versions, with a copy beside it.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)

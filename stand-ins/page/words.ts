@@ -103,6 +103,7 @@ const PLAINLY: [RegExp, string][] = [
   [/ \(E[A-Z]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
   [/\b([Tt])he vault\b/g, '$1he cloud'],
+  [/\bin superposition\b/g, 'in two versions'],
 ]
 
 /** What a sentence of Velloran's own looks like at the beginning of a line. */
