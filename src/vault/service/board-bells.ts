@@ -1,6 +1,5 @@
 import { type Doorbell, openDoorbell } from '../cloud/notification-socket.ts'
-import { vaultHttpsBase } from '../cloud/origins.ts'
-import { boardJwt, forgetBoardJwt } from '../cloud/vault-tokens.ts'
+import { boardBell } from '../cloud/vault-bells.ts'
 import { applyThreadRing } from '../team/board-ring.ts'
 import { boardDirOf } from '../team/team-board.ts'
 import { sendBoardOutbox } from './board-outbox.ts'
@@ -25,9 +24,7 @@ export function holdBoardBell(team: string, holder: string, onNews: OnNews): voi
     for (const hear of [...bell.holders.values()]) hear(news)
   }
   bell.socket = openDoorbell({
-    url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/teams/${encodeURIComponent(team)}/board/bell`,
-    token: () => boardJwt(team),
-    forgetToken: () => forgetBoardJwt(team),
+    ...boardBell(team),
     wanted: () => boardBells.get(team) === bell,
     onOpen: () => sendBoardOutbox(team, tell, true),
     onMessage: message => {

@@ -4,8 +4,7 @@ import { asFields, words } from '../../base/json-of.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/notification-socket.ts'
-import { vaultHttpsBase } from '../cloud/origins.ts'
-import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { projectBell } from '../cloud/vault-bells.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { localFiles } from '../never-share/local-walk.ts'
@@ -117,9 +116,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   }
 
   const socket: Doorbell = openDoorbell({
-    url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
-    token: () => vaultJwt(repository),
-    forgetToken: () => forgetVaultJwt(repository),
+    ...projectBell(repository),
     wanted: () => !closed,
     onOpen: () => void opened(),
     onMessage: heard,

@@ -1,9 +1,9 @@
 import { every } from '../../base/every.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/notification-socket.ts'
-import { vaultHttpsBase } from '../cloud/origins.ts'
-import { boardJwt, forgetBoardJwt, forgetVaultJwt, mintRefused, vaultJwt } from '../cloud/vault-tokens.ts'
+import { type BellMessage, openDoorbell } from '../cloud/notification-socket.ts'
+import { boardBell, projectBell, type VaultBell } from '../cloud/vault-bells.ts'
+import { mintRefused } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { ownService } from '../service-calls/own-service.ts'
 import { serviceEvents } from '../service-calls/service-events.ts'
@@ -25,9 +25,7 @@ export function onProjectRings({ root, id }: HostedProject, onRing: OnRing): Pro
       const { kind, msg } = asFields(news)
       return (msg as Ring | undefined) ?? { kind }
     },
-    bell: `/v1/repositories/${id}/doorbell`,
-    token: () => vaultJwt(id),
-    forgetToken: () => forgetVaultJwt(id),
+    bell: projectBell(id),
   })
 }
 
@@ -40,9 +38,7 @@ export function onBoardRings(team: string, onRing: OnRing, lookMs?: number): Pro
       if (kind === 'open') return { kind }
       return kind === 'threads' && asFields(msg).team === team ? (msg as Ring) : undefined
     },
-    bell: `/v1/teams/${encodeURIComponent(team)}/board/bell`,
-    token: () => boardJwt(team),
-    forgetToken: () => forgetBoardJwt(team),
+    bell: boardBell(team),
     isShut: () => mintRefused(`board:${team}`),
   }
   return listen(onRing, line, lookMs)
@@ -52,9 +48,7 @@ type Line = {
   /** What one of the service's `ring` events means here, if anything. */
   relayed(event: Record<string, unknown>): Ring | undefined
   /** The vault's own socket, for when no service runs. */
-  bell: string
-  token(): Promise<string | null>
-  forgetToken(): void
+  bell: VaultBell
   /** Whether it stays closed to this person, so that nothing can be missed there. */
   isShut?(): boolean
 }
@@ -71,7 +65,8 @@ async function listen(onRing: OnRing, line: Line, lookMs = LOOK_MS): Promise<() 
     const service = await ownService()
     if (isOver) return
     if (!service) {
-      const bell = ownBell(line, onRing, () => !isOver)
+      const onOpen = () => onRing({ kind: 'open' })
+      const bell = openDoorbell({ ...line.bell, wanted: () => !isOver, onOpen, onMessage: onRing })
       hangUp = () => bell.close()
       isHeard = () => bell.open || line.isShut?.() === true
       return
@@ -102,9 +97,4 @@ async function listen(onRing: OnRing, line: Line, lookMs = LOOK_MS): Promise<() 
 async function serviceHears(): Promise<boolean> {
   const { projects } = asFields((await ownService())?.status)
   return recordsWith<{ open?: boolean }>(projects).every(({ open }) => open !== false)
-}
-
-function ownBell({ bell, token, forgetToken }: Line, onRing: OnRing, wanted: () => boolean): Doorbell {
-  const url = vaultHttpsBase().replace(/^http/, 'ws') + bell
-  return openDoorbell({ url, token, forgetToken, wanted, onOpen: () => onRing({ kind: 'open' }), onMessage: onRing })
 }

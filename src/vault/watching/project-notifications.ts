@@ -1,7 +1,7 @@
 import { words } from '../../base/json-of.ts'
 import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/notification-socket.ts'
-import { foreignAddressRefusal, vaultHttpsBase } from '../cloud/origins.ts'
-import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { foreignAddressRefusal } from '../cloud/origins.ts'
+import { projectBell } from '../cloud/vault-bells.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/buses.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -32,9 +32,7 @@ export function startDoorbell(root: string): void {
   const bell: Bell = { repository }
   bells.set(root, bell)
   bell.socket = openDoorbell({
-    url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
-    token: () => vaultJwt(repository),
-    forgetToken: () => forgetVaultJwt(repository),
+    ...projectBell(repository),
     wanted: () => watches.has(root) && bells.get(root) === bell,
     onOpen: () => opened(root),
     onMessage: ring => heard(root, ring),

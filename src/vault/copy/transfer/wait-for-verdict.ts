@@ -1,6 +1,5 @@
 import { type BellMessage, openDoorbell } from '../../cloud/notification-socket.ts'
-import { vaultHttpsBase } from '../../cloud/origins.ts'
-import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
+import { projectBell } from '../../cloud/vault-bells.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict } from '../../projects/push-records.ts'
@@ -78,9 +77,7 @@ function firstVerdict(
     const looks = setInterval(look, LOOK_EVERY_MS)
     signal?.addEventListener('abort', giveUp, { once: true })
     const bell = openDoorbell({
-      url: `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/repositories/${repository}/doorbell`,
-      token: () => vaultJwt(repository),
-      forgetToken: () => forgetVaultJwt(repository),
+      ...projectBell(repository),
       wanted: () => !ended,
       onOpen: () => void look(),
       onMessage: hear,
