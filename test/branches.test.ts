@@ -99,6 +99,13 @@ test.each([
   expect(ann.read('server.key')).not.toBe(null)
 })
 
+test('a cloud that has just gone away is told of as a refusal', async () => {
+  await cloud.rule({ path: '/branches', drop: true })
+  const away = { ok: false, error: expect.stringContaining('cannot be reached') }
+  expect(await send('draft', { only: ['a.txt'] })).toMatchObject(away)
+  await cloud.clear()
+})
+
 test('a branch is deleted on the vault and here, but not the one the copy is on, nor the default one', async () => {
   const drop = (copy: SharedCopy, branch: string) => copy.does(root => deleteBranch(root, branch))
   expect(await drop(bob, 'draft')).toMatchObject({ ok: false, code: 'current' })
