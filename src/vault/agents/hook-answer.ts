@@ -2,6 +2,7 @@ import { basename, join, relative } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { waitingMerge } from '../copy/clashes/waiting-merge.ts'
 import { heldOutOfSaves } from '../copy/record/held-out-of-saves.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
@@ -100,8 +101,9 @@ async function atEnd(root: string): Promise<HookAnswer> {
   if (paths.length === 0) return {}
   const files = paths.length === 1 ? 'file' : 'files'
   const named = firstFew(paths, UNSAVED_MOST)
+  const first = (await waitingMerge(root)) ? ' once `quarn resolve` has ended the merge that waits' : ''
   return {
-    message: `Velloran: ${paths.length} ${files} left unsaved in ${nameOf(root)}: ${named}. \`quarn commit\` saves them.`,
+    message: `Velloran: ${paths.length} ${files} left unsaved in ${nameOf(root)}: ${named}. \`quarn commit\` saves them${first}.`,
   }
 }
 

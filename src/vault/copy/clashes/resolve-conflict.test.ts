@@ -3,6 +3,7 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { hookAnswer } from '../../agents/hook-answer.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
@@ -56,6 +57,10 @@ test('a clash that cannot be kept side by side waits until a person ends it', as
   bob.write('b.txt', 'b')
   const half = bob.does(root => commitVersion(root, 'half of it', { paths: ['b.txt'], offline: true }))
   expect(await half).toMatchObject({ ok: false, out: expect.stringContaining('in conflict') })
+  const ends = { client: 'codex', harness: 'codex', event: 'Stop', kind: 'end', session: 's', cwd: bob.root } as const
+  expect(await bob.does(() => hookAnswer(ends, { sessions: [] }))).toEqual({
+    message: expect.stringMatching(/`quarn commit` saves them once `quarn resolve` has ended the merge that waits\.$/),
+  })
   rmSync(`${bob.root}/b.txt`)
   expect(await bob.does(root => resolveConflict(root, 'file'))).toEqual({
     ok: false,
