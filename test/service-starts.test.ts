@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { processAlive } from '../src/base/process-alive.ts'
 import { writeAt } from './support/folder-with.ts'
 import { compileModule, startModule } from './support/module-process.ts'
@@ -11,13 +11,13 @@ import { tempFolder } from './support/temp-folder.ts'
 const NO_LOGIN = { VELLORAN_SERVICE_NO_LOGIN: '1' }
 const started: ChildProcess[] = []
 const people: Terminal[] = []
-afterEach(async () => {
-  for (const child of started.splice(0)) child.kill('SIGKILL')
-  for (const person of people.splice(0)) await person.quarn('service stop')
+afterAll(async () => {
+  for (const child of started) child.kill('SIGKILL')
+  await Promise.all(people.map(person => person.quarn('service stop')))
 })
 
-function someone(): Terminal {
-  const person = atTerminal('Ann', NO_LOGIN)
+function someone(env = {}): Terminal {
+  const person = atTerminal('Ann', { ...NO_LOGIN, ...env })
   people.push(person)
   return person
 }
@@ -49,7 +49,7 @@ test('thirty services that start at once end as one, and the next takes over fro
   expect([next.said, announced()]).toEqual(['runs', next.child.pid])
 })
 
-test('a process id that belongs to another program is neither taken for the service nor ended', async () => {
+test.concurrent('a process id that belongs to another program is neither taken for the service nor ended', async () => {
   const ann = someone()
   const other = spawn(process.execPath, ['-e', 'setInterval(() => {}, 1000)'], { stdio: 'ignore' })
   started.push(other)
@@ -63,15 +63,15 @@ test('a process id that belongs to another program is neither taken for the serv
   expect(other.exitCode ?? other.signalCode).toBeNull()
 })
 
-test('whoever starts a service that cannot run hears why', async () => {
+test.concurrent('whoever starts a service that cannot run hears why', async () => {
   const ann = someone()
   mkdirSync(join(ann.userData, 'engine-service.json'))
   expect(await ann.refused('service start')).toMatch(/^the service did not start: .*engine-service.json/)
   rmdirSync(join(ann.userData, 'engine-service.json'))
 })
 
-test('a service that hangs can be stopped', async () => {
-  const ann = someone()
+test.concurrent('a service that hangs can be stopped', async () => {
+  const ann = someone({ VELLORAN_PACE: '0.1' })
   await ann.quarn('service start')
   const { pid } = JSON.parse(await ann.quarn('service status --json')).status
   process.kill(pid, 'SIGSTOP')
@@ -79,7 +79,7 @@ test('a service that hangs can be stopped', async () => {
   expect(processAlive(pid)).toBe(false)
 })
 
-test('a newer build replaces the service of an older one, which leaves a newer one alone', async () => {
+test.concurrent('a newer build replaces the service of an older one, which leaves a newer one alone', async () => {
   const ann = someone()
   const version = (VELLORAN_CLIENT_VERSION: string) => ({ VELLORAN_CLIENT_VERSION })
   const build = async () => JSON.parse(await ann.quarn('service status --json')).status.build
@@ -90,7 +90,7 @@ test('a newer build replaces the service of an older one, which leaves a newer o
   expect(await build()).toBe('1.5.0')
 })
 
-test('a command through the service prints and ends as it does without one', async () => {
+test.concurrent('a command through the service prints and ends as it does without one', async () => {
   const ann = someone()
   writeAt(join(ann.home, 'plans', 'a.txt'), 'one\n')
   await ann.quarn('init plans -m "é"')

@@ -1,13 +1,14 @@
 import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { compileModule, runModule, startModule } from '../../test/support/module-process.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { LockNotHad, withFileLock, withHeldFileLock } from './file-lock.ts'
 
 const GONE = 4_194_999
 
+beforeAll(() => void vi.stubEnv('VELLORAN_PACE', '0.2'))
 afterEach(() => void vi.useRealTimers())
 
 test('processes that count in one file lose no count', async () => {
@@ -99,8 +100,8 @@ test('a long step keeps its lock fresh and gives it back, also when it fails', a
     file,
     async () => {
       const before = at()
-      vi.advanceTimersByTime(25_000)
-      expect(at()).toBe(before + 20_000)
+      vi.advanceTimersByTime(5000)
+      expect(at()).toBe(before + 4000)
       throw new Error('the step failed')
     },
     0,

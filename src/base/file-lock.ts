@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { paced } from './pace.ts'
 import { processAlive, thisComputer } from './process-alive.ts'
 import { sleepSync } from './sleep-sync.ts'
 
@@ -69,7 +70,7 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
   const token = newToken()
   const deadline = performance.now() + waitMs
   const isHopeless = hopeless()
-  const judge = judgeOf(HELD_STALE_MS, HELD_WATCH_MS)
+  const judge = judgeOf(HELD_STALE_MS, paced(HELD_WATCH_MS))
   for (;;) {
     const refused = tryCreate(lock, token)
     if (!refused) break
@@ -81,7 +82,7 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
     if (judged !== 'watched' && performance.now() >= deadline) throw new LockNotHad(file, found)
     await new Promise(resolve => setTimeout(resolve, POLL_MS))
   }
-  const heartbeat = setInterval(() => refresh(lock, token), HEARTBEAT_MS).unref()
+  const heartbeat = setInterval(() => refresh(lock, token), paced(HEARTBEAT_MS)).unref()
   try {
     return await step()
   } finally {
@@ -115,7 +116,7 @@ function tryCreate(lock: string, token: string): string | undefined {
 
 /** Tells for one wait whether going on with it won't help. */
 function hopeless(): (refused: string) => boolean {
-  const passingMs = process.platform === 'win32' ? PASSING_MS : 0
+  const passingMs = process.platform === 'win32' ? paced(PASSING_MS) : 0
   let closedSince: number | undefined
   return refused => {
     if (refused === 'EEXIST') closedSince = undefined

@@ -5,7 +5,8 @@ import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { atTerminal } from '../support/quarn.ts'
 
-const cloud = await startCloud()
+/** Each of the two is away for a while. */
+const [cloud, other] = await Promise.all([startCloud(), startCloud()])
 const account = { ...cloud.account('Ann').env, VELLORAN_SERVICE_NO_LOGIN: '1' }
 const ann = atTerminal('Ann', account)
 const elsewhere = atTerminal('Ann-elsewhere', account)
@@ -16,7 +17,7 @@ const ARRIVES = { timeout: 90_000, interval: 1000 }
 const serviceNow = async () => JSON.parse(await ann.quarn('service status --json'))
 afterAll(() => ann.quarn('service stop'))
 
-test('with every terminal closed, the service sends what was saved, tagged and written without the cloud', async () => {
+test.concurrent('with every terminal closed, the service sends what was saved, tagged and written without the cloud', async () => {
   writeAt(join(ann.home, 'plans', 'a.txt'), 'one\n')
   await ann.quarn('init plans')
   await ann.quarn('push plans')
@@ -60,22 +61,22 @@ test('with every terminal closed, the service sends what was saved, tagged and w
   expect(await serviceNow()).toEqual({ ok: true, running: false })
 })
 
-test('the service pushes for whoever asks, also after somebody else asked', async () => {
-  const shared = atTerminal('Shared', { ...cloud.env, VELLORAN_SERVICE_NO_LOGIN: '1' })
-  const signIn = (name: string) => shared.quarn('auth login', '.', {}, `${cloud.account(name).credential}\n`)
+test.concurrent('the service pushes for whoever asks, also after somebody else asked', async () => {
+  const shared = atTerminal('Shared', { ...other.env, VELLORAN_SERVICE_NO_LOGIN: '1' })
+  const signIn = (name: string) => shared.quarn('auth login', '.', {}, `${other.account(name).credential}\n`)
   await signIn('Eve')
   writeAt(join(shared.home, 'notes', 'a.txt'), 'one\n')
   await shared.quarn('init notes')
   await shared.quarn('push notes')
-  cloud.share('notes', cloud.account('Finn').email, 'write')
+  other.share('notes', other.account('Finn').email, 'write')
   await shared.quarn('service start')
   try {
-    await cloud.kill()
+    await other.kill()
     writeAt(join(shared.home, 'notes', 'a.txt'), 'two\n')
     await shared.quarn('commit notes -m two')
     expect(await shared.quarn('push notes')).toContain('goes on trying')
     await shared.quarn('auth logout')
-    await cloud.start()
+    await other.start()
     expect(await shared.refused('push notes')).toContain('quarn auth login')
     await signIn('Finn')
     // The service may still take the cloud for away for a moment.

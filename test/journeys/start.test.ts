@@ -10,7 +10,7 @@ import { writeAt } from '../support/folder-with.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
 
-test('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
+test.concurrent('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
   const ann = atTerminal('Ann')
   writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
   const running = ann.begin('start plans')
@@ -68,7 +68,7 @@ test('a new person starts with nothing: a cloud, an account, and saves that are 
   expect(await ann.refused('push plans')).toContain('quarn start')
 })
 
-test('who starts after the cloud was lost is signed in to the new one, unless they are at another one', async () => {
+test.concurrent('who starts after the cloud was lost is signed in to the new one, unless they are at another one', async () => {
   const ann = atTerminal('Ann')
   writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
   const whileStarted = async (work: () => Promise<void>) => {
@@ -93,7 +93,7 @@ test('who starts after the cloud was lost is signed in to the new one, unless th
   expect(readFileSync(join(ann.userData, 'cli-token.json'), 'utf8')).toBe(invited)
 })
 
-test('a start with a window has its cloud and account too, and without a display it goes on in the terminal', async () => {
+test.concurrent('a start with a window has its cloud and account too, and without a display it goes on in the terminal', async () => {
   const ann = atTerminal('Ann', { VELLORAN_SERVICE_AUTOSTART: '0' })
   writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
   const started = async (env: Record<string, string>, words: string) => {
@@ -101,7 +101,7 @@ test('a start with a window has its cloud and account too, and without a display
     const stopped = ended(running)
     let said = ''
     for (const output of [running.stdout!, running.stderr!]) output.on('data', chunk => (said += chunk))
-    await expect.poll(() => said, { timeout: 60_000 }).toContain(words)
+    await vi.waitFor(() => expect(said).toContain(words), 60_000)
     return async (signal = 'SIGINT') => {
       process.kill(running.pid!, signal)
       await stopped
@@ -113,7 +113,7 @@ test('a start with a window has its cloud and account too, and without a display
   // Killed, it takes the application along: that would have no cloud, and keep a next start from having its own.
   const application = JSON.parse(readFileSync(join(ann.userData, 'running.json'), 'utf8'))
   await end('SIGKILL')
-  await expect.poll(() => processAlive(application.pid), { timeout: 20_000 }).toBe(false)
+  await vi.waitFor(() => expect(processAlive(application.pid)).toBe(false), 20_000)
   const endOther = await started({ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Ctrl+C ends it')
   expect(await endOther()).toContain("Velloran can't open its window here: there is no display")
 })

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { closeSync, fstatSync, mkdirSync, openSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { paced } from '../../base/pace.ts'
 import { plainText } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { stableRun } from '../../install/appimage-shims.ts'
@@ -138,7 +139,7 @@ async function stopProcess(service: ServiceFile): Promise<string | undefined> {
 
 async function ends(service: ServiceFile, looks: number): Promise<boolean> {
   for (let look = 0; look < looks; look++) {
-    await wait(LOOK_MS)
+    await wait(paced(LOOK_MS))
     if (!serviceAlive(service)) return true
   }
   return false
