@@ -4,7 +4,9 @@ import { called, sentence } from './words.ts'
 
 test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
-  ['push it first (`quarn push`), or force', 'Push it first, or force.'],
+  ['push it first (`quarn push`), or force', 'Send it first.'],
+  ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
+  ['wait a moment. Or force to discard it.', 'Wait a moment.'],
   ['that waits (or push it as yourself with `quarn push --wait`)', 'That waits.'],
   [
     'nothing was saved: if you meant it, say yes (`quarn commit --yes`); if not, `quarn restore <path>` puts it back.',

@@ -104,6 +104,10 @@ const PLAINLY: [RegExp, string][] = [
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
   [/\b([Tt])he vault\b/g, '$1he cloud'],
   [/\bin superposition\b/g, 'in two versions'],
+  // The window has no way to throw unsaved work away.
+  [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
+  [/\bpush( it)? first\b/g, 'send$1 first'],
+  [/\bPush( it)? first\b/g, 'Send$1 first'],
 ]
 
 /** What a sentence of Velloran's own looks like at the beginning of a line. */
