@@ -1,5 +1,7 @@
 import type { ComponentChildren } from 'preact'
+import { useEffect } from 'preact/hooks'
 import type { Action } from '../state/action.ts'
+import { isAside, screen } from '../state/place.ts'
 import { sentence } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
@@ -20,6 +22,8 @@ type AnyAction = Action<any[]>
 /** What became of an action that was not done, where it was asked for. */
 export function Refusal({ of, children }: { of: AnyAction; children?: ComponentChildren }) {
   const refused = of.refused.value
+  // Whoever comes back to the settings may have done what was missing.
+  useEffect(() => (isAside(screen.peek()) ? of.forget : undefined), [of])
   if (!refused) return null
   if (refused.broken) return <Unread why={refused.error} again={() => of.again()} />
   return (
