@@ -3,7 +3,7 @@ import { Refusal, Unread } from '../parts/note.tsx'
 import { onDisk } from '../paths.ts'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
-import { go, project } from '../state/place.ts'
+import { place, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
 import { listed, size } from '../words.ts'
@@ -98,7 +98,7 @@ async function askToRemove(): Promise<void> {
 
 const offload = action(async () => {
   const answer = await velloran.vaultOffload(project.peek()!)
-  if (answer.ok) go('projects')
+  if (answer.ok) place.value = { screen: 'projects' }
   await refreshProjects()
   return answer
 })
