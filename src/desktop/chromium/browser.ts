@@ -26,10 +26,9 @@ export type Target = { id: string; session: Session; window?: Promise<SeenWindow
 
 /** Each new page starts at an address of its own, by which it is known, and has nothing on it. */
 const START = 'data:text/html,<!--desktop-'
-const HIDDEN_START = 'about:blank'
 const startOf = (name: string | number, title: string, background = ''): string =>
   `${START}${name}-->${encodeURIComponent(`<title>${title}</title><meta name=color-scheme content='light dark'><body bgcolor='${background}'>`)}`
-export const isStart = (address: string): boolean => address.startsWith(START) || address === HIDDEN_START
+export const isStart = (address: string): boolean => address.startsWith(START)
 
 /** For the first moments of its life the browser opens no page without a window. */
 const HIDDEN_TRIES = 500
@@ -114,7 +113,7 @@ export class Browser {
     void this.#first?.then(({ id }) => this.closePage(id))
     this.#first = undefined
     try {
-      const { targetId } = await this.session.send('Target.createTarget', { url: HIDDEN_START, hidden: true })
+      const { targetId } = await this.session.send('Target.createTarget', { url: 'about:blank', hidden: true })
       const { sessionId } = await this.session.send('Target.attachToTarget', { targetId, flatten: true })
       return { id: targetId, session: this.#pipe.session(sessionId) }
     } catch (error) {

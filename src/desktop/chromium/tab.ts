@@ -225,7 +225,9 @@ export class Tab {
     const { session } = this
     session.on('Page.frameNavigated', ({ frame }) => {
       if (!this.#frames.isMain(frame.id)) return
-      this.#browsersOwn = frame.unreachableUrl !== undefined || isStart(frame.url)
+      // A hidden page starts empty; one that a script has emptied later is the owner's matter.
+      const isNew = this.#browsersOwn && frame.url === 'about:blank'
+      this.#browsersOwn = frame.unreachableUrl !== undefined || isStart(frame.url) || isNew
       this.#document = frame.loaderId
       const url = frame.unreachableUrl ?? frame.url
       // The browser writes some letters of an address its own way.
