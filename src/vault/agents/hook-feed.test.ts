@@ -10,7 +10,7 @@ import { newsFor } from './news-for.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
 vi.mock('../team/since-feed.ts', () => ({ projectSince }))
-vi.mock('../history/position.ts', () => ({ readPosition: async () => null }))
+vi.mock('../history/position.ts', () => ({ branchIdOf: async () => null }))
 
 const ROOT = '/p'
 const READ_MS = 100

@@ -1,6 +1,6 @@
+import { branchIdOf } from '../history/position.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import { orderFirst } from '../team/news-order.ts'
-import { branchOfCopy } from './copy-branch.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { newsFirstFor } from './news-first.ts'
 
@@ -12,6 +12,6 @@ export async function postsInOrder(
 ): Promise<(entries: PostedEntry[]) => PostedEntry[]> {
   const order = newsFirstFor(client, session)
   if (!order) return entries => entries
-  const branch = order.includes('branch') ? await branchOfCopy(root) : null
+  const branch = order.includes('branch') ? await branchIdOf(root) : null
   return entries => orderFirst(entries, order, { editing, branch })
 }

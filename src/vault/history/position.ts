@@ -74,6 +74,12 @@ export async function vaultPosition(root: string): Promise<Position | null> {
   return hasDot(root) ? readPosition(root) : null
 }
 
+/** The id of the branch that a copy is on, in lower case as the vault takes it; null when it cannot be read. */
+export async function branchIdOf(root: string): Promise<string | null> {
+  const id = (await readPosition(root).catch(() => null))?.branchId?.toLowerCase() ?? ''
+  return /^[0-9a-f]{32}$/.test(id) ? id : null
+}
+
 /** How many saves the copy's branch holds, or null when no position can be read. */
 export async function saveCount(root: string): Promise<number | null> {
   const position = await readPosition(root)

@@ -2,7 +2,7 @@ import { lifetimeMs } from '../../base/duration.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
 import { tagSession } from '../../install/ai-tag.ts'
-import { readPosition } from '../history/position.ts'
+import { branchIdOf } from '../history/position.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { takeRefusedWords } from './refused-calls.ts'
 import { setTags, type TagCallOptions } from './set-tags.ts'
@@ -61,7 +61,7 @@ export async function setProjectTags(
   if ('error' in call) return call
   const io = tagIO(project.root, project.id)
   const totals: Totals = { changed: 0, renewed: 0, items: [], missing: [], queued: false }
-  let branch = await branchOf(project.root)
+  let branch = await branchIdOf(project.root)
   let note: string | undefined
   for (let from = 0; from < paths.length; from += PATHS_PER_CALL) {
     let part = paths.slice(from, from + PATHS_PER_CALL)
@@ -114,11 +114,6 @@ function callOptions(options: TagOptions): TagCallOptions | Refused {
 export function agentNow(): object | true {
   const author = threadAuthor()
   return author.by === 'agent' ? author.agent : true
-}
-
-async function branchOf(root: string): Promise<string | null> {
-  const branch = (await readPosition(root))?.branchId?.toLowerCase() ?? ''
-  return /^[0-9a-f]{32}$/.test(branch) ? branch : null
 }
 
 /** Those of the paths that the project's default branch holds as the same files; the others are missing there. */

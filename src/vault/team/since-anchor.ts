@@ -1,7 +1,7 @@
 import { type Refused, refused } from '../../base/refused.ts'
 import type { Position } from '../engine/history-records.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
-import { readPosition } from '../history/position.ts'
+import { branchIdOf, readPosition } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { savesApart } from '../history/saves-apart.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
@@ -47,7 +47,7 @@ export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor |
  * all that was said and tagged meanwhile. The cursor's own place when it has not left, or that branch is not on the vault.
  */
 export async function cursorAfterSwitch(project: HostedProject, cursor: SinceCursor): Promise<SinceCursor> {
-  const branch = (await readPosition(project.root))?.branchId?.toLowerCase()
+  const branch = await branchIdOf(project.root)
   if (!branch || branch === cursor.branch) return cursor
   const here = await sinceAnchor(project)
   if (!here.ok || here.page?.items.length === 0) return cursor

@@ -1,6 +1,6 @@
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { readPosition } from '../history/position.ts'
+import { branchIdOf } from '../history/position.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { projectRootOf } from '../projects/project-root-of.ts'
 import { type NewsOrder, orderFirst, parseNewsFirst } from './news-order.ts'
@@ -43,7 +43,7 @@ export async function projectSinceRaw(folder: string, options: SinceOptions = {}
   const { first } = order
   const root = projectRootOf(folder) ?? folder
   const editing = first.includes('editing') ? await unsavedPaths(root) : []
-  const branch = (await readPosition(root).catch(() => null))?.branchId?.toLowerCase() ?? null
+  const branch = await branchIdOf(root)
   const news = await newsOf(folder, options, {
     authors: first.filter(criterion => criterion.startsWith('author:')).map(text => text.slice('author:'.length)),
     branch: first.includes('branch') ? branch : null,

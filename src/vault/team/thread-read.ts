@@ -2,6 +2,7 @@ import { asFields, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { BOARD_CLOSED, boardFetch, isUnavailable, threadError } from '../cloud/team-requests.ts'
+import { branchIdOf } from '../history/position.ts'
 import { quotedEntry } from './agent-text.ts'
 import {
   type BoardThread,
@@ -13,7 +14,7 @@ import {
 } from './board-records.ts'
 import { keepThread, keptThread } from './kept-threads.ts'
 import { markedHere } from './not-here.ts'
-import { type AskedOn, type OnBoard, onProjectBoard, onTeamBoard, positionOf, type TeamOptions } from './on-board.ts'
+import { type AskedOn, type OnBoard, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
 import { type ThreadTarget, targetName, targetQuery } from './thread-target.ts'
 import { sentAsMarked } from './written-here.ts'
 
@@ -69,8 +70,8 @@ async function boardReadCore(asked: AskedOn, options: ReadOptions): Promise<Thre
   const { team, dir, on } = asked
   const { before, limit, hidden } = options
   const query = targetQuery(on)
-  const branch = (await branchOf(asked)) ?? ''
-  if (branch !== '') query.set('branch', branch)
+  const branch = await branchOf(asked)
+  if (branch) query.set('branch', branch)
   if (before !== undefined) query.set('before', before)
   if (limit !== undefined) query.set('limit', String(limit))
   if (hidden) query.set('hidden', '1')
@@ -93,9 +94,8 @@ async function boardReadCore(asked: AskedOn, options: ReadOptions): Promise<Thre
 }
 
 /** A file's or folder's thread belongs to a branch: the caller's own. */
-async function branchOf({ on, project }: OnBoard): Promise<string | undefined> {
-  if (!on.path || !project || on.project !== project.id) return undefined
-  return (await positionOf(project))?.branchId?.toLowerCase()
+async function branchOf({ on, project }: OnBoard): Promise<string | null> {
+  return on.path && project && on.project === project.id ? branchIdOf(project.root) : null
 }
 
 async function readKept(asked: OnBoard, options: ReadOptions, why: string): Promise<ThreadPage | Refused> {

@@ -1,6 +1,6 @@
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { readPosition } from '../../history/position.ts'
+import { branchIdOf } from '../../history/position.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
@@ -25,8 +25,8 @@ export async function enteringLinksWeight(root: string, oldMeaning: string[], ne
 export async function linkWeights(root: string): Promise<Map<string, number>> {
   const weights = new Map<string, number>()
   const repository = repoIdAt(root)
-  const branch = (await readPosition(root))?.branchId?.toLowerCase() ?? ''
-  if (!repository || !/^[0-9a-f]{32}$/.test(branch)) return weights
+  const branch = await branchIdOf(root)
+  if (!repository || !branch) return weights
   const answer = await vaultGet(repository, `size?links=1&branch=${branch}`)
   if (answer.status !== 200) return weights
   const { links } = JSON.parse(answer.text) as { links?: WeighedLink[] }
