@@ -46,15 +46,11 @@ type Sides = { from: string; to?: string }
 
 async function sidesNamed(root: string, options: Options): Promise<Sides | string> {
   const [from, to] = await Promise.all(
-    [options.from, options.to].map(named => (named ? saveId(root, named) : undefined)),
+    [options.from, options.to].map(named => (named ? saveNamed(root, named) : undefined)),
   )
   if (from === null || to === null) return `no such save in this project: \`quarn log\` lists them`
   const start = from ?? (await vaultPosition(root))?.revision
   return start ? { from: start, to } : 'this project has no save yet'
-}
-
-function saveId(root: string, named: string): Promise<string | null> {
-  return saveNamed(root, named)
 }
 
 async function listDiffs(
