@@ -1,4 +1,5 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
+import { type Refused, refused } from '../../base/refused.ts'
 import { answeredWords, ownWords } from './answered-words.ts'
 import { isBusyStatus } from './ask-cloud.ts'
 import { askWithToken, type TokenSource } from './ask-with-token.ts'
@@ -35,6 +36,19 @@ export function boardFetch(team: string, request: TeamRequest): Promise<TeamAnsw
 /** Asks one of the routes that a project's claims, runs and sightings of agents have beside it; fails as `boardFetch` does. */
 export function projectFetch(repository: string, request: TeamRequest & { route: string }): Promise<TeamAnswer> {
   return teamAsk(`/v1/repositories/${repository}/${request.route}`, request, repositoryTokens(repository))
+}
+
+/** The fields of an answer, or the refusal of whoever got none. */
+export async function fieldsAnswered(
+  asked: Promise<TeamAnswer>,
+): Promise<{ ok: true; said: Record<string, unknown> } | Refused> {
+  try {
+    const answer = await asked
+    if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
+    return { ok: true, said: asFields(answer.json) }
+  } catch (error) {
+    return refused((error as Error).message)
+  }
 }
 
 /** The words of an answer that refuses, in one line. */

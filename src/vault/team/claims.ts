@@ -13,7 +13,7 @@ import {
   threadAuthor,
 } from '../../install/agent-names.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
-import { projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
+import { fieldsAnswered, projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { ownService } from '../service-calls/own-service.ts'
 import { askService } from '../service-calls/service-file.ts'
@@ -101,14 +101,8 @@ export async function projectClaims(
     const { client, session, name } = author.agent
     for (const [field, value] of Object.entries({ client, session, name })) if (value) query.set(field, value)
   }
-  try {
-    const answer = await projectFetch(project.id, { route: 'claims', query })
-    if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
-    const { claims } = asFields(answer.json)
-    return { ok: true, claims: plainDeep(recordsWith<ClaimRecord>(claims, 'ticket')) }
-  } catch (error) {
-    return refused((error as Error).message)
-  }
+  const read = await fieldsAnswered(projectFetch(project.id, { route: 'claims', query }))
+  return read.ok ? { ok: true, claims: plainDeep(recordsWith<ClaimRecord>(read.said.claims, 'ticket')) } : read
 }
 
 /**

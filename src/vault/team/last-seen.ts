@@ -1,8 +1,8 @@
-import { asFields, recordsWith } from '../../base/json-of.ts'
+import { recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
-import { type Refused, refused } from '../../base/refused.ts'
+import type { Refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
-import { projectFetch, threadError } from '../cloud/team-requests.ts'
+import { fieldsAnswered, projectFetch } from '../cloud/team-requests.ts'
 import type { SaveRow } from '../engine/history-records.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
@@ -17,18 +17,13 @@ export type LastSeen = { name: string; at: number; client?: string; model?: stri
 export async function projectSeen(folder: string, name?: string): Promise<{ ok: true; seen: LastSeen[] } | Refused> {
   const project = tagsRoot(folder, 'last seen lives on a hosted project: push it first (`quarn push`)')
   if (!project.ok) return project
-  try {
-    const query = new URLSearchParams(name ? { name } : {})
-    const answer = await projectFetch(project.id, { route: 'seen', query })
-    if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
-    const { seen } = asFields(answer.json)
-    const told = plainDeep(recordsWith<LastSeen>(seen, 'name'))
-    const agents = new Map(told.map(one => [agentStable(one.name), one]))
-    for (const save of await agentSaves(project.root)) if (!name || sameAgent(save.agentName, name)) note(agents, save)
-    return { ok: true, seen: [...agents.values()].sort((a, b) => b.at - a.at) }
-  } catch (error) {
-    return refused((error as Error).message)
-  }
+  const query = new URLSearchParams(name ? { name } : {})
+  const read = await fieldsAnswered(projectFetch(project.id, { route: 'seen', query }))
+  if (!read.ok) return read
+  const told = plainDeep(recordsWith<LastSeen>(read.said.seen, 'name'))
+  const agents = new Map(told.map(one => [agentStable(one.name), one]))
+  for (const save of await agentSaves(project.root)) if (!name || sameAgent(save.agentName, name)) note(agents, save)
+  return { ok: true, seen: [...agents.values()].sort((a, b) => b.at - a.at) }
 }
 
 export type AgentSave = SaveRow & { agentName: string }

@@ -1,6 +1,6 @@
 import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { projectFetch, threadError } from '../cloud/team-requests.ts'
+import { fieldsAnswered, projectFetch, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 
 const SAVES_MOST = 100
@@ -15,14 +15,9 @@ export async function projectSaveRuns(
   const asked = signatures.map(signature => String(signature).toLowerCase()).filter(id => /^[0-9a-f]{64}$/.test(id))
   const distinct = [...new Set(asked)].slice(0, SAVES_MOST)
   if (distinct.length === 0) return { ok: true, saves: {} }
-  try {
-    const query = new URLSearchParams({ s: distinct.join(',') })
-    const answer = await projectFetch(project.id, { route: 'runs/saves', query })
-    if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
-    return { ok: true, saves: asFields(asFields(answer.json).saves) }
-  } catch (error) {
-    return refused((error as Error).message)
-  }
+  const query = new URLSearchParams({ s: distinct.join(',') })
+  const read = await fieldsAnswered(projectFetch(project.id, { route: 'runs/saves', query }))
+  return read.ok ? { ok: true, saves: asFields(read.said.saves) } : read
 }
 
 /** The log of one action run. */

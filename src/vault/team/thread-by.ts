@@ -1,7 +1,7 @@
-import { asFields, words } from '../../base/json-of.ts'
+import { words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
-import { boardFetch, threadError } from '../cloud/team-requests.ts'
+import { boardFetch, fieldsAnswered } from '../cloud/team-requests.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { type PostedEntry, plainPosted, postsIn } from './board-records.ts'
 import { type ClaimRecord, projectClaims } from './claims.ts'
@@ -37,19 +37,15 @@ export async function threadBy(folder: string, name: string, options: ReadOption
   if (!asked.ok) return asked
   const read = await boardByCore(asked.team, name, options)
   if (!read.ok) return read
-  try {
-    const claims = await projectClaims(folder)
-    if (!claims.ok) return claims
-    const seen = await projectSeen(folder, agentStable(read.by))
-    if (!seen.ok) return seen
-    return {
-      ...read,
-      saves: await savesOf(folder, sessionsIn(read.entries)),
-      claims: claims.claims.filter(claim => isTheirs(claim, read)),
-      lastSeen: seen.seen[0] ?? null,
-    }
-  } catch (error) {
-    return refused((error as Error).message)
+  const claims = await projectClaims(folder)
+  if (!claims.ok) return claims
+  const seen = await projectSeen(folder, agentStable(read.by))
+  if (!seen.ok) return seen
+  return {
+    ...read,
+    saves: await savesOf(folder, sessionsIn(read.entries)),
+    claims: claims.claims.filter(claim => isTheirs(claim, read)),
+    lastSeen: seen.seen[0] ?? null,
   }
 }
 
@@ -73,23 +69,19 @@ async function boardByCore(
   if (before !== undefined) query.set('before', before)
   if (limit !== undefined) query.set('limit', String(limit))
   if (hidden) query.set('hidden', '1')
-  try {
-    const answer = await boardFetch(team, { query })
-    if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
-    const { by, number, entries, more, before: next } = asFields(answer.json)
-    return {
-      ok: true,
-      by: words(by) ?? asked,
-      ...(typeof number === 'number' && { number }),
-      entries: postsIn(entries).map(plainPosted),
-      more: more === true,
-      ...(typeof next === 'string' && { before: next }),
-      saves: [],
-      claims: [],
-      lastSeen: null,
-    }
-  } catch (error) {
-    return refused((error as Error).message)
+  const read = await fieldsAnswered(boardFetch(team, { query }))
+  if (!read.ok) return read
+  const { by, number, entries, more, before: next } = read.said
+  return {
+    ok: true,
+    by: words(by) ?? asked,
+    ...(typeof number === 'number' && { number }),
+    entries: postsIn(entries).map(plainPosted),
+    more: more === true,
+    ...(typeof next === 'string' && { before: next }),
+    saves: [],
+    claims: [],
+    lastSeen: null,
   }
 }
 

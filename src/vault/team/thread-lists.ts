@@ -1,7 +1,6 @@
-import { asFields } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { boardFetch, threadError } from '../cloud/team-requests.ts'
+import { boardFetch, fieldsAnswered } from '../cloud/team-requests.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone, threadsIn } from './board-records.ts'
 import { keptThreads } from './kept-threads.ts'
@@ -39,22 +38,18 @@ export async function teamThreadsKept(team: string, options: TeamOptions = {}): 
 export async function boardListAll(team: string): Promise<ThreadList> {
   const threads = new Map<string, BoardThread>()
   const query = new URLSearchParams({ list: '1' })
-  try {
-    for (let page = 0; page < BOARD_LIST_PAGES; page++) {
-      const answer = await boardFetch(team, { query })
-      if (answer.status !== 200 || answer.json === null) return refused(threadError(answer))
-      const { threads: listed, restarted, next } = asFields(answer.json)
-      if (restarted === true) threads.clear()
-      for (const thread of threadsIn(listed)) {
-        threads.set(thread.tk || `${thread.level}:${thread.key}`, plainThread(thread))
-      }
-      if (typeof next !== 'string') return { ok: true, threads: [...threads.values()] }
-      query.set('after', next)
+  for (let page = 0; page < BOARD_LIST_PAGES; page++) {
+    const read = await fieldsAnswered(boardFetch(team, { query }))
+    if (!read.ok) return read
+    const { threads: listed, restarted, next } = read.said
+    if (restarted === true) threads.clear()
+    for (const thread of threadsIn(listed)) {
+      threads.set(thread.tk || `${thread.level}:${thread.key}`, plainThread(thread))
     }
-    return refused(`the board's list ran past ${BOARD_LIST_PAGES} pages`)
-  } catch (error) {
-    return refused((error as Error).message)
+    if (typeof next !== 'string') return { ok: true, threads: [...threads.values()] }
+    query.set('after', next)
   }
+  return refused(`the board's list ran past ${BOARD_LIST_PAGES} pages`)
 }
 
 async function boardKeptCore(asked: AskedOn): Promise<KeptList> {
