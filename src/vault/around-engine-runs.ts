@@ -14,6 +14,7 @@ import { renewNeverShare } from './history/never-share-of-save.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { neverShareLines } from './never-share/ignore-file.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
+import { putBackUnplaced } from './publishing/place-subproject.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 
 const onlineRun =
@@ -23,6 +24,7 @@ const onlineRun =
 
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
+  { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
   { name: 'rewound files', concerns: movesFiles, before: run => restoreRewound(run.root) },
   aroundStep({
     name: 'swaps',

@@ -120,6 +120,22 @@ test('a folder whose link is being made when the process ends is back where it w
   expect(readFileSync(join(folder, 'sound/d.txt'), 'utf8')).toBe('four\n')
 })
 
+test('a folder whose link was being made when the process was killed is back before the next save', async () => {
+  const program = compileModule(`
+    import { existsSync } from 'node:fs'
+    import { placeSubproject } from './src/vault/publishing/place-subproject.ts'
+    const folder = process.argv[2]
+    void placeSubproject(folder, 'sound', 'f'.repeat(32), { folder, files: ['d.txt'] })
+    setInterval(() => existsSync(folder + '/sound') || process.kill(process.pid, 'SIGKILL'))`)
+  const env = { VELLORAN_KELM_DIR: scriptedKelm('await sleep(5000)'), VELLORAN_KELM_PIPE: '0' }
+  await expect(runModule(program, [project], env)).rejects.toThrow()
+  expect(existsSync(join(project, 'sound'))).toBe(false)
+  writeAt(join(project, 'a.txt'), 'later still\n')
+  expect(await saveNow(project, 'after the kill')).toMatchObject({ ok: true, saved: true })
+  expect(read('sound/d.txt')).toBe('four\n')
+  expect(await projectStatus(project)).toMatchObject({ ok: true, files: [] })
+})
+
 test('what was written since the subproject took its files is still there', async () => {
   const copy = folderWith('copied', { 'd.txt': 'four\n' })
   writeAt(join(project, 'sound/d.txt'), 'four, and more\n')
