@@ -1,8 +1,7 @@
 import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { serviceAge } from '../engine/build-stamp.ts'
 import { callEnv, callSettings, settingsDiffer } from './call-settings.ts'
-import { fine, type RouteAnswer, refusal } from './running-service.ts'
+import { fine, otherBuild, type RouteAnswer, refusal } from './running-service.ts'
 import type { ServiceCall, ServiceHost } from './service-host.ts'
 
 const CALL_ARGV_MAX = 256
@@ -92,10 +91,8 @@ function whyNotHere(host: ServiceHost, call: ServiceCall): RouteAnswer | undefin
   if (call.engine && engine && pathKey(call.engine) !== pathKey(engine)) {
     return refusal(409, 'this service runs another engine build', { engine })
   }
-  const stamp = host.stamp?.()
-  const { build, kelm = null } = call
-  const age = stamp && build !== undefined ? serviceAge(stamp, { build, kelm }) : null
-  if (age) return refusal(409, 'this service runs another build', { code: 'build', age, ...stamp })
+  const refused = otherBuild(host, call)
+  if (refused) return refused
   if (host.identity && call.identity !== host.identity()) {
     const here = host.identityWords?.()
     return refusal(409, 'this service is signed in as someone else, or to another server', here ? { here } : {})

@@ -1,6 +1,12 @@
 import { pathKey } from '../../install/path-key.ts'
-import { serviceAge } from '../engine/build-stamp.ts'
-import { fine, type HeldProject, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import {
+  fine,
+  type HeldProject,
+  otherBuild,
+  type RouteAnswer,
+  type RunningService,
+  refusal,
+} from './running-service.ts'
 import type { ServicePushed } from './service-host.ts'
 
 /** The pushes that other processes handed over: at most one a project, and at most one more behind it. */
@@ -41,18 +47,14 @@ export function pushLine({ host, heardAt }: RunningService): PushLine {
     get made() {
       return made
     },
-    answer({ path, build, kelm, identity, source }) {
+    answer({ path, identity, source, ...caller }) {
       const same = host.identity ? identity === host.identity() : source === 'stored'
       if (!same) {
         const error = 'this service is signed in as someone else, or to another server: push it yourself'
         return refusal(409, error, { code: 'identity' })
       }
-      const stamp = host.stamp?.()
-      const age =
-        stamp && typeof build === 'string'
-          ? serviceAge(stamp, { build, kelm: typeof kelm === 'string' ? kelm : null })
-          : null
-      if (age) return refusal(409, 'this service runs another build', { code: 'build', age, ...stamp })
+      const refused = otherBuild(host, caller)
+      if (refused) return refused
       const held = heardAt(path)
       if (!held) return refusal(404, 'this project is not one the service hears')
       if (!host.push) return refusal(501, 'this service cannot push')

@@ -1,4 +1,5 @@
 import type { AgentSession } from '../agents/agent-session.ts'
+import { serviceAge } from '../engine/build-stamp.ts'
 import type { RingNews, ServiceBell, ServiceHost, ServiceProject } from './service-host.ts'
 
 /** A published project that the running service hears. */
@@ -61,4 +62,12 @@ export function fine(fields: Record<string, unknown> = {}): RouteAnswer {
 
 export function refusal(status: number, error: string, fields: Record<string, unknown> = {}): RouteAnswer {
   return { status, body: { ok: false, error, ...fields } }
+}
+
+/** The refusal of a caller whose build is not the service's. */
+export function otherBuild(host: ServiceHost, { build, kelm }: { build?: unknown; kelm?: unknown }) {
+  const stamp = host.stamp?.()
+  if (!stamp || typeof build !== 'string') return undefined
+  const age = serviceAge(stamp, { build, kelm: typeof kelm === 'string' ? kelm : null })
+  return age ? refusal(409, 'this service runs another build', { code: 'build', age, ...stamp }) : undefined
 }
