@@ -13,6 +13,7 @@ test.each([
     'Nothing was saved: if you meant it, say yes.',
   ],
   ['the vault cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
+  ['the vault cannot be reached right now (UND_ERR_SOCKET)', 'The cloud cannot be reached right now.'],
   ['could not save: ENOSPC: no space left on device, write', 'Could not save: no space left on device.'],
   ['a.txt is in superposition, with a copy beside it', 'a.txt is in two versions, with a copy beside it.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],

@@ -43,6 +43,24 @@ test('what somebody wrote about their changes waits for the next save when Vello
   expect(rows[0]!.message).toBe('brass, not steel')
 })
 
+test('what somebody began to write is there after another project was open, and after the window was closed', async () => {
+  const { page } = ann
+  writeFileSync(join(plans, 'pump.txt'), 'brass, 3 inches\n')
+  await page.sees('Save 1 file')
+  await page.click('.save input')
+  await page.type('wider')
+  await page.press('Ctrl+p')
+  await page.click('Other plans')
+  await page.sees('There is nothing to save yet.')
+  await page.press('Ctrl+p')
+  await page.click('Plans')
+  await page.sees('Save 1 file')
+  await page.run('window.isOld = true; void setTimeout(() => location.reload())')
+  await expect.poll(() => page.run(`!window.isOld && document.querySelector('.save input')?.value`)).toBe('wider')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+})
+
 test('a deleted folder comes back at once, and makes no save', async () => {
   const { page } = ann
   const names = Array.from({ length: 21 }, (_, n) => `${n}.txt`)

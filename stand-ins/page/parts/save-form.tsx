@@ -1,6 +1,6 @@
 import { keyName } from '../keys.ts'
 import { changed, ticked } from '../state/changes.ts'
-import { message, save } from '../state/saving.ts'
+import { message, save, setMessage } from '../state/saving.ts'
 import { count } from '../words.ts'
 import { showGone } from './list-rows.tsx'
 import { Refusal } from './note.tsx'
@@ -34,7 +34,7 @@ export function SaveForm() {
         placeholder="What did you change? (optional)"
         aria-label="What did you change?"
         value={message.value}
-        onInput={event => (message.value = event.currentTarget.value)}
+        onInput={event => setMessage(event.currentTarget.value)}
       />
       {changed.value?.length === 0 ? (
         <small role="status">Velloran has just saved by itself. These words wait for your next save.</small>

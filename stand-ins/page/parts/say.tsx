@@ -1,17 +1,20 @@
-import { useState } from 'preact/hooks'
 import { keyName } from '../keys.ts'
 import { nameOf } from '../paths.ts'
+import { draft, writeDraft } from '../state/drafts.ts'
+import { project } from '../state/place.ts'
 import { say } from '../state/talk.ts'
 import { Refusal } from './note.tsx'
 
 export function Say({ path }: { path: string | undefined }) {
-  const [text, setText] = useState('')
+  const about = `talk ${path ?? ''}`
+  const text = draft(about)
   const label = `Say something about ${path === undefined ? 'the project' : nameOf(path)}`
   const post = async () => {
     if (text.trim() === '' || say.busy.value) return
+    const at = project.peek()
     await say(path, text)
     // What was written meanwhile is the next one.
-    if (!say.refused.value) setText(now => (now === text ? '' : now))
+    if (!say.refused.value && draft(about, at) === text) writeDraft(about, '', at)
   }
   return (
     <form
@@ -26,7 +29,7 @@ export function Say({ path }: { path: string | undefined }) {
         placeholder={label}
         aria-label={label}
         value={text}
-        onInput={event => setText(event.currentTarget.value)}
+        onInput={event => writeDraft(about, event.currentTarget.value)}
         onKeyDown={event => {
           if (event.key === 'Enter' && (event.ctrlKey || event.metaKey)) void post()
         }}

@@ -1,8 +1,9 @@
-import { signal } from '@preact/signals'
+import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { count, sentence } from '../words.ts'
 import { action } from './action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
+import { draft, writeDraft } from './drafts.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
 import { checkCloud, noteSaved } from './sending.ts'
@@ -10,7 +11,8 @@ import { refreshTime } from './time.ts'
 import { tell } from './told.ts'
 
 /** What the person says about the next save. */
-export const message = signal('')
+export const message = computed(() => draft('save'))
+export const setMessage = (text: string) => writeDraft('save', text)
 
 /** Saves the ticked files. `yes` saves even where most of the project's files are gone. */
 export const save = action(async (yes?: boolean) => {
@@ -32,7 +34,7 @@ export const save = action(async (yes?: boolean) => {
   })
   take(state)
   // Where Velloran had just saved these files by itself, the words wait for the next save.
-  if (saved.saved && message.peek() === said) message.value = ''
+  if (saved.saved && draft('save', at) === said) writeDraft('save', '', at)
   if (saved.saved) noteSaved()
   if (saved.heldBack) tell(sentence(saved.heldBack))
   // A clash shows by itself that it waits. What is left of a settled one counts as changed for good.
@@ -53,7 +55,4 @@ async function stageOnly(at: string, paths: string[]) {
   return emptied.ok ? velloran.vaultStage(at, paths) : emptied
 }
 
-export function forgetSaving(): void {
-  message.value = ''
-  save.forget()
-}
+export const forgetSaving = (): void => save.forget()
