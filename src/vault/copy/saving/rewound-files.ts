@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, linkSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, linkSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { readJsonOr, writeJsonAtomic } from '../../../base/json-file.ts'
@@ -104,8 +104,8 @@ async function restore(root: string, aside: RewoundFiles): Promise<void> {
   await kelm(root, ['unstage', '.'], { offline: true })
   const position = await readPositionNow(root)
   if (!position) return
-  // Where the copy was not moved, every file is where it was.
-  if (position.revision === aside.from) rmSync(join(aside.folder, NOTE), { force: true })
+  // Where the copy was not moved, every file is where it was: these go with what else is swept after a day.
+  if (position.revision === aside.from) renameSync(aside.folder, tmpIn(root, 'unmoved'))
   else await putBackRewound(root, aside, true)
 }
 
