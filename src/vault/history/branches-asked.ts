@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { VaultAnswer } from '../cloud/ask-with-token.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
@@ -23,7 +24,7 @@ export async function vaultBranches(root: string, repoId: string): Promise<Vault
   const early = branchesAsked.get(key)
   branchesAsked.delete(key)
   try {
-    return await (early && Date.now() - early.at < EARLY_MS ? early.got : vaultGet(repoId, 'branches'))
+    return await (early && isRecent(early.at, EARLY_MS) ? early.got : vaultGet(repoId, 'branches'))
   } catch {
     return { status: 0, text: '' }
   }

@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { TaggedAnswer } from '../cloud/ask-with-token.ts'
 import { vaultAsk } from '../cloud/vault-requests.ts'
@@ -39,7 +40,7 @@ export async function readTags(
   const early = tagsAsked.get(pathKey(root))
   if (early?.route === route && early.etag === etag) {
     tagsAsked.delete(pathKey(root))
-    const answer = Date.now() - early.at < EARLY_MS ? await early.got : null
+    const answer = isRecent(early.at, EARLY_MS) ? await early.got : null
     if (answer) return answer
   }
   return ask(repository, route, etag)

@@ -1,4 +1,5 @@
 import { asFields } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { stopSignal } from '../engine/stopping.ts'
@@ -37,5 +38,5 @@ export function batchAtTransfer(root: string, repository: string): Promise<numbe
   const key = pathKey(root)
   const early = threadsAsked.get(key)
   threadsAsked.delete(key)
-  return early && Date.now() - early.at < EARLY_MS ? early.got : threadsBatch(repository).catch(() => 0)
+  return early && isRecent(early.at, EARLY_MS) ? early.got : threadsBatch(repository).catch(() => 0)
 }
