@@ -12,6 +12,7 @@ import { repoIdAt } from '../engine/repo-id-at.ts'
 import { isPublished } from './projects-file.ts'
 
 export const NOT_HOSTED = 'tags live on a hosted project: push it first (`quarn push`)'
+export const TEAM_UNKNOWN = "this project's team could not be read (offline, or signed out)"
 
 /** A project with a cloud copy: its folder, and its repository on the vault. */
 export type HostedProject = { root: string; id: string }

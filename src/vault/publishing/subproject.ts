@@ -15,6 +15,7 @@ import { copyWhole } from '../folders/copy-whole.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/ignore-file.ts'
 import { forgetWalk, localWalk } from '../never-share/local-walk.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
+import { TEAM_UNKNOWN } from '../projects/hosted-project.ts'
 import { linkFolder, linksListed, looksLikeOption, optionRefused } from '../projects/links.ts'
 import { uniqueHome } from '../projects/project-names.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -51,9 +52,7 @@ export async function createSubproject(root: string, folder: string): Promise<Su
   if (unfit) return refused(unfit)
   const team = await teamOf(project)
   if (!team) {
-    return refused(
-      "this project's team could not be read (offline, or signed out): nothing was made, so the subproject cannot land in the wrong one",
-    )
+    return refused(`${TEAM_UNKNOWN}: nothing was made, so the subproject cannot land in the wrong one`)
   }
   forgetWalk(project)
   const files = localWalk(project)(at).map(path => path.slice(at.length + 1))

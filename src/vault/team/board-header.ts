@@ -1,9 +1,9 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
+import { projectTeamOf, TEAM_UNKNOWN, tagsRoot } from '../projects/hosted-project.ts'
 import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
-import { noteTeamRule, type SwarmRule, TEAM_RULES_MS, TEAM_UNKNOWN } from './team-rules.ts'
+import { noteTeamRule, type SwarmRule, TEAM_RULES_MS } from './team-rules.ts'
 
 /** What stands above a team's board: the team, its rule, and its projects. */
 export type BoardHeader = {

@@ -4,7 +4,7 @@ import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
 import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
-import { type HostedProject, projectTeamOf } from '../projects/hosted-project.ts'
+import type { HostedProject } from '../projects/hosted-project.ts'
 import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
 import { readCopy } from '../tags/tag-copy.ts'
 import { changesIn, wholeTags } from '../tags/tags-told.ts'
@@ -18,6 +18,7 @@ import {
   type ThreadClock,
 } from './since-of.ts'
 import type { TagsSince } from './since-tags.ts'
+import { boardAt } from './team-board.ts'
 
 /** What the board is to send first. */
 export type Preferred = { authors: string[]; branch: string | null; paths: string[] }
@@ -94,8 +95,8 @@ async function threadsSince(
   batch: number,
   { prefer, whole }: { prefer: Preferred | undefined; whole: true | undefined },
 ): Promise<BoardNews & { version: number }> {
-  const team = await projectTeamOf(repository)
-  if (!team) throw new Error("this project's team could not be read (offline, or signed out): the board is the team's")
+  const board = await boardAt({ id: repository })
+  if (!board.ok) throw new Error(board.error)
   const query = new URLSearchParams()
   if (prefer?.authors.length) query.set('first_authors', prefer.authors.join(','))
   if (prefer?.branch) query.set('first_branch', prefer.branch)
@@ -105,7 +106,7 @@ async function threadsSince(
   const [entries, clocks]: [PostedEntry[], ThreadClock[]] = [[], []]
   for (let since = batch; ; ) {
     query.set('since', String(since))
-    const answer = await boardFetch(team, { query }).catch(whyNot)
+    const answer = await boardFetch(board.team, { query }).catch(whyNot)
     // Whoever was invited to the project alone hears all but the team's talk.
     if (answer === BOARD_CLOSED) return { version: since, entries, clocks }
     const said = versioned(answer, 'the board')

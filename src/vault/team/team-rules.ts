@@ -1,7 +1,7 @@
 import { asFields } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
+import { projectTeamOf, TEAM_UNKNOWN, tagsRoot } from '../projects/hosted-project.ts'
 import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
 
 /** How much the AI agents of a team's members tell each other: nothing, the files they are in, or their work too. */
@@ -10,7 +10,6 @@ export type RuleAnswer = { ok: true; swarm: SwarmRule } | Refused
 export type ProjectRule = { ok: true; mode: SwarmRule; setting: SwarmRule; team: string } | Refused
 
 export const TEAM_RULES_MS = 60_000
-export const TEAM_UNKNOWN = "this project's team could not be read (offline, or signed out)"
 const NOT_HOSTED = "the swarm rule is the team's of a hosted project: push it first (`quarn push`)"
 
 const teamRulesKept = new Map<string, { at: number; swarm: SwarmRule }>()
