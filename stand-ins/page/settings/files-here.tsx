@@ -92,7 +92,8 @@ const setView = action((out: string[]) => {
 const clear = action(() => velloran.vaultPruneOutOfView(project.peek()!, true))
 
 async function askToRemove(): Promise<void> {
-  const text = 'The copy in the cloud stays, and you can get it again. Nothing is removed that was not sent.'
+  const text =
+    'The copy in the cloud stays, and you can get it again. Of what was not sent, only files go that programs make again.'
   if (await sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')) await offload()
 }
 
