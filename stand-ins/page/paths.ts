@@ -25,6 +25,10 @@ export function insideOf(folder: string, path: string): string | undefined {
   return whole.startsWith(`${outer}/`) ? whole.slice(outer.length + 1) : undefined
 }
 
+/** Velloran's own notes change and travel with the saves, and are nobody's files. */
+export const isNote = (path: string): boolean =>
+  /^\.(velloran\/(superposed$|versions\/)|velloran\.json$|quarnignore$)/.test(path)
+
 /** Pictures that a browser draws by itself. A drawing can be made to take it for ever, and the window with it. */
 const DRAWN = /\.(png|jpe?g|gif|webp|avif|bmp)$/i
 /** With those that Velloran draws for it. */

@@ -1,6 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, velloran } from '../bridge.ts'
-import { asCounted } from '../paths.ts'
+import { asCounted, isNote } from '../paths.ts'
 import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { current, refreshProjects } from './projects.ts'
@@ -15,9 +15,6 @@ export const unknown = signal<string | undefined>()
 /** The changed files that the next save leaves out. */
 export const leftOut = signal<ReadonlySet<string>>(new Set())
 export const ticked = computed(() => (changed.value ?? []).filter(({ rel }) => !leftOut.value.has(rel)))
-
-/** Velloran's notes of clashes: while one is settled, they change and are saved by themselves. */
-const RECORD = /^\.velloran\/(superposed$|versions\/)/
 
 export const refreshChanges = onceMore(() =>
   ofProject(
@@ -38,10 +35,10 @@ export const refreshChanges = onceMore(() =>
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
-      const files = status.files.filter(({ rel }) => !RECORD.test(rel) && !isOfClash(rel))
+      const files = status.files.filter(({ rel }) => !isNote(rel) && !isOfClash(rel))
       // What was kept beside a settled clash is a new file now, and not one that somebody moved.
       const told = files.map(({ from, ...file }): ChangedFile => {
-        if (from && RECORD.test(from)) return { ...file, change: 'A' }
+        if (from && isNote(from)) return { ...file, change: 'A' }
         return from ? { ...file, from } : file
       })
       changed.value = asCounted(told, ({ rel }) => rel)

@@ -1,5 +1,5 @@
 import { type Save, velloran } from '../bridge.ts'
-import { asCounted } from '../paths.ts'
+import { asCounted, isNote } from '../paths.ts'
 import type { Version } from './content.ts'
 import { project } from './place.ts'
 import { newest } from './time.ts'
@@ -15,9 +15,6 @@ export function versionsOf({ path, change, from = path }: Change, save: Save | u
   return { earlier, later }
 }
 
-/** Velloran's own notes travel with the saves, and are nobody's files. */
-const OWN = /^\.(velloran\/(superposed$|versions\/)|velloran\.json$|quarnignore$)/
-
 export async function filesOf({ signature, parents: [before] }: Save): Promise<Change[]> {
   const root = project.peek()!
   // Only beside the save before does a file tell its former name; the first save has none.
@@ -25,11 +22,11 @@ export async function filesOf({ signature, parents: [before] }: Save): Promise<C
     ? await velloran.vaultVersionDiff(root, before, signature)
     : await velloran.vaultRevisionFileSizes(root, signature)
   if (!answer.ok) throw new Error(answer.error)
-  const files = answer.files.filter(({ path }) => !OWN.test(path))
+  const files = answer.files.filter(({ path }) => !isNote(path))
   return asCounted(files, ({ path }) => path).map(file => {
     const from = 'fromPath' in file ? file.fromPath : undefined
     // Kept beside a clash until that was settled: nobody moved it.
-    if (from && OWN.test(from)) return { path: file.path, change: 'A' }
+    if (from && isNote(from)) return { path: file.path, change: 'A' }
     return { path: file.path, change: file.change === 'R' ? 'M' : file.change, ...(from && { from }) }
   })
 }
