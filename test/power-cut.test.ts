@@ -80,4 +80,4 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     ])
     expect(await bob.quarn('swap plans')).toContain('a.txt  kept: bob')
   }
-}, 300_000)
+})

@@ -159,7 +159,7 @@ test('rules that two people add to the never-share list hold together, and nobod
   await save(ann, 'ann takes rules out')
   await save(bob, 'bob adds one more')
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
-}, 300_000)
+})
 
 test('a file that others let through the never-share list stays here until its person saves it by name', async () => {
   const list = '.quarnignore'

@@ -88,7 +88,7 @@ test('a second start hands its words to the first, which ends in its order', asy
   first.tell('quit')
   expect(await once(first.process, 'exit')).toEqual([0, null])
   expect(first.said).toEqual(['before quit', 'may it close', 'closed', 'will quit', 'process ends'])
-}, 60_000)
+})
 
 test('of two that start at one moment, one leaves', async () => {
   const both = await withHeldFileLock(
@@ -106,7 +106,7 @@ test('of two that start at one moment, one leaves', async () => {
   await expect.poll(() => first.said).toContain('loaded')
   first.tell('quit')
   await once(first.process, 'exit')
-}, 60_000)
+})
 
 test.each([
   ['that was killed', { pid: 4_194_999, on: thisComputer() }],
@@ -150,7 +150,7 @@ test('a window that somebody closed comes back when it is shown, and one whose b
   again.leave()
   first.tell('quit')
   expect(await once(first.process, 'exit')).toEqual([0, null])
-}, 60_000)
+})
 
 test('it starts again when it was asked to, once the first has ended', async () => {
   const first = start()
@@ -162,4 +162,4 @@ test('it starts again when it was asked to, once the first has ended', async () 
   const second = start('quit')
   expect(await once(second.process, 'exit')).toEqual([0, null])
   await expect.poll(() => first.said.at(-1)).toBe('process ends')
-}, 60_000)
+})

@@ -20,4 +20,4 @@ test("a page's own scripts can't ask at the address where its bridge asks", asyn
   } finally {
     await close()
   }
-}, 60_000)
+})
