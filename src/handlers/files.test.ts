@@ -12,6 +12,7 @@ import {
 } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { resetForTests as forgetGranted } from '../app/granted-folders.ts'
@@ -24,6 +25,7 @@ import type { Box, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { filesHandlers } from './files.ts'
+import { mediaHandlers } from './media.ts'
 
 let home: string
 /** What the person and the platform were asked, in a word each. */
@@ -130,6 +132,27 @@ test('files are read in parts, and what is no file is refused at once', async ()
   ])
   execFileSync('mkfifo', [at('pipe')])
   for (const odd of ['project', 'pipe']) await expect(files.readFile(at(odd))).rejects.toThrow('is not a file')
+})
+
+test("the person's sign-in is read by no page, by whatever name", async () => {
+  for (const name of [
+    '.data/velloran/cli-token.json',
+    '.data/velloran/pasted/note.md',
+    '.data/velloran/token-next/a',
+  ]) {
+    writeAt(at(name), 'words')
+  }
+  symlinkSync(at('.data/velloran'), at('project/link'))
+  const [url, note] = await Promise.all(
+    ['cli-token.json', 'pasted/note.md'].map(it => mediaHandlers.mediaUrl(at(`project/link/${it}`))),
+  )
+  expect([(await fetch(url!)).status, (await fetch(note!)).status]).toEqual([403, 200])
+  expect(await files.readFile(at('project/link/pasted/note.md'))).toBe('words')
+  for (const own of [at('project/link/cli-token.json'), at('.data/velloran/token-next/a'), '/proc/self/environ']) {
+    for (const read of [files.readFile, files.readFileBase64, (path: string) => files.readFileRange(path, 0, 9)]) {
+      await expect(read(own)).rejects.toThrow("the app's own file")
+    }
+  }
 })
 
 test.each([

@@ -1,5 +1,4 @@
-import { join } from 'node:path'
-import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { successorsFolder } from '../../install/own-secrets.ts'
 import { scriptEnvironment } from '../../install/run-as-script.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 import { NEXT_VAR, relayToken, sweepSuccessors } from '../cloud/token-relay.ts'
@@ -33,7 +32,7 @@ export function relayFor(invocation: ReadyInvocation): () => void {
 }
 
 function successorDir(): string {
-  const folder = join(getBaseDataDir(), 'token-next')
+  const folder = successorsFolder()
   if (!successorsSwept) {
     successorsSwept = true
     sweepSuccessors(folder)
