@@ -141,7 +141,8 @@ function FolderRow({ path, depth, isOpen, isFar, enter }: FolderGiven) {
 }
 
 function Tile({ entry, change, enter }: { entry: Entry; change: string | undefined; enter(path: string): void }) {
-  const { name, inside, isDir, isFar, mtime } = entry
+  const { inside, isDir, isFar, mtime } = entry
+  const name = nameOf(inside)
   const [isComing, setComing] = useState(false)
   const act = () => {
     if (isFar && !playsThere(entry)) {
