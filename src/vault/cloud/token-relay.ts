@@ -109,7 +109,8 @@ export function expiryOf(token: string): number | null {
 }
 
 /** Deletes successors nobody can still need. */
-export function sweepSuccessors(dir: string, now = Date.now()): void {
+export function sweepSuccessors(dir: string): void {
+  const now = Date.now()
   try {
     for (const name of readdirSync(dir)) {
       const file = join(dir, name)

@@ -13,12 +13,8 @@ export function kelmBinaryPath(): string | null {
 }
 
 /** The engine's program and arguments as the system can start them: a checkout has a script, which Windows does not start. */
-export function startable(
-  bin: string,
-  args: readonly string[],
-  platform: NodeJS.Platform = process.platform,
-): [program: string, args: readonly string[]] {
-  return platform === 'win32' && !/\.exe$/i.test(bin) ? [process.execPath, [bin, ...args]] : [bin, args]
+export function startable(bin: string, args: readonly string[]): [program: string, args: readonly string[]] {
+  return process.platform === 'win32' && !/\.exe$/i.test(bin) ? [process.execPath, [bin, ...args]] : [bin, args]
 }
 
 function findBin(name: string): string | null {
