@@ -16,7 +16,7 @@ import { myRung } from '../projects/access.ts'
 import { goneOnVault, takenDownReason } from '../projects/gone-on-vault.ts'
 import { changeProject, loadProjects, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
-import { runtime } from '../turns/runtime.ts'
+import { runtime, waitForCycleSlot } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { addFromLink } from './add-from-link.ts'
@@ -125,6 +125,13 @@ test('a project found gone becomes a local one', async () => {
   expect(await restoreFromVault(join(folder, 'none'))).toEqual({ ok: false, error: 'project not found' })
 })
 
+/** Each try has the project taken up again, and what Velloran then does there by itself is refused as "busy". */
+const publishAnew: typeof republishFresh = async (folder, intent) => {
+  await waitForCycleSlot(folder, 60_000)
+  const answer = await republishFresh(folder, intent)
+  return !answer.ok && answer.error.startsWith('busy') ? publishAnew(folder, intent) : answer
+}
+
 test('a project is published anew with its history set aside, and goes on being watched', async () => {
   const { folder, url, id } = notes
   changeProject(folder, record => void (record.autoVersion = true))
@@ -132,34 +139,34 @@ test('a project is published anew with its history set aside, and goes on being 
   file.projects.push({ ...recordOf(folder)!, path: tempFolder('further'), autoVersion: false, repoId: id })
   saveProjects(file)
   await cloud.rule({ path: '/token/scoped', drop: true })
-  expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('nothing was changed') })
+  expect(await publishAnew(folder)).toMatchObject({ error: expect.stringContaining('nothing was changed') })
   await cloud.clear()
   process.env.VELLORAN_FREE_BYTES = '1000'
-  expect(await republishFresh(folder)).toMatchObject({ error: expect.stringContaining('Nothing was changed') })
+  expect(await publishAnew(folder)).toMatchObject({ error: expect.stringContaining('Nothing was changed') })
   delete process.env.VELLORAN_FREE_BYTES
   expect(repoIdOf(folder)).toBe(id)
   const list = join(ann.userData, 'vault/projects.json')
   const listed = readFileSync(list, 'utf8')
   writeFileSync(list, listed.replace('"version": 8', '"version": 9').replace('"version":8', '"version":9'))
-  expect(await republishFresh(folder)).toMatchObject({ ok: false, error: expect.stringContaining('newer') })
+  expect(await publishAnew(folder)).toMatchObject({ ok: false, error: expect.stringContaining('newer') })
   writeFileSync(list, listed)
   expect(repoIdOf(folder)).toBe(id)
   const aside = join(folder, '.quarn/velloran-set-aside/a1-b2')
   rememberPartial({ path: aside, kind: 'set-aside', project: folder, repository: id, bytes: 1, at: 1 })
-  const anew = await republishFresh(folder, { publicLink: true })
+  const anew = await publishAnew(folder, { publicLink: true })
   expect(anew).toMatchObject({ ok: true, previousId: id, publicLink: true })
   expect(repoIdOf(folder)).not.toBe(id)
   expect(anew.ok && anew.url).not.toBe(url)
   expect(loadProjects().slugs?.[id], "another copy's address").toEqual(expect.any(String))
   expect(anew.archivedHistory && existsSync(join(anew.archivedHistory, 'id'))).toBe(true)
   expect(readPartials()).toMatchObject([{ path: join(anew.archivedHistory!, 'velloran-set-aside/a1-b2') }])
-  expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
+  await expect.poll(() => [isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
   // As if the last one had been cut short after it had set the history aside.
   await rm(join(folder, '.quarn'), { recursive: true, maxRetries: 10 })
   process.env.VELLORAN_TOKEN = ''
-  expect(await republishFresh(folder)).toMatchObject({ ok: false, error: 'sign in first', archivedHistory: null })
+  expect(await publishAnew(folder)).toMatchObject({ ok: false, error: 'sign in first', archivedHistory: null })
   expect(repoIdOf(folder)).toEqual(expect.any(String))
-  expect([isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
+  await expect.poll(() => [isWatched(folder), runtime.get(folder)?.status]).toEqual([true, 'ready'])
 })
 
 const SENT: OffloadState = { local: 'a'.repeat(64), remote: 'b'.repeat(64), localOnRemote: true }
