@@ -4,7 +4,7 @@ import { entriesOf } from '../base/folder-entries.ts'
 import { removeWhole } from '../base/remove-whole.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { clientVersion } from '../vault/cloud/client-identity.ts'
-import { dropPointer, noteBroken, readPointer, writePointer } from './ui-pointer.ts'
+import { dropPointer, noteBroken, readPointer, type UiPointer, writePointer } from './ui-pointer.ts'
 
 const TRIES = 2
 
@@ -55,11 +55,20 @@ function chosen(): string | null {
     console.error(`[ui-update] downloaded UI ${build} failed to boot twice, reverting to the bundled copy`)
     noteBroken(build)
   } else if (existsSync(join(folder, 'index.html'))) {
-    writePointer({ ...pointer, booting: booting + 1 })
+    countTry(pointer)
     return folder
   }
   dropPointer()
   return null
+}
+
+/** A disk that is full must not cost the newer interface. */
+function countTry(pointer: UiPointer): void {
+  try {
+    writePointer({ ...pointer, booting: pointer.booting + 1 })
+  } catch (error) {
+    console.warn(`[ui-update] this start is not counted: ${(error as Error).message}`)
+  }
 }
 
 function nameOf(folder: string | null): string | null {

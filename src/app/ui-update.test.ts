@@ -178,6 +178,13 @@ test('an interface that fails to come up twice is given up, and not fetched agai
   expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'one' })
 })
 
+test('a start that can write nothing, as on a full disk, keeps the newer interface', async () => {
+  publish('one', 1)
+  await checkForUiUpdate(trust)
+  mkdirSync(join(data, `ui-current.json.${process.pid}.tmp`))
+  expect([start(), start(), start()]).toEqual(['page', 'page', 'page'])
+})
+
 test('a damaged pointer means the copy that came with the application', () => {
   mkdirSync(join(data, 'vault'))
   writeFileSync(join(data, 'vault/index.html'), '')
