@@ -34,7 +34,7 @@ function FolderGone() {
   return (
     <>
       <Lost
-        text={`The folder is not there any more: ${project.value}. If it was moved or renamed, show where it is now. If it was deleted, it may be in the trash, with its history.`}
+        text={`The folder is not there any more: ${project.value}. If its drive was taken out, connect that again. If it was moved or renamed, show where it is now. If it was deleted, it may be in the trash, with its history.`}
       >
         <button type="button" disabled={addFolder.busy.value} onClick={() => addFolder()}>
           Choose the folder
