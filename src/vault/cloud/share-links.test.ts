@@ -66,6 +66,12 @@ test('a project too big for one answer is listed folder by folder, as far as the
   })
 })
 
+test('what a link lists that is no file is left out', async () => {
+  const files = [null, 'a', { path: 5 }, { path: 'a.txt', size: 1 }]
+  await cloud.rule({ path: 'index.json', status: 200, json: { ok: true, files } })
+  expect(await fetchShareTree(link)).toMatchObject({ count: 1, index: { files: [files[3]] } })
+})
+
 test('a link that lags behind a publish is read again', async () => {
   await cloud.rule({ path: 'index.json', times: 1, status: 200, json: { ok: true, files: [], version: 1 } })
   const served = await publishHosted(slugFor(ann.root), { version: 2, waits: [1, 1] })

@@ -1,4 +1,4 @@
-import { asFields, jsonOf } from '../../base/json-of.ts'
+import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
 import { tryLater } from './answered-words.ts'
 import { textOfAnswer } from './ask-cloud.ts'
 import { parseShareUrl, vaultRouteOf, webLinkRefusal } from './share-links.ts'
@@ -57,7 +57,7 @@ export async function fetchShareIndex(link: string, revision?: string, level: Le
       const error = `that share does not expose an index. Try: curl ${vaultRouteOf(share, 'all.tar')} | tar x`
       return { ok: false, error }
     }
-    return { ok: true, index: index as ShareIndex }
+    return { ok: true, index: { ...index, files: recordsWith<SharedFile>(index.files, 'path') } as ShareIndex }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }

@@ -27,7 +27,7 @@ export async function previewLink(given: string): Promise<LinkPreview> {
   }
   const leaves = read.index.files
     .map(({ path, size }) => ({
-      path: String(path).replaceAll('\\', '/').replace(/^\/+/, ''),
+      path: path.replaceAll('\\', '/').replace(/^\/+/, ''),
       size: Number(size) || 0,
     }))
     .filter(({ path }) => path !== '' && path !== MANIFEST_FILE && path !== DOT_IGNORE)
