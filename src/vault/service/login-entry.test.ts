@@ -79,11 +79,18 @@ test('on macOS an agent that is loaded as it is only gets a push, and a passing 
 })
 
 test('on Windows a value that was not there is as good as removed', async () => {
-  const { run } = system(line => (line.includes('delete') ? { status: 1, stderr: 'ERROR: unable to find it' } : {}))
+  const { run } = system(() => ({ status: 1, stderr: 'FEHLER: nicht gefunden' }))
   expect(await setLoginEntry(null, run, '', 'win32')).toMatchObject({ ok: true })
   const refusing = system(() => ({ status: 5 })).run
   const entry = loginEntryFor('C:\\n.exe', 'C:\\a b.js', false, null, 'win32', 'C:\\Windows')
   expect(await setLoginEntry(entry, refusing, '', 'win32')).toEqual({ ok: false, error: 'reg exited 5' })
+})
+
+test("on Windows the sign-in's line holds no quotes within quotes, which cmd would not understand", async () => {
+  const { ran, run } = system()
+  const program = 'C:\\Program Files\\Velloran\\Velloran.exe'
+  await setLoginEntry(loginEntryFor(program, 'C:\\s.js', true, null, 'win32', 'W'), run, '', 'win32')
+  expect(ran[0]).toContain(`cmd.exe /d /c set ELECTRON_RUN_AS_NODE=1&& "${program}" C:\\s.js service run /f`)
 })
 
 test.each([
@@ -96,7 +103,7 @@ test.each([
     'win32',
     true,
     null,
-    'W\\System32\\conhost.exe --headless cmd.exe /d /c set ELECTRON_RUN_AS_NODE=1&& "/app" "/s.js" service run',
+    'W\\System32\\conhost.exe --headless cmd.exe /d /c set ELECTRON_RUN_AS_NODE=1&& /app /s.js service run',
   ],
 ] as const)('on %s (desktop: %s, tool: %s) the sign-in runs %s', (platform, inDesktop, tool, line) => {
   const { command, args } = loginEntryFor('/app', '/s.js', inDesktop, tool, platform, 'W')

@@ -41,7 +41,8 @@ export function loginEntryFor(
     const words = tool
       ? [tool, 'share', ...run]
       : inDesktop
-        ? ['cmd.exe', '/d', '/c', `set ${RUN_AS_SCRIPT}=1&& "${program}" "${script}" ${run.join(' ')}`]
+        ? // Each a word of its own: cmd knows no quotes within quotes.
+          ['cmd.exe', '/d', '/c', 'set', `${RUN_AS_SCRIPT}=1&&`, program, script, ...run]
         : [program, script, ...run]
     return { command: `${windows}\\System32\\conhost.exe`, args: ['--headless', ...words] }
   }
@@ -77,10 +78,13 @@ export async function setLoginEntry(
 
 async function setRunValue(entry: LoginEntry | null, run: RunToEnd): Promise<LoginEntrySet> {
   const name = process.env.VELLORAN_SERVICE_LOGIN_NAME || identity().engineRunValue
+  const reg = (verb: string, ...words: string[]) =>
+    run(systemProgram('reg', 'win32'), [verb, RUN_KEY, '/v', name, ...words])
   const { status, stderr } = await (entry
-    ? run(systemProgram('reg', 'win32'), ['add', RUN_KEY, '/v', name, '/t', 'REG_SZ', '/d', runValue(entry), '/f'])
-    : run(systemProgram('reg', 'win32'), ['delete', RUN_KEY, '/v', name, '/f']))
-  const wasNotThere = !entry && /unable to find/i.test(stderr)
+    ? reg('add', '/t', 'REG_SZ', '/d', runValue(entry), '/f')
+    : reg('delete', '/f'))
+  // It says so in the computer's language.
+  const wasNotThere = status !== 0 && !entry && (await reg('query')).status === 1
   if (status === 0 || wasNotThere) return { ok: true, where: `${RUN_KEY}\\${name}` }
   return { ok: false, error: stderr.trim() || `reg exited ${status}` }
 }
