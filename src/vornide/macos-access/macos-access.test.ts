@@ -59,6 +59,16 @@ test("the tools get a person's words as texts, and walk only where they may", ()
   )
 })
 
+test('a project on another drive is walked where the whole disk may be read, and else only if its folder may', () => {
+  const disk = '/Volumes/Disk/film'
+  const everything = makeGate({ platform: 'darwin', home: HOME, access: { mode: 'ask', folders: [] }, fullDisk: true })
+  expect(macHomeWalk('a', 9, HOME, everything, [disk])).toMatch(/^find '\/Volumes\/Disk\/film' /)
+  expect(macHomeWalk('a', 9, HOME, gateWith(disk), [disk, '/Volumes/Stick'])).toMatch(
+    /^find '\/Volumes\/Disk\/film' \\\(/,
+  )
+  expect(macHomeWalk('a', 9, HOME, gateWith(), [disk])).toBe(':')
+})
+
 test('the walk goes once through each allowed folder, one that is a protected place itself among them', () => {
   const home = tempFolder()
   for (const folder of ['Documents', 'Desktop', 'Downloads/notes', 'code']) {

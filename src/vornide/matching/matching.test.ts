@@ -63,6 +63,7 @@ test('scopes name folders that stand anywhere in a path; what is installed or bu
   expect(normalizeScopeParam('/')).toBeUndefined()
   expect(isInScope('/home/u/plans/x/Documents/a.txt', ['Documents/plans'])).toBe(true)
   expect(isInScope('/home/u/planned/Documents/a.txt', ['Documents/plans'])).toBe(false)
+  expect(isInScope('/Users/u/Cafe\u0301/a.txt', ['Caf\u00e9'])).toBe(true)
   expect(['/h/node_modules/a', '/h/dist', '/h/_index-7/a', '/h/Dist/a'].map(isSkipped)).toEqual([
     true,
     true,

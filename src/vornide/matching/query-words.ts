@@ -66,7 +66,7 @@ export function lookupWords(query: string): string[] {
 }
 
 /** Names are typed and stored with their accents apart or joined. */
-function norm(text: string): string {
+export function norm(text: string): string {
   return text.normalize('NFC').toLowerCase()
 }
 

@@ -1,4 +1,4 @@
-import { piecesOf } from './query-words.ts'
+import { norm, piecesOf } from './query-words.ts'
 
 /** Names that no search shows, nor anything below them: what is installed, built or kept aside by programs. */
 export const SKIP_DIRS =
@@ -26,6 +26,6 @@ export function normalizeScopeParam(given: unknown): string[] | undefined {
 
 /** Whether a path lies in one of the scopes: every folder that the scope names stands somewhere in the path. */
 export function isInScope(path: string, scopes: string[]): boolean {
-  const names = new Set(piecesOf(path.toLowerCase()))
-  return scopes.some(scope => piecesOf(scope.toLowerCase()).every(name => names.has(name)))
+  const names = new Set(piecesOf(norm(path)))
+  return scopes.some(scope => piecesOf(norm(scope)).every(name => names.has(name)))
 }

@@ -13,11 +13,11 @@ const CONTENT_TYPES: Record<string, string> = {
   presentation: 'public.presentation',
 }
 
-/** Asks Spotlight for paths, and walks the home folder where it knows none. */
-export async function findFilesRawMacOS({ words, fits, most }: Wanted, type?: string): Promise<string[]> {
+/** Asks Spotlight for paths, and walks the home folder where it knows none, or the folders that were named. */
+export async function findFilesRawMacOS({ words, folders, fits, most }: Wanted, type?: string): Promise<string[]> {
   const { lines } = await toolLines('mdfind', [spotlightPredicate(words, type)], { most, fits, limitMs: 15_000 })
   if (lines.length > 0) return lines
-  const line = macHomeWalk(longest(words), most, homedir(), liveGate())
+  const line = macHomeWalk(longest(words), most, homedir(), liveGate(), folders)
   return (await toolLines('/bin/sh', ['-c', line], { most, fits, limitMs: 20_000 })).lines
 }
 
@@ -29,8 +29,15 @@ export function spotlightPredicate(words: string[], type?: string): string {
 }
 
 /** The shell's line that looks through the home folder, leaving out what may not be read. */
-export function macHomeWalk(word: string, most: number, home: string, filter: SearchReadFilter): string {
-  const roots = [home, ...filter.extraRoots].map(quoted).join(' ')
+export function macHomeWalk(
+  word: string,
+  most: number,
+  home: string,
+  filter: SearchReadFilter,
+  folders = [home, ...filter.extraRoots],
+): string {
+  const roots = folders.filter(filter.mayRead).map(quoted).join(' ')
+  if (!roots) return ':'
   const pruned = filter.prune.map(root => `-path ${quoted(root)}`).join(' -o ')
   const leaveOut = pruned && `\\( ${pruned} \\) -prune -o `
   const found = `\\( -type f -o -type d \\) -iname ${quoted(nameWith(word))} -print`
