@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
+import { endTogether } from '../../src/base/end-together.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { localAddresses, usesLocalCloud } from '../local-cloud.ts'
 
@@ -10,7 +11,6 @@ const APPLICATION = join(import.meta.dirname, '../../../bin/velloran.cjs')
 const NO_WINDOW = 69
 /** And with this to be started again. */
 const AGAIN = 75
-const SIGNALS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 
 /** Runs the application of this checkout until somebody ends it. Answers false where it can't have a window. */
 export async function runWithWindow(): Promise<boolean> {
@@ -31,9 +31,8 @@ async function run(): Promise<number> {
       VELLORAN_AGAIN: `${AGAIN}`,
     },
   })
-  const pass = (signal: NodeJS.Signals) => void running.kill(signal)
-  for (const signal of SIGNALS) process.on(signal, pass)
+  const leaveOff = endTogether(running)
   const [code] = await once(running, 'exit')
-  for (const signal of SIGNALS) process.off(signal, pass)
+  leaveOff()
   return code
 }

@@ -5,6 +5,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { constants } from 'node:os'
 import { dirname, join } from 'node:path'
+import { endTogether } from '../../base/end-together.ts'
 
 /**
  * What this process had better run in; nothing where it does already, where the program was never fetched, or where another
@@ -38,12 +39,7 @@ export async function runInElectron(program: string, script: string): Promise<nu
   const asRoot = process.getuid?.() === 0 ? ['--no-sandbox'] : []
   const running = spawn(program, [...asRoot, script, ...process.argv.slice(2)], { env, stdio: 'inherit' })
   let stopped = false
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.on(signal, () => {
-      stopped = true
-      running.kill(signal)
-    })
-  }
+  endTogether(running, () => (stopped = true))
   const begin = performance.now()
   const [code, signal] = await once(running, 'exit').catch(() => [-1])
   const isBegun = code === 0 || `${code}` === env.VELLORAN_AGAIN || stopped || performance.now() - begin > BEGUN_MS
