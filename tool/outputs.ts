@@ -14,8 +14,9 @@ export function outputsHere(): string {
 /** Whether both outputs go to one place, where their order shows. */
 function goTogether(): boolean {
   try {
-    const [out, error] = [fstatSync(1), fstatSync(2)]
-    return out.dev === error.dev && out.ino === error.ino
+    // As plain numbers, two files of Windows may seem one.
+    const [out, error] = [1, 2].map(output => fstatSync(output, { bigint: true }))
+    return out!.dev === error!.dev && out!.ino === error!.ino
   } catch {
     return false
   }

@@ -10,7 +10,12 @@ export function lstatAt(path: string): Stats | undefined {
   return unlessNoFolder(() => lstatSync(path, { throwIfNoEntry: false }))
 }
 
-function unlessNoFolder(look: () => Stats | undefined): Stats | undefined {
+/** What tells a file from all others on its drive; on Windows it is too long for a plain number. */
+export function idAt(path: string): bigint | undefined {
+  return unlessNoFolder(() => statSync(path, { bigint: true, throwIfNoEntry: false }))?.ino
+}
+
+function unlessNoFolder<Found>(look: () => Found | undefined): Found | undefined {
   try {
     return look()
   } catch (error) {

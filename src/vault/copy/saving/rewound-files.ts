@@ -1,8 +1,9 @@
-import { copyFileSync, existsSync, linkSync, mkdirSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, linkSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { readJsonOr, writeJsonAtomic } from '../../../base/json-file.ts'
-import { lstatAt, statAt } from '../../../base/stat-at.ts'
+import { moveFolder } from '../../../base/replace-file.ts'
+import { idAt, lstatAt } from '../../../base/stat-at.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
@@ -72,8 +73,8 @@ const replacedOf = (kept: string) => `${kept}-replaced`
 
 /** The text to put back: the copy, or what was typed since that was made. */
 function lastText(file: string, kept: string): string {
-  const replaced = statAt(replacedOf(kept))
-  const isReplaced = replaced !== undefined && replaced.ino !== statAt(file)?.ino
+  const replaced = idAt(replacedOf(kept))
+  const isReplaced = replaced !== undefined && replaced !== idAt(file)
   return isReplaced && !sameBytes(replacedOf(kept), kept) ? replacedOf(kept) : kept
 }
 
@@ -105,7 +106,7 @@ async function restore(root: string, aside: RewoundFiles): Promise<void> {
   const position = await readPositionNow(root)
   if (!position) return
   // Where the copy was not moved, every file is where it was: these go with what else is swept after a day.
-  if (position.revision === aside.from) renameSync(aside.folder, tmpIn(root, 'unmoved'))
+  if (position.revision === aside.from) moveFolder(aside.folder, tmpIn(root, 'unmoved'))
   else await putBackRewound(root, aside, true)
 }
 
