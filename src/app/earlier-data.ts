@@ -1,7 +1,8 @@
-import { cpSync, existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join, posix, win32 } from 'node:path'
 import { settingsFolder } from '../base/program-folders.ts'
+import { moveFolder } from '../base/replace-file.ts'
 import { pathKey } from '../install/path-key.ts'
 
 export const CARRIED_FILE = '.carried'
@@ -67,7 +68,7 @@ function copy(from: string, to: string, name: string): boolean {
     if (existsSync(target)) return false
     rmSync(half, { recursive: true, force: true })
     cpSync(join(from, name), half, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true })
-    renameSync(half, target)
+    moveFolder(half, target)
     return true
   } catch {
     rmSync(half, { recursive: true, force: true })

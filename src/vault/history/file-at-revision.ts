@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { renameOver } from '../../base/replace-file.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { writeSavedFile } from '../engine/write-saved-file.ts'
 import { shadowBudget } from './cache-limits.ts'
@@ -56,7 +57,7 @@ async function writeShadow(
     )
     if (file === 'written') {
       mkdirSync(dirname(target), { recursive: true })
-      renameSync(temporary, target)
+      renameOver(temporary, target)
       return undefined
     }
     if (file === 'absent') return 'not in that version'

@@ -1,18 +1,8 @@
-import {
-  existsSync,
-  mkdirSync,
-  readdirSync,
-  readFileSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { entriesOf } from '../../base/folder-entries.ts'
-import { moveFolder } from '../../base/replace-file.ts'
+import { moveFolder, renameOver } from '../../base/replace-file.ts'
 import { kelm } from '../engine/kelm.ts'
 import { stageRun } from '../engine/stage-all.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -113,7 +103,7 @@ async function returnOthers(aside: string, place: string, { folder, files }: Tak
     if (taken.has(path) && isSame(join(aside, path), join(folder, path))) return
     try {
       mkdirSync(dirname(join(place, path)), { recursive: true })
-      renameSync(join(aside, path), join(place, path))
+      renameOver(join(aside, path), join(place, path))
     } catch {
       stayed = true
     }

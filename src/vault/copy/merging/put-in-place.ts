@@ -1,6 +1,7 @@
-import { copyFileSync, linkSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, linkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause } from '../../../base/pause.ts'
+import { renameOver } from '../../../base/replace-file.ts'
 import { fileStamp } from '../record/saved-here.ts'
 import { moveInto, tmpIn } from '../record/scratch.ts'
 
@@ -34,7 +35,7 @@ export async function putInPlace(
   } catch (error) {
     // What somebody wrote since then stays.
     for (const { place, was } of done.filter(({ place, stamp }) => fileStamp(place) === stamp))
-      if (was) renameSync(was, place)
+      if (was) renameOver(was, place)
       else rmSync(place, { force: true })
     throw error
   }

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
+import { renameOver } from '../../../base/replace-file.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
@@ -80,7 +81,7 @@ export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlyS
       lstatSync(from)
       mkdirSync(dirname(to), { recursive: true })
       rmSync(to, { recursive: true, force: true })
-      renameSync(from, to)
+      renameOver(from, to)
       return false
     } catch (error) {
       console.warn(`[view] ${path} could not be put back from ${run.folder}: ${(error as Error).message}`)
