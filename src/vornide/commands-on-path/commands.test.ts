@@ -42,6 +42,17 @@ test('quarn runs from a new terminal, and tells when the application is gone', (
   expect(() => inTerminal('quarn', 'log')).toThrow('Velloran was moved or removed')
 })
 
+test('an application that was opened from its disk image leaves quarn to the one that stays', () => {
+  const resources = join(HOUSE, 'resources', 'velloran')
+  ensurePosixCli(resources, shareCli)
+  resetPosix()
+  const stays = process.execPath
+  process.execPath = '/Volumes/Velloran/Velloran.app/Contents/MacOS/Velloran'
+  ensurePosixCli(resources, '/Volumes/Velloran/share-cli.js')
+  process.execPath = stays
+  expect(inTerminal('quarn', 'log')).toBe('tool log')
+})
+
 test('the launcher for AI agents comes with its script only, and copies are renewed when they are older', () => {
   for (const name of ['quarn', 'velloran-mcp-linux-x64', 'velloran-mcp-linux-arm64'])
     writeFileSync(join(tools, name), '#!/bin/sh\necho 1')

@@ -1,9 +1,11 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { readableText } from '../../base/readable-text.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { appImageFile, shimDir, writeShims } from '../../install/appimage-shims.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { macAppTransient } from '../../vault/service/login-entry.ts'
 import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
 
 const TOOLS = ['quarn', 'velloran-mcp']
@@ -42,13 +44,16 @@ function placeTools(resources: string, shareCli: string | null): void {
     return true
   })
   if (placed.length === 0) return
+  const runtime = join(bin, 'node-runtime.txt')
+  // They go on with another application that is there, when this one is only passing.
+  if (macAppTransient(process.execPath) && existsSync(readableText(runtime)?.trim() ?? '')) return
 
   const mcp = mcpScript && lasting(mcpScript)
   const quarn = shareCli && lasting(quickest(shareCli))
   if (mcp) writeIfOther(join(bin, 'mcp-js-path.txt'), mcp)
   if (quarn) writeIfOther(join(bin, 'quarn-js-path.txt'), quarn)
   const image = [mcp, quarn].some(script => script && dirname(script) === shimDir(getBaseDataDir())) && appImageFile()
-  writeIfOther(join(bin, 'node-runtime.txt'), image || process.execPath)
+  writeIfOther(runtime, image || process.execPath)
 
   console.log(`[Vornide] placed ${placed.join(' + ')} in ${links}`)
   if ((process.env.PATH ?? '').split(':').includes(links)) return
