@@ -30,7 +30,10 @@ export function realOf(path: string, links: Links = DISK, platform: NodeJS.Platf
   }
   const whole = resolve(path)
   // Windows passes over dots and blanks at the end of names.
-  return find(platform === 'win32' ? whole.replace(/(?<=[^\\. ])[. ]+(?=\\|$)/g, '') : whole, 0)
+  if (platform === 'win32') return find(whole.replace(/(?<=[^\\. ])[. ]+(?=\\|$)/g, ''), 0)
+  const real = find(whole, 0)
+  // macOS has a second name for all that is not its own, which is no link.
+  return platform === 'darwin' ? real.replace(/^\/System\/Volumes\/Data(?=\/)/i, '') : real
 }
 
 function targetOf(place: string, links: Links): string | undefined {

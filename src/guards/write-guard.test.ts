@@ -75,6 +75,14 @@ test.each<[GuardOp, string, string]>([
   expect(found.kind === 'refuse' ? found.why : found.kind).toContain(expected)
 })
 
+test('on macOS no file is reached by the second name that all of them have there', () => {
+  const ann = '/Users/ann'
+  const env = { platform: 'darwin' as const, home: ann, roots: [], protectedDirs: [`${ann}/data`] }
+  const why = (path: string) => verdict('write', `/System/Volumes/Data${ann}/${path}`, env)
+  expect(why('Library/LaunchAgents/x.plist')).toMatchObject({ why: expect.stringContaining(PROGRAMS) })
+  expect(why('data/projects.json')).toMatchObject({ why: expect.stringContaining(OWN) })
+})
+
 describe('on Windows', () => {
   const me = 'C:\\Users\\me'
   const startup = `${me}\\AppData\\Roaming\\Microsoft\\Windows\\Start Menu\\Programs\\Startup`
