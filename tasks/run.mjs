@@ -29,7 +29,10 @@ const TASKS = {
   },
   start: async rest => {
     await Promise.all([build(), fetchElectron()])
-    await runUntilStopped(join(HOUSE, 'bin', 'quarn'), ['start', '--window', ...rest])
+    // npm has gone to this folder from where somebody typed.
+    const from = process.env.INIT_CWD ?? process.cwd()
+    const words = rest.map(word => (word.startsWith('-') ? word : resolve(from, word)))
+    await runUntilStopped(join(HOUSE, 'bin', 'quarn'), ['start', '--window', ...words])
   },
   format: async () => run(BIOME, ['check', '--write', '.']),
 }

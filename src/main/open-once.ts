@@ -9,6 +9,7 @@ import { openDesktop } from '../desktop/open.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/identity.ts'
+import { withFullPath } from '../windows/open-path.ts'
 import { beginWithAllMessages } from '../windows/tools-preferences.ts'
 import { readEnvFile } from './env-file.ts'
 import { type Install, thisInstall } from './install.ts'
@@ -41,6 +42,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
   installMainLog(echo)
   inOrder(install, [
     ['environment file read', ({ applicationFolder }) => readEnvFile(join(applicationFolder, '.env.local'))],
+    ['named path completed', () => void (process.argv = withFullPath(process.argv))],
   ])
   const safeMode = inGpuSafeMode()
   desktop = openDesktop({

@@ -33,3 +33,11 @@ export function openPathFromArgv(words: string[]): string | null {
   if (!path) return null
   return /^[a-z]:$/i.test(path) ? `${path}\\` : path
 }
+
+/** The same words with that path in full: a later start hands them to the first, which may stand in another folder. */
+export function withFullPath(words: string[]): string[] {
+  return words.map(word => {
+    const path = openPathFromArgv([word])
+    return path ? OPEN_PATH_FLAG + resolve(path) : word
+  })
+}

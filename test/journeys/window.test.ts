@@ -47,8 +47,9 @@ test('a second start ends at once, and the first one gets what it was started wi
     expect(all).toEqual(wanted)
   }
   await hears('summoned', 'sharing', projects[0]!.path)
-  expect((await startApplication(ann, [`--open-path=${ann.home}`]).ended).status).toBe(0)
-  await hears('summoned', { path: ann.home, isDir: true })
+  const elsewhere = { ...ann, home: ann.userData }
+  expect((await startApplication(elsewhere, ['--open-path=.']).ended).status).toBe(0)
+  await hears('summoned', { path: ann.userData, isDir: true })
   expect(first.log()).toContain('found the app running and left')
 
   // Closed, it goes on out of sight.
