@@ -129,7 +129,8 @@ export type PageRules = {
   /** Another document is on its way in the main frame. */
   started?(address: string): void
   ready?(): void
-  loaded?(address: string): void
+  /** `status` is the server's, where one was asked. */
+  loaded?(address: string, status?: number): void
   failed?(failure: LoadFailure): void
   gone?(reason: string, code: number): void
   stuck?(yes: boolean): void

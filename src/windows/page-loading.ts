@@ -113,9 +113,10 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
       ready: () => {
         domReady = page().address !== connecting
       },
-      loaded(at) {
+      loaded(at, status = 200) {
         if (at === connecting) connectingLoaded()
         else if (at === 'about:blank') emptied()
+        else if (status >= 400) failed({ number: status, text: 'HTTP error', main: true })
         else realLoaded()
       },
       failed,

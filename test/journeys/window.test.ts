@@ -67,6 +67,8 @@ test('the window gets up again, whatever its page does', async () => {
   page.serves = 'nothing'
   const app = startApplication(newPerson('ann'), [], { VELLORAN_URL: page.address, VELLORAN_PACE: '0.05' })
   await app.logged('Main-frame load failed', 5)
+  page.serves = 'an error'
+  await app.logged('Main-frame load failed (503 HTTP error)', 2)
   page.serves = 'no answer'
   await app.logged('Load attempt wedged')
   page.serves = 'the page'

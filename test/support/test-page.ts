@@ -10,7 +10,7 @@ export type TestPage = {
   /** Where it is served, for an application that is pointed there. */
   address: string
   /** What happens to requests for it from now on. */
-  serves: 'the page' | 'nothing' | 'no answer'
+  serves: 'the page' | 'an error' | 'nothing' | 'no answer'
   /** How often it was asked for. */
   asked: number
   /** Runs code in the page, once one is there, and answers what it returns. */
@@ -48,6 +48,7 @@ export async function testPage(own = ''): Promise<TestPage> {
     if (request.url !== '/next') {
       page.asked++
       if (page.serves === 'nothing') request.socket.destroy()
+      if (page.serves === 'an error') answer.writeHead(503, { 'content-type': 'text/html' }).end('<h1>Busy</h1>')
       if (page.serves === 'the page') answer.setHeader('content-type', 'text/html').end(html)
       return
     }

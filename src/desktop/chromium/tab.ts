@@ -38,6 +38,7 @@ export class Tab {
   readonly tools: DeveloperTools
   address = 'about:blank'
   loading = false
+  #status: number | undefined
   readonly #settings: TabSettings
   readonly #window: Target['window']
   #rules: PageRules
@@ -218,6 +219,7 @@ export class Tab {
 
   #started(url: string): void {
     this.loading = true
+    this.#status = undefined
     this.#rules.started?.(fromBrowser(url))
   }
 
@@ -241,7 +243,7 @@ export class Tab {
       this.loading = false
       if (this.#browsersOwn) return
       this.#finished = this.#document
-      this.#rules.loaded?.(this.address)
+      this.#rules.loaded?.(this.address, this.#status)
       if (this.#finish?.document !== this.#document) return
       this.#finish.resolve()
       this.#finish = undefined
@@ -253,6 +255,9 @@ export class Tab {
     })
     session.on('Network.requestWillBeSent', ({ type, requestId, frameId }) => {
       if (type === 'Document' && frameId) this.#requests.set(requestId, frameId)
+    })
+    session.on('Network.responseReceived', ({ type, frameId, response }) => {
+      if (type === 'Document' && this.#frames.isMain(frameId)) this.#status = response.status
     })
     session.on('Network.loadingFinished', ({ requestId }) => this.#requests.delete(requestId))
     session.on('Network.loadingFailed', ({ type, errorText, requestId }) => {

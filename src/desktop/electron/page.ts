@@ -12,6 +12,7 @@ export class ElectronPage implements Page {
   #given = ''
   /** Where it is, while Electron names already where it goes. */
   #at = 'about:blank'
+  #status: number | undefined
   #stops = 0
   /** The browser's own page for a failure is none that the owner hears of. */
   #failed = false
@@ -141,14 +142,15 @@ export class ElectronPage implements Page {
       this.#failed = false
       rules.started?.(url)
     })
-    contents.on('did-navigate', (_event, url) => {
+    contents.on('did-navigate', (_event, url, status) => {
       this.#at = url
+      this.#status = status
     })
     contents.on('did-navigate-in-page', (_event, url, main) => {
       if (main) this.#at = url
     })
     contents.on('dom-ready', () => this.#failed || rules.ready?.())
-    contents.on('did-finish-load', () => this.#failed || rules.loaded?.(this.address))
+    contents.on('did-finish-load', () => this.#failed || rules.loaded?.(this.address, this.#status))
     contents.on('did-fail-load', (_event, number, text, _address, main) => {
       // One that was replaced or stopped leaves the page that was there.
       if (main && number !== -3) this.#failed = true
