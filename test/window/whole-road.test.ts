@@ -180,9 +180,16 @@ test('tags a file, and answers a question about it', async () => {
   await page.sees('You ')
   await page.sees('Is <b>this</b> the last version?')
 
+  const isNews = () => bob.page.run(`!!document.querySelector('.bar .news')`)
+  await expect.poll(isNews).toBe(true)
   await bob.page.click('Talk')
   await bob.page.click('birds.md')
   await bob.page.sees('Is <b>this</b> the last version?')
+  expect(await isNews()).toBe(false)
+  await bob.page.click('Changes')
+  await page.type('Please look.')
+  await page.press('Ctrl+Enter')
+  await expect.poll(isNews).toBe(true)
 })
 
 test('says that the cloud is away, and soon after it is back that it is', async () => {

@@ -3,6 +3,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { frame } from '../bridge.ts'
 import { keyName } from '../keys.ts'
 import { nameOf } from '../paths.ts'
+import { isNews } from '../state/heard.ts'
 import { openProject } from '../state/open-project.ts'
 import { file, go, leave, project, type Screen, screen } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
@@ -89,6 +90,7 @@ export function ProjectBar() {
             type="button"
             key={tab}
             aria-current={screen.value === tab ? 'page' : undefined}
+            {...(tab === 'talk' && isNews.value && { class: 'news', 'aria-label': `${label}, with something new` })}
             // The files are shown with the one that was looked at.
             onClick={() => go(tab, tab === 'files' && file.value ? { file: file.value } : {})}
           >

@@ -52,7 +52,7 @@ async function readTalk(): Promise<void> {
       silent.value = listed.ok || talks.peek() ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
       if (marks.ok) tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
-      if (listed.ok && screen.peek() === 'talk') void refreshEntries()
+      if (listed.ok) void refreshEntries()
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
     },
   )
@@ -60,11 +60,12 @@ async function readTalk(): Promise<void> {
 
 const READ_MOST = 30
 
-/** The list of threads tells none of their posts. */
+/** The list of threads tells none of their posts. What others add to one that was read comes by itself. */
 async function refreshEntries(): Promise<void> {
   const at = project.peek()!
   const isStill = () => at === project.peek()
-  const read = (talks.peek() ?? []).slice(0, READ_MOST).map(({ thread }) =>
+  const wanted = (talks.peek() ?? []).filter(({ entries }) => screen.peek() === 'talk' || entries.length === 0)
+  const read = wanted.slice(0, READ_MOST).map(({ thread }) =>
     inTurn(async () => {
       const answer = await velloran.vaultThreadRead(at, targetOf(pathOf(thread)), {})
       return answer.ok ? { thread, entries: answer.entries } : undefined

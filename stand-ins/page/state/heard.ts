@@ -1,0 +1,26 @@
+import { computed, effect, signal } from '@preact/signals'
+import { isMe } from './me.ts'
+import { project, screen } from './place.ts'
+import { talks } from './talk.ts'
+
+const KEPT = 'heard'
+
+/** Of each project, when the newest was said of what the person has come to see. */
+const heard = signal<Record<string, number>>(JSON.parse(localStorage.getItem(KEPT) ?? '{}'))
+
+/** When somebody else last said something in the open project. */
+const latest = computed(() => {
+  const isMine = (name = '') => isMe(name.split('<', 1)[0]!)
+  const times = (talks.value ?? []).map(
+    ({ entries }) => entries.findLast(({ author }) => !isMine(author.name))?.at ?? 0,
+  )
+  return times.reduce((a, b) => Math.max(a, b), 0)
+})
+
+export const isNews = computed(() => latest.value > (heard.value[project.value ?? ''] ?? 0))
+
+effect(() => {
+  if (screen.value !== 'talk' || !isNews.value) return
+  heard.value = { ...heard.peek(), [project.peek()!]: latest.peek() }
+  localStorage.setItem(KEPT, JSON.stringify(heard.peek()))
+})
