@@ -1,15 +1,16 @@
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
-import { newPerson } from '../support/person.ts'
+import { member } from '../support/member.ts'
 import { atTerminal } from '../support/quarn.ts'
 
 let ann: AtVelloran
 afterAll(() => ann.close())
 
 test('the window shows what a terminal does, also with projects that this makes, moves and takes off the list', async () => {
-  const person = newPerson('ann')
+  const person = member(await startCloud(), 'ann')
   const terminal = atTerminal('ann', person.env)
   ann = await openVelloran(person)
   const { page } = ann
@@ -22,6 +23,14 @@ test('the window shows what a terminal does, also with projects that this makes,
   await page.sees('Save 1 file')
   await terminal.quarn('commit plans -m two')
   await page.sees('Everything is saved.')
+
+  await page.click('.sync')
+  await page.sees('Everything sent')
+  await terminal.quarn('branch plans new draft')
+  await terminal.quarn('branch plans switch draft')
+  await page.sees('This branch is only on this computer')
+  await page.click('.sync')
+  await page.sees('Everything sent')
 
   await terminal.quarn('move plans pumps')
   await expect

@@ -18,9 +18,10 @@ export function CloudNote() {
     )
   }
   if (state === 'failed' && error) {
+    const isNew = error.includes('no such branch')
     return (
       <Note icon="offline">
-        <span>{sentence(error)}</span>
+        <span>{isNew ? 'This branch is only on this computer until you send it.' : sentence(error)}</span>
       </Note>
     )
   }

@@ -88,8 +88,9 @@ export function followProjects(): void {
   })
   // Velloran makes saves by itself, others send theirs, and a terminal may do both.
   const moved = computed(() => {
-    const { incoming, unpushedAt, lastPush } = current.value ?? {}
-    return [newest.value?.signature, incoming?.[0]?.sha, incoming?.length, unpushedAt, lastPush?.at].join()
+    const { incoming, unpushedAt, lastPush, branchList } = current.value ?? {}
+    const there = [incoming?.[0]?.sha, incoming?.length, unpushedAt, lastPush?.at]
+    return [newest.value?.signature, branchList?.current, ...there].join()
   })
   effect(() => {
     if (moved.value && newest.peek()) void checkCloud()
