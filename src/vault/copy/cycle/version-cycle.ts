@@ -91,11 +91,8 @@ export async function savingInTurn<Answer extends object>(
   waitMs?: number,
 ): Promise<Answer | NotHad> {
   const root = resolve(folder)
-  const saveWhole = async (project: ProjectRuntime) => {
-    await restoreRewound(root)
-    return save(root, project)
-  }
-  const answer = await inTurn(root, project => underSaveLock(root, () => saveWhole(project)), waitMs)
+  const held = (project: ProjectRuntime) => restoreRewound(root).then(() => save(root, project))
+  const answer = await inTurn(root, project => underSaveLock(root, () => held(project)), waitMs)
   if (typeof answer === 'object' && changesWait(root)) scheduleCycle(root, [])
   return answer
 }
