@@ -15,6 +15,9 @@ export function windowsOf(desktop: Desktop): Windows {
   }
 }
 
+/** The box that each page has before its person. */
+const open = new Map<number, Promise<unknown>>()
+
 function personBefore(desktop: Desktop, { page }: Caller): Person {
   const own = () => desktop.windows().find(window => window.page.id === page.id)
   const focused = () => desktop.focused() ?? desktop.windows()[0]
@@ -24,19 +27,33 @@ function personBefore(desktop: Desktop, { page }: Caller): Person {
     'caller-focused': () => own() ?? focused(),
     main: mainWindow,
   }
+  const whenGone: Person['whenGone'] = act => {
+    const drop = pageLeft.on(left => {
+      if (left !== page.id) return
+      drop()
+      act()
+    })
+    return drop
+  }
+  /** A page's boxes come one after another, or a page could cover the screen with them. One that has gone asks no more. */
+  const inTurn = <Answer>(show: () => Promise<Answer>, no: Answer): Promise<Answer> => {
+    let isGone = false
+    const drop = whenGone(() => {
+      isGone = true
+    })
+    const answered = (open.get(page.id) ?? Promise.resolve()).then(() => (isGone ? no : show())).finally(drop)
+    open.set(
+      page.id,
+      answered.catch(() => {}),
+    )
+    return answered
+  }
   return {
     page: page.id,
-    ask: (box, which = 'focused') => desktop.ask(box, over[which]()),
-    choose: (choice, which = 'focused') => desktop.choose(choice, over[which]()),
+    ask: (box, which = 'focused') => inTurn(() => desktop.ask(box, over[which]()), box.cancel),
+    choose: (choice, which = 'focused') => inTurn(() => desktop.choose(choice, over[which]()), []),
     tell: (event, ...payload) => tell(own(), event.channel, payload),
-    whenGone(act) {
-      const drop = pageLeft.on(left => {
-        if (left !== page.id) return
-        drop()
-        act()
-      })
-      return drop
-    },
+    whenGone,
   }
 }
 

@@ -1,0 +1,33 @@
+import { expect, test, vi } from 'vitest'
+import type { Box, Caller, Desktop } from '../desktop/desktop.ts'
+import { pageLeft } from './page-left.ts'
+import { windowsOf } from './people.ts'
+
+test('a page that asks again and again has one box open, and none once it is gone', async () => {
+  const shown: string[] = []
+  const answers: ((button: number) => void)[] = []
+  const ask = ({ text }: Box) => {
+    shown.push(text)
+    return new Promise<number>(answer => answers.push(answer))
+  }
+  const { personOf } = windowsOf({ ask, windows: () => [], focused: () => undefined } as unknown as Desktop)
+  const asks = (page: number, text: string) =>
+    personOf({ page: { id: page } } as Caller).ask({
+      text,
+      buttons: ['Yes', 'No'],
+      cancel: 1,
+      standard: 1,
+      kind: 'question',
+    })
+  const asked = ['a', 'b', 'c'].map(text => asks(1, text))
+  void asks(2, 'of another page')
+  await vi.waitFor(() => expect(shown).toEqual(['a', 'of another page']))
+  answers[0]!(0)
+  await vi.waitFor(() => expect(shown).toHaveLength(3))
+  pageLeft.tell(1)
+  answers[2]!(0)
+  expect([await Promise.all(asked), shown]).toEqual([
+    [0, 0, 1],
+    ['a', 'of another page', 'b'],
+  ])
+})
