@@ -1,6 +1,7 @@
 import type { Person } from '../channels/person.ts'
 import type { Windows } from '../channels/register.ts'
 import type { Caller, Desktop, Window } from '../desktop/desktop.ts'
+import { boxInTurn } from './box-turns.ts'
 import { mainWindow } from './main-window.ts'
 import { pageLeft } from './page-left.ts'
 
@@ -14,9 +15,6 @@ export function windowsOf(desktop: Desktop): Windows {
     },
   }
 }
-
-/** The box that each page has before its person. */
-const open = new Map<number, Promise<unknown>>()
 
 function personBefore(desktop: Desktop, { page }: Caller): Person {
   const own = () => desktop.windows().find(window => window.page.id === page.id)
@@ -35,18 +33,13 @@ function personBefore(desktop: Desktop, { page }: Caller): Person {
     })
     return drop
   }
-  /** A page's boxes come one after another, or a page could cover the screen with them. One that has gone asks no more. */
+  /** What a page asked that has gone meanwhile is a no. */
   const inTurn = <Answer>(show: () => Promise<Answer>, no: Answer): Promise<Answer> => {
     let isGone = false
     const drop = whenGone(() => {
       isGone = true
     })
-    const answered = (open.get(page.id) ?? Promise.resolve()).then(() => (isGone ? no : show())).finally(drop)
-    open.set(
-      page.id,
-      answered.catch(() => {}),
-    )
-    return answered
+    return boxInTurn(page.id, async () => (isGone ? no : show())).finally(drop)
   }
   return {
     page: page.id,

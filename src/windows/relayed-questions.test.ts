@@ -12,7 +12,7 @@ const service = await fakeService(ann, { '/v1/ui-done': {} })
 afterAll(() => service.end())
 
 const boxes: Box[] = []
-let press = (_: Box) => 1
+let press = (_: Box): number | Promise<number> => 1
 const acts: string[] = []
 const window = {
   is: { there: true },
@@ -62,4 +62,17 @@ test('a question of another process waits for a page that can show it, and a run
   uiAsked.tell('6', { confirm: 'runner-on' })
   await expect.poll(answers).toContainEqual({ id: '6', shown: false, error: 'the dialog could not be shown' })
   expect(told).toHaveLength(1)
+})
+
+test('a second question about a runner waits for the answer to the first', async () => {
+  boxes.length = 0
+  let answer = (_: number) => {}
+  press = () => new Promise(resolve => (answer = resolve))
+  for (const id of ['7', '8']) uiAsked.tell(id, { confirm: 'runner-on', place: id })
+  await expect.poll(() => boxes).toHaveLength(1)
+  answer(0)
+  await expect.poll(answers).toContainEqual({ id: '7', shown: true, yes: true })
+  await expect.poll(() => boxes).toHaveLength(2)
+  answer(1)
+  await expect.poll(answers).toContainEqual({ id: '8', shown: true, yes: false })
 })

@@ -3,6 +3,7 @@ import { plainLine, plainText } from '../base/plain-text.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
 import { setRunnerConsent } from '../vault/actions/runner-consent.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
+import { boxInTurn } from './box-turns.ts'
 import { mainWindow, pageIsLoading, summonWindow } from './main-window.ts'
 import { whenPageHears } from './summons.ts'
 
@@ -30,10 +31,12 @@ export function hearQuestions(desktop: Desktop): void {
 }
 
 /** A box of the desktop's, so that no page can say yes to it. */
-async function agrees(desktop: Desktop, ask: UiAsk): Promise<boolean> {
-  const window = mainWindow() ?? desktop.windows()[0]
-  if (window) summonWindow(window)
-  return (await desktop.ask(runnerBox(ask), window)) === 0
+function agrees(desktop: Desktop, ask: UiAsk): Promise<boolean> {
+  return boxInTurn('runner', async () => {
+    const window = mainWindow() ?? desktop.windows()[0]
+    if (window) summonWindow(window)
+    return (await desktop.ask(runnerBox(ask), window)) === 0
+  })
 }
 
 function runnerBox(ask: UiAsk): Box {
