@@ -141,6 +141,13 @@ test('somebody whom the hub refused a moment ago, and who may push by now, pushe
   })
 })
 
+test('a vault that hides the project from whoever may not push its main branch is understood', async () => {
+  await save(bob, 'bob.txt')
+  await cloud.rule({ path: '/api/vault/protect', status: 200, json: { ok: true, protected: true, you: false } })
+  await cloud.switches({ pushes: { times: 3, refuse: 'Failed to load repository metadata' } })
+  expect(await bob.does(pushNow)).toMatchObject({ outcome: 'refused', code: 'main_protected' })
+})
+
 test('edits that stand in the way of a push are named', async () => {
   await bob.does(root => syncOnce(root))
   await save(ann, 'a.txt')
