@@ -8,10 +8,6 @@ export function noteTouched(page: number): void {
   touchedAt.set(page, Date.now())
 }
 
-export function forgetTouched(page: number): void {
-  touchedAt.delete(page)
-}
-
 /** Whether a page asks for what the person wants: they just touched it, or pressed one of the keys that work everywhere. */
 export function personAsked(page: number, withinMs: number): boolean {
   return isRecent(touchedAt.get(page) ?? 0, withinMs) || isRecent(shortcutPressedAt(), withinMs)

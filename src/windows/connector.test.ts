@@ -45,6 +45,8 @@ test.skipIf(process.platform === 'win32')(
       { success: true, reused: false },
     ])
     expect(opened).toMatchObject([{ background: '#0EA5E9', bridge: 'connector' }])
+    const mayGo = (address: string) => opened[0]!.rules!.mayGo!(address, true)
+    expect([mayGo('http://127.0.0.1:9147/tools'), mayGo('https://elsewhere.example/')]).toEqual([true, false])
     await expect.poll(() => pages).toEqual(['9147 --no-window /?name=velloran&cmd=velloran-mcp&theme=blueprint'])
     expect(await openConnector(desktop, 'dark')).toEqual({ success: true, reused: true })
     connectorHandlers.maximize()

@@ -1,7 +1,7 @@
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep } from '../app/boot-clock.ts'
 import { bootPaint } from '../app/boot-look.ts'
-import { forgetTouched, noteTouched } from '../app/person-asked.ts'
+import { noteTouched } from '../app/person-asked.ts'
 import { wasUpdatedHidden } from '../app/self-update.ts'
 import { showZoom } from '../app/zoom.ts'
 import { paced } from '../base/pace.ts'
@@ -104,7 +104,6 @@ export function createMainWindow(needs: MainWindowNeeds): void {
     if (what !== 'closed') return
     loading.end()
     pageLeft.tell(window.page.id)
-    forgetTouched(window.page.id)
     if (mainWindow() === window) setMainWindow(undefined)
     dropHandleFile(handleFolder)
   }
