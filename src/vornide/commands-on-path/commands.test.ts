@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HOUSE } from '../../../test/support/person.ts'
@@ -100,6 +100,11 @@ test("on Windows the tools are copied, and the person's path is asked to hold th
     'velloran-mcp.exe',
   ])
   expect(() => statSync(join(bin, 'quarn.cmd'))).toThrow('ENOENT')
+  writeFileSync(join(tools, 'quarn.exe'), 'a newer one')
+  resetWindows()
+  ensureQuarnCli(join(tools, 'VelloranFiles.exe'))
+  expect(readFileSync(join(bin, 'quarn.exe'), 'utf8')).toBe('a newer one')
+  expect(readdirSync(bin).filter(name => name.startsWith('quarn'))).toEqual(['quarn.exe'])
   expect(run).toHaveBeenCalledTimes(1)
   expect(run.mock.calls[0]![0].args.at(-1)).toContain(`$folder = '${bin.replaceAll("'", "''")}'`)
 })

@@ -1,6 +1,8 @@
-import { chmodSync, copyFileSync, existsSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { renameOver, replaceFile } from '../../base/replace-file.ts'
+import { surroundings } from '../service/surroundings.ts'
 
 /** Copies a program that is another one than the copy, or newer. A running one is replaced, never written into. */
 export function copyNewer(from: string, to: string, mode?: number): boolean {
@@ -11,13 +13,30 @@ export function copyNewer(from: string, to: string, mode?: number): boolean {
     const beside = `${to}.${process.pid}.tmp`
     try {
       copyFileSync(from, beside)
-      renameOver(beside, to)
+      if (copy && surroundings().platform === 'win32') replaceRunning(beside, to)
+      else renameOver(beside, to)
     } finally {
       rmSync(beside, { force: true })
     }
   }
   if (mode !== undefined) chmodSync(to, mode)
   return isCopied
+}
+
+/** Windows neither replaces nor deletes a program that runs, but lets it have another name: it goes with a later copy. */
+function replaceRunning(from: string, to: string): void {
+  const old = `${to}.${Date.now()}.old`
+  renameSync(to, old)
+  try {
+    renameOver(from, to)
+  } catch (error) {
+    renameSync(old, to)
+    throw error
+  }
+  for (const { name } of entriesOf(dirname(to)))
+    try {
+      if (name.endsWith('.old')) rmSync(join(dirname(to), name))
+    } catch {}
 }
 
 export function writeIfOther(file: string, text: string, mode?: number): void {
