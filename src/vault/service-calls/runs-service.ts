@@ -5,22 +5,23 @@ import { powerShell } from '../../base/power-shell.ts'
  * Whether a process was started as a background service; null where its command line can't be read. Windows takes up to
  * a second for the answer, so that only `patiently` it is asked.
  */
-export function runsService(pid: number, patiently = false): boolean | null {
-  if (process.platform === 'win32' && !patiently) return null
+export function runsService(pid: number, patiently = false, platform = process.platform): boolean | null {
+  if (platform === 'win32' && !patiently) return null
   try {
-    return /\bservice run\s*$/.test(commandLine(pid))
+    return /\bservice run\s*$/.test(commandLine(pid, platform))
   } catch {
     return null
   }
 }
 
-function commandLine(pid: number): string {
-  if (process.platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+function commandLine(pid: number, platform: NodeJS.Platform): string {
+  if (platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
   // Loaded only here: it takes longer than all else that the quick commands load.
   const { execFileSync } = process.getBuiltinModule('node:child_process')
   const { program, args } =
-    process.platform === 'win32'
+    platform === 'win32'
       ? powerShell(`(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`)
-      : { program: 'ps', args: ['-o', 'command=', '-p', String(pid)] }
+      : // Without `-ww` a Mac cuts it after 79 letters.
+        { program: 'ps', args: ['-ww', '-o', 'command=', '-p', String(pid)] }
   return execFileSync(program, args, { encoding: 'utf8', windowsHide: true })
 }

@@ -9,6 +9,7 @@ import { compileModule, startModule } from '../../../test/support/module-process
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { serviceAge } from '../engine/build-stamp.ts'
+import { runsService } from './runs-service.ts'
 import {
   askService,
   findService,
@@ -128,6 +129,13 @@ test('of many starters at once only one gets the lock, also when a stale one lie
   for (const process of starters) process.kill()
   expect(said.filter(text => text === 'had').length).toBe(1)
   expect(said.filter(text => /^the service is already running \(process \d+, starting\)$/.test(text)).length).toBe(5)
+})
+
+test.each(['linux', 'darwin'] as const)('on %s a service is known, however long its command line', async platform => {
+  vi.stubEnv('COLUMNS', '79')
+  const pid = startedWith('x'.repeat(100), 'service', 'run')
+  await expect.poll(() => runsService(pid, false, platform)).toBe(true)
+  vi.unstubAllEnvs()
 })
 
 const other = () => process.ppid
