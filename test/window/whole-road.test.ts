@@ -200,6 +200,16 @@ test('says that the cloud is away, and soon after it is back that it is', async 
   await page.sees('The cloud does not answer.')
   await cloud.start()
   await expect.poll(() => page.text()).not.toContain('The cloud does not answer.')
+
+  writeFileSync(join(marsh.ann, 'late.txt'), 'late')
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('Send 1 save')
+  await cloud.rule({ status: 500 })
+  await page.click('.sync')
+  await page.sees('Your saves are kept here')
+  await cloud.clear()
+  await expect.poll(() => page.text(), { timeout: 30_000 }).not.toContain('Your saves are kept here')
 })
 
 const LINK = `document.querySelector('[aria-label="Link to the project"]')?.value`

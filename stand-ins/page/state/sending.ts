@@ -103,6 +103,14 @@ effect(() => {
   send.forget()
 })
 
+// What a cloud refused that could not answer is no news any more once it can.
+const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
+effect(() => {
+  if (isSilent.value) return
+  get.forget()
+  send.forget()
+})
+
 async function afterwards(): Promise<void> {
   await Promise.all([refreshProjects(), refreshChanges(), refreshTime(), checkCloud()])
 }
