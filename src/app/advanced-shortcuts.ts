@@ -28,12 +28,6 @@ export function readAdvancedShortcuts(folder: string): AdvancedShortcut[] {
   return recordsWith<AdvancedShortcut>(shortcuts, 'id').filter(({ id }) => id !== '')
 }
 
-/** What a shortcut runs, and in which folder where it names one; empty for one that runs nothing. */
-export function commandLineOf({ command, cwd }: AdvancedShortcut): string {
-  const [line, folder] = [command, cwd].map(words => String(words ?? '').trim())
-  return line && folder ? `${line} (in ${folder})` : line!
-}
-
 /** Writes the list as the page gave it. */
 export function writeAdvancedShortcuts(folder: string, shortcuts: unknown[]): void {
   mkdirSync(folder, { recursive: true })

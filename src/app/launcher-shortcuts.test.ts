@@ -3,8 +3,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
-import type { Person } from '../channels/person.ts'
-import type { Box } from '../desktop/desktop.ts'
 import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
 import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './launcher-shortcuts.ts'
@@ -27,8 +25,6 @@ afterEach(() => {
   shortcutStatusChanged.clear()
   shortcutCaptured.clear()
 })
-
-const nobody = {} as Person
 
 /** The system's keys; some may be held by other programs. */
 function launcher(take: (blurred: (blur: string) => void) => Promise<ColorsPreview | null> = async () => null) {
@@ -114,7 +110,7 @@ test('the page keeps the list of the hotkeys agent, and hears what that holds', 
   const told: unknown[] = []
   page.onShortcutStatus(held => void told.push(held))
   expect(page.advancedShortcutsGet()).toEqual({ shortcuts: [], status: {} })
-  await page.advancedShortcutsSet(nobody, [{ id: 'x', more: 1 }, { label: 'no id' }])
+  page.advancedShortcutsSet([{ id: 'x', more: 1 }, { label: 'no id' }])
   writeFileSync(join(folder, 'advanced-shortcuts-status.json'), '{"adv:x":true,"adv:y":"held"}')
   vi.advanceTimersByTime(2600)
   expect(told).toEqual([{ 'adv:x': true }])
@@ -122,27 +118,7 @@ test('the page keeps the list of the hotkeys agent, and hears what that holds', 
   expect([page.advancedShortcutRun('x'), page.advancedShortcutRun('none')]).toEqual([false, false])
 })
 
-test('a command comes under keys only with a yes, and another folder is another command', async () => {
-  const { shortcuts, folder } = launcher()
-  const page = shortcutsHandlers(folder, shortcuts)
-  const asked: string[] = []
-  let pressed = 0
-  const ask = async ({ detail }: Box) => {
-    asked.push(detail!.split('\n')[0]!)
-    return pressed
-  }
-  const person = { ask } as unknown as Person
-  const set = (command: unknown, cwd?: string) => page.advancedShortcutsSet(person, [{ id: 'x', command, cwd }])
-  await expect(set(['run.bat'])).rejects.toThrow('you did not allow')
-  expect(page.advancedShortcutsGet().shortcuts).toEqual([])
-  pressed = 1
-  await set('run.bat')
-  await set('run.bat')
-  await set('run.bat', 'C:\\gift')
-  expect(asked).toEqual(['run.bat', 'run.bat', 'run.bat (in C:\\gift)'])
-})
-
-test('the agent gets the keys that open Velloran once, and they are no longer ours then', async () => {
+test('the agent gets the keys that open Velloran once, and they are no longer ours then', () => {
   const { shortcuts, folder, ours } = launcher()
   let changes = 0
   const facts = { program: 'C:\\a b\\x.exe', programWords: ['C:\\app'] }
@@ -150,7 +126,7 @@ test('the agent gets the keys that open Velloran once, and they are no longer ou
   seed()
   const page = shortcutsHandlers(folder, shortcuts)
   expect(page.advancedShortcutsGet().shortcuts).toMatchObject([{ command: '"C:\\a b\\x.exe" "C:\\app"' }])
-  await page.advancedShortcutsSet(nobody, [])
+  page.advancedShortcutsSet([])
   seed()
   expect([changes, page.advancedShortcutsGet().shortcuts]).toEqual([1, []])
   shortcuts.register()
