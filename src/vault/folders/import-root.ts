@@ -9,7 +9,7 @@ import { holdSwapped } from '../copy/record/swapped-edits.ts'
 import { commitFailDetail } from '../copy/saving/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/saving/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
-import { asTransfer } from '../engine/buses.ts'
+import { asTransfer, tellTreeChanged } from '../engine/buses.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { isDriveFull } from '../engine/free-space.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -62,7 +62,9 @@ async function goOnLater(spec: WatchSpec): Promise<void> {
   while (await isDriveFull(path))
   // Somebody may have saved it meanwhile.
   if (stopSignal().aborted || !recordAt(path) || runtime.get(path)?.status !== 'error') return
-  importRoot(spec).catch(() => {})
+  await importRoot(spec).catch(() => {})
+  // Nobody waits for this one.
+  tellTreeChanged(path)
 }
 
 async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {
