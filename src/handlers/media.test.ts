@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { createServer, get } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
@@ -105,6 +105,20 @@ test('what fails is logged without the word that opens every file', async () => 
   expect((await fetch(address)).status).toBe(404)
   expect(log).toHaveBeenCalledOnce()
   expect(String(log.mock.calls[0])).not.toContain(new URL(address).pathname.split('/')[1])
+  log.mockRestore()
+})
+
+test('an answer that can no longer come whole breaks off, and nobody waits for the rest', async () => {
+  const shrinks = join(folder, 'shrinks.mp4')
+  writeFileSync(shrinks, '')
+  truncateSync(shrinks, 2 ** 28)
+  const answer = await fetch((await mediaUrl(shrinks))!)
+  truncateSync(shrinks, 0)
+  await expect(answer.arrayBuffer()).rejects.toThrow('terminated')
+
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {})
+  await cloud.rule({ path: '/signed/', times: 1, cutAfter: 1000 })
+  await expect(load((await mediaUrl(join(project.folder, 'film.mp4')))!)).rejects.toThrow(/terminated|fetch failed/)
   log.mockRestore()
 })
 
