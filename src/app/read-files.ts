@@ -1,6 +1,6 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open, stat } from 'node:fs/promises'
-import { mayHoldOwnSecret } from '../install/own-secrets.ts'
+import { holdsOwnSecret } from '../install/own-secrets.ts'
 
 /** No page needs more at once; the bytes wait in memory until it has taken them. */
 const RANGE_MOST = 256 * 1024 * 1024
@@ -31,7 +31,7 @@ export async function statFile(path: string): Promise<{ size: number; isDir: boo
 
 /** Anything but a file is refused: a pipe that nobody writes to would be waited for without end. */
 async function withFile<Answer>(path: string, read: (file: FileHandle) => Promise<Answer>): Promise<Answer> {
-  if (mayHoldOwnSecret(path)) throw new Error("refused: that is the app's own file, the main process's alone")
+  if (holdsOwnSecret(path)) throw new Error("refused: that is the app's own file, the main process's alone")
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   try {
     if (!(await file.stat()).isFile()) throw new Error(`${path} is not a file`)

@@ -1,4 +1,4 @@
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { realOf } from '../base/real-of.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 import { pathKey } from './path-key.ts'
@@ -6,12 +6,13 @@ import { pathKey } from './path-key.ts'
 /** Where a successor of each token waits for the run that needs it. */
 export const successorsFolder = (): string => join(getBaseDataDir(), 'token-next')
 
-/**
- * Whether a file may hold a sign-in or a key of ours, which no page is shown. They lie in the data folder itself, while
- * what is made for pages has folders of its own in there. Linux shows what programs were started with as files, too.
- */
-export function mayHoldOwnSecret(path: string): boolean {
-  const real = realOf(path)
-  const folders = [getBaseDataDir(), successorsFolder()].map(folder => pathKey(realOf(folder)))
-  return folders.includes(pathKey(dirname(real))) || real.startsWith('/proc/')
+/** Of the data folder's files, those with the sign-ins, the vault's tokens and the background service's. */
+const WITH_TOKENS = /^(cli-token|cli-logins|vault-tokens|engine-service)\.json/
+
+/** Whether a file holds a sign-in or a token of ours, which no page is shown. The engine gets its own by its environment. */
+export function holdsOwnSecret(path: string): boolean {
+  const real = pathKey(realOf(path))
+  const liesIn = (folder: string) => dirname(real) === pathKey(realOf(folder))
+  if (liesIn(getBaseDataDir())) return WITH_TOKENS.test(basename(real))
+  return liesIn(successorsFolder()) || /^\/proc\/.+\/environ$/.test(real)
 }

@@ -6,7 +6,7 @@ import type { AddressInfo } from 'node:net'
 import { basename } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { sameToken } from '../../base/same-token.ts'
-import { mayHoldOwnSecret } from '../../install/own-secrets.ts'
+import { holdsOwnSecret } from '../../install/own-secrets.ts'
 import { rangeAnswer, rangeAsked } from './byte-range.ts'
 import { contentType, typeHeaders } from './content-type.ts'
 import { refuse } from './plain-refusal.ts'
@@ -73,7 +73,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
     }
     const path = Buffer.from(way[0] ?? '', 'base64url').toString()
     if (path === '') return refuse(response, 400, 'path')
-    if (mayHoldOwnSecret(path)) return refuse(response, 403, "the app's own")
+    if (holdsOwnSecret(path)) return refuse(response, 403, "the app's own")
     await serveFile(path, request, response)
   } catch (error) {
     // The address without its token, which opens every file.
