@@ -156,13 +156,11 @@ test.each(['', '\0'.repeat(200), '{"version": 8, "projects": [{"pa'])(
   },
 )
 
-test('a file that somebody deleted comes back with the projects that were last written', () => {
+test('without a file there are no projects, also where the copy of it lies', () => {
   layProjects({ vaultAt: 5 })
   changeProject('/a', record => void (record.name = 'new'))
   rmSync(projectsPath())
-  expect(projectsNow().projects).toMatchObject([{ name: 'new' }])
-  changeProject('/a', record => void (record.icon = 'x'))
-  expect(onDisk().projects).toMatchObject([{ name: 'new', vaultAt: 5, icon: 'x' }])
+  expect([projectsNow().projects, loadProjects().projects]).toEqual([[], []])
 })
 
 test('a damaged file is waited for only while somebody may be writing it', () => {

@@ -38,7 +38,7 @@ export function loadProjects(): ProjectsFile {
 
 /** The projects file for readers, who must not change what they get. Parsed only after the file changed. */
 export function projectsNow(): Readonly<ProjectsFile> {
-  const key = fileKey(projectsPath()) ?? fileKey(copyPath())
+  const key = fileKey(projectsPath())
   if (key === undefined) return { version: VERSION, projects: [] }
   if (memo?.key !== key || Date.now() >= memo.until) {
     const { file, from } = readProjectsFile()
@@ -122,7 +122,7 @@ function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
   return saved
 }
 
-/** What was last written, for when the file itself is damaged or gone: nothing else tells which folders are projects. */
+/** What was last written, for when the file itself is damaged: nothing else tells which folders are projects. */
 function copyPath(): string {
   return `${projectsPath()}.copy`
 }
@@ -187,7 +187,7 @@ function readProjectsFile(): Read {
   for (let attempt = 0; attempt < READ_TRIES; attempt++) {
     if (attempt > 0) sleepSync(READ_WAIT_MS)
     const text = textOf(projectsPath())
-    if (text === 'missing') return { file: copyOnDisk() ?? { version: VERSION, projects: [] }, from: 'no file' }
+    if (text === 'missing') return { file: { version: VERSION, projects: [] }, from: 'no file' }
     const file = parsed(text?.text)
     if (!file) {
       if (text && isLeftAlone()) break
