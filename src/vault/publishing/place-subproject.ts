@@ -1,8 +1,9 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmdirSync, statSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { moveFolder, renameOver } from '../../base/replace-file.ts'
+import { dropTmp, leftBehind, tmpIn } from '../copy/record/scratch.ts'
 import { kelm } from '../engine/kelm.ts'
 import { stageRun } from '../engine/stage-all.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -16,12 +17,8 @@ type Taken = { folder: string; files: readonly string[] }
 export type Placed = { ok: true } | { ok: false; error: string; where: string }
 
 const BACK = "this project's folder is back where it was"
-const ASIDE = 'velloran-subproject-aside'
-/** Beside a folder set aside: tells its place, for as long as no link is there. */
-const PLACE = '.place'
-
-/** The projects in which this process places one now. */
-const placing = new Set<string>()
+/** A note under this tag tells of a folder set aside, for as long as no link is in its place. */
+const TAG = 'unplaced'
 
 /** Puts a link to a subproject where the folder lies whose files it took along. The project is held meanwhile. */
 export async function placeSubproject(project: string, at: string, id: string, taken: Taken): Promise<Placed> {
@@ -31,18 +28,18 @@ export async function placeSubproject(project: string, at: string, id: string, t
 
 async function placeHeld(project: string, at: string, id: string, taken: Taken): Promise<Placed> {
   const place = join(project, at)
-  const aside = join(project, DOT, ASIDE, String(Date.now()), basename(at))
-  const note = dirname(aside) + PLACE
+  const kept = join(DOT, 'velloran-subproject-aside', String(Date.now()), basename(at))
+  const aside = join(project, kept)
+  const note = tmpIn(project, TAG)
   const existed = existsSync(place)
   // Also when the process is stopped meanwhile: nobody would look for the folder there.
   const isBack = () => !existsSync(aside) || movedBack(aside, place)
   process.once('exit', isBack)
-  placing.add(project)
   let staged = false
   try {
     if (existed) {
       mkdirSync(dirname(aside), { recursive: true })
-      writeFileSync(note, at)
+      writeJsonAtomic(note, { at, kept })
       moveFolder(place, aside)
     }
     const stage = stageRun(await kelm(project, ['stage', at, '--scan'], { offline: true }))
@@ -60,20 +57,16 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
     return { ok: false, error: (error as Error).message, where }
   } finally {
     process.off('exit', isBack)
-    rmSync(note, { force: true })
-    placing.delete(project)
+    dropTmp(note)
   }
 }
 
 /** Puts back a folder whose link was being made by a process that was killed: the next save would delete it. */
 export function putBackUnplaced(project: string): void {
-  const folder = join(project, DOT, ASIDE)
-  for (const { name } of placing.has(project) ? [] : entriesOf(folder)) {
-    if (!name.endsWith(PLACE)) continue
-    const note = join(folder, name)
-    const at = readFileSync(note, 'utf8')
-    const aside = join(folder, name.slice(0, -PLACE.length), basename(at))
-    if (!existsSync(aside) || movedBack(aside, join(project, at))) rmSync(note, { force: true })
+  for (const note of leftBehind(project, TAG)) {
+    const { at = '', kept = '' } = readFields(note) as { at?: string; kept?: string }
+    const aside = join(project, kept)
+    if (!kept || !existsSync(aside) || movedBack(aside, join(project, at))) dropTmp(note)
   }
 }
 

@@ -21,8 +21,8 @@ const SCRATCH = '.quarn/velloran-tmp'
 const LEFT_BEHIND_MS = 24 * 60 * 60 * 1000
 /** An operation on many files asks for a path for each: the folder is not read every time. */
 const SWEEP_EVERY_MS = 60 * 60 * 1000
-/** A process that died may have left a person's only copy of an edit under these tags: they are never swept. */
-const PRECIOUS = /^rewound-/
+/** Under these tags a process that died may have left a person's only copy of an edit, or the place of one: never swept. */
+const PRECIOUS = /^(rewound|unplaced)-/
 
 const sweptAt = new Map<string, number>()
 
