@@ -97,19 +97,16 @@ async function publish(at: string) {
 
 // What stood in the way may be in a newer save by now, whoever made it.
 const last = computed(() => newest.value?.signature)
-effect(() => {
-  if (!last.value) return
-  get.forget()
-  send.forget()
-})
+effect(() => void (last.value && forgetRefused()))
 
 // What a cloud refused that could not answer is no news any more once it can.
 const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
-effect(() => {
-  if (isSilent.value) return
+effect(() => void (isSilent.value || forgetRefused()))
+
+function forgetRefused(): void {
   get.forget()
   send.forget()
-})
+}
 
 async function afterwards(): Promise<void> {
   await Promise.all([refreshProjects(), refreshChanges(), refreshTime(), checkCloud()])
@@ -118,6 +115,5 @@ async function afterwards(): Promise<void> {
 export function forgetSending(): void {
   standing.value = undefined
   incoming.value = []
-  get.forget()
-  send.forget()
+  forgetRefused()
 }
