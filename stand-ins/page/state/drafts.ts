@@ -1,10 +1,8 @@
-import { signal } from '@preact/signals'
+import { kept } from './kept.ts'
 import { project } from './place.ts'
 
-const KEPT = 'drafts'
-
-/** What people began to write. It is kept, since the page is loaded anew whenever the window was closed. */
-const drafts = signal<Record<string, string>>(JSON.parse(localStorage.getItem(KEPT) ?? '{}'))
+/** What people began to write. */
+const drafts = kept<Record<string, string>>('drafts', {})
 
 const keyOf = (of: string, at = project.value) => `${of} ${at}`
 
@@ -16,5 +14,4 @@ export function draft(of: string, at?: string): string {
 export function writeDraft(of: string, text: string, at?: string): void {
   const { [keyOf(of, at)]: _, ...others } = drafts.peek()
   drafts.value = text === '' ? others : { ...others, [keyOf(of, at)]: text }
-  localStorage.setItem(KEPT, JSON.stringify(drafts.value))
 }

@@ -1,12 +1,11 @@
-import { computed, effect, signal } from '@preact/signals'
+import { computed, effect } from '@preact/signals'
+import { kept } from './kept.ts'
 import { isMe } from './me.ts'
 import { project, screen } from './place.ts'
 import { talks } from './talk.ts'
 
-const KEPT = 'heard'
-
 /** Of each project, when the newest was said of what the person has come to see. */
-const heard = signal<Record<string, number>>(JSON.parse(localStorage.getItem(KEPT) ?? '{}'))
+const heard = kept<Record<string, number>>('heard', {})
 
 /** When somebody else last said something in the open project. */
 const latest = computed(() => {
@@ -22,5 +21,4 @@ export const isNews = computed(() => latest.value > (heard.value[project.value ?
 effect(() => {
   if (screen.value !== 'talk' || !isNews.value) return
   heard.value = { ...heard.peek(), [project.peek()!]: latest.peek() }
-  localStorage.setItem(KEPT, JSON.stringify(heard.peek()))
 })

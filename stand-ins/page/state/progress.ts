@@ -1,5 +1,6 @@
-import { computed, effect, signal } from '@preact/signals'
+import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { kept } from './kept.ts'
 import { project } from './place.ts'
 import { checkCloud } from './sending.ts'
 
@@ -7,10 +8,9 @@ import { checkCloud } from './sending.ts'
 type Progress = { phase: string; complete?: number; count?: number; bytesDone?: string; bytesTotal?: string }
 
 const ENDS = ['sent', 'done', 'failed']
-const KEPT = 'sending'
 
 /** The saves on their way, by project. A page that is loaded anew goes on with them. */
-const onTheWay = signal<Record<string, Progress>>(JSON.parse(localStorage.getItem(KEPT) ?? '{}'))
+const onTheWay = kept<Record<string, Progress>>('sending', {})
 
 /** Set while saves of the open project are on their way, whoever sends them. */
 export const progress = computed(() => onTheWay.value[project.value ?? ''])
@@ -24,7 +24,6 @@ export function followProgress(): void {
   }
   velloran.onPushProgress(take)
   velloran.onPublishProgress(take)
-  effect(() => localStorage.setItem(KEPT, JSON.stringify(onTheWay.value)))
   dropEnded(onTheWay.peek())
 }
 

@@ -1,11 +1,10 @@
-import { computed, signal } from '@preact/signals'
+import { computed } from '@preact/signals'
 import { type ProjectsState, velloran } from '../bridge.ts'
+import { kept } from './kept.ts'
 import { project } from './place.ts'
 
-const KEPT = 'projects'
-
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
-export const projects = signal<ProjectsState | undefined>(kept())
+export const projects = kept<ProjectsState | undefined>('projects', undefined)
 export const current = computed(() => projects.value?.projects.find(({ path }) => path === project.value))
 
 export async function refreshProjects(): Promise<void> {
@@ -17,10 +16,4 @@ export function take(state: ProjectsState): void {
   // Those that are only in the cloud, and suggestions, come when they were asked for.
   const { cloudOnly, suggestions } = projects.peek() ?? {}
   projects.value = { ...(suggestions && { suggestions }), ...(cloudOnly && { cloudOnly }), ...state }
-  localStorage.setItem(KEPT, JSON.stringify(projects.value))
-}
-
-function kept(): ProjectsState | undefined {
-  const text = localStorage.getItem(KEPT)
-  return text ? (JSON.parse(text) as ProjectsState) : undefined
 }

@@ -5,7 +5,7 @@ test('a save older than the versions that are told is compared with nothing newe
   const place = JSON.stringify({ screen: 'changes', project: '/marsh', file: 'birds.md' })
   vi.stubGlobal('location', { hash: `#${encodeURIComponent(place)}` })
   vi.stubGlobal('history', { replaceState() {} })
-  vi.stubGlobal('localStorage', { getItem: () => null })
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
   vi.stubGlobal('velloranAPI', { vaultFileHistory: async () => versions })
   const [{ before, changes }, { at }] = await Promise.all([import('./versions.ts'), import('./time.ts')])
   await vi.waitFor(() => expect(changes.value).toHaveLength(3))
