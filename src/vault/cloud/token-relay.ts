@@ -109,8 +109,7 @@ export function expiryOf(token: string): number | null {
 }
 
 /** Deletes successors nobody can still need. */
-export function sweepSuccessors(dir: string): void {
-  const now = Date.now()
+export function sweepSuccessors(dir: string, now = Date.now()): void {
   try {
     for (const name of readdirSync(dir)) {
       const file = join(dir, name)

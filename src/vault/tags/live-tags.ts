@@ -36,8 +36,7 @@ type Visible = { copy: TagCopy; from: number; until: number }
 const visible = new WeakMap<TagCopy, Visible>()
 
 /** The copy as reads see it, without what is past; worked out again only when the next group ends. */
-export function visibleCopy(copy: TagCopy): TagCopy {
-  const now = tagNow()
+export function visibleCopy(copy: TagCopy, now = tagNow()): TagCopy {
   const known = visible.get(copy)
   if (known && now >= known.from && now < known.until) return known.copy
   const files = liveOnes(copy.files, now)
@@ -64,9 +63,8 @@ function nextEnd({ files, folders }: TagCopy, now: number): number {
 /** A group of words that was taken off a file or folder, or that ended. */
 export type HiddenTags = ParentedTags & { kind: 'file' | 'folder'; path: string; id?: string }
 
-export function hiddenTags(copy: TagCopy | null): HiddenTags[] {
+export function hiddenTags(copy: TagCopy | null, now = tagNow()): HiddenTags[] {
   if (!copy) return []
-  const now = tagNow()
   const past = ({ parented = [] }: Tagged) => parented.filter(group => isPast(group, now))
   const ofFile = (file: TaggedFile) =>
     past(file).map(group => hidden({ kind: 'file', path: copy.here.local[file.id] ?? file.path, id: file.id }, group))
