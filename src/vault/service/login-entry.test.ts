@@ -79,8 +79,10 @@ test('on macOS an agent that is loaded as it is only gets a push, and a passing 
 })
 
 test('on Windows a value that was not there is as good as removed', async () => {
-  const { run } = system(() => ({ status: 1, stderr: 'FEHLER: nicht gefunden' }))
-  expect(await setLoginEntry(null, run, '', 'win32')).toMatchObject({ ok: true })
+  const english = system(line => (line.includes('delete') ? { status: 1, stderr: 'ERROR: unable to find it' } : {}))
+  const german = system(() => ({ status: 1, stderr: 'FEHLER: nicht gefunden' }))
+  for (const { run } of [english, german])
+    expect(await setLoginEntry(null, run, '', 'win32')).toMatchObject({ ok: true })
   const refusing = system(() => ({ status: 5 })).run
   const entry = loginEntryFor('C:\\n.exe', 'C:\\a b.js', false, null, 'win32', 'C:\\Windows')
   expect(await setLoginEntry(entry, refusing, '', 'win32')).toEqual({ ok: false, error: 'reg exited 5' })

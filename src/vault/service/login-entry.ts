@@ -83,9 +83,9 @@ async function setRunValue(entry: LoginEntry | null, run: RunToEnd): Promise<Log
   const { status, stderr } = await (entry
     ? reg('add', '/t', 'REG_SZ', '/d', runValue(entry), '/f')
     : reg('delete', '/f'))
-  // It says so in the computer's language.
-  const wasNotThere = status !== 0 && !entry && (await reg('query')).status === 1
-  if (status === 0 || wasNotThere) return { ok: true, where: `${RUN_KEY}\\${name}` }
+  // Where the computer speaks another language, only a look tells.
+  const isGone = async () => /unable to find/i.test(stderr) || (await reg('query')).status === 1
+  if (status === 0 || (!entry && (await isGone()))) return { ok: true, where: `${RUN_KEY}\\${name}` }
   return { ok: false, error: stderr.trim() || `reg exited ${status}` }
 }
 
