@@ -8,7 +8,9 @@ import { powerShell } from '../../base/power-shell.ts'
 export function runsService(pid: number, patiently = false, platform = process.platform): boolean | null {
   if (platform === 'win32' && !patiently) return null
   try {
-    return /\bservice run\s*$/.test(commandLine(pid, platform))
+    const line = commandLine(pid, platform).trim()
+    // Windows says nothing of a process with more rights.
+    return line === '' ? null : /\bservice run$/.test(line)
   } catch {
     return null
   }
