@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { closeSync, openSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll } from 'vitest'
@@ -18,6 +18,9 @@ afterAll(stop)
 
 /** Runs the engine while the test waits, and answers what it printed; throws when it fails. */
 export function kelmSync(cwd: string, argv: string[], env: NodeJS.ProcessEnv): string {
+  // There, nothing reaches a pipe while this process waits.
+  if (process.platform === 'win32')
+    return execFileSync(process.execPath, [PROGRAM, ...argv], { cwd, env, encoding: 'utf8', stdio: 'pipe' })
   const wanted = JSON.stringify(env)
   if (engine?.env !== wanted) stop()
   engine ??= start(env, wanted)
