@@ -8,6 +8,7 @@ test.each([
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],
   ['that waits (or push it as yourself with `quarn push --wait`)', 'That waits.'],
+  ['fix them first (or say yes to keep them: quarn resolve ... --yes)', 'Fix them first.'],
   [
     'nothing was saved: if you meant it, say yes (`quarn commit --yes`); if not, `quarn restore <path>` puts it back.',
     'Nothing was saved: if you meant it, say yes.',

@@ -99,7 +99,7 @@ export const authorsOf = (saves: readonly { author?: string }[]): string =>
 
 /** What stands in Velloran's own sentences for terminals and logs. Here the vault is called the cloud. */
 const PLAINLY: [RegExp, string][] = [
-  [/ \([^()`]*`quarn [^)]*\)/g, ''],
+  [/ \([^()]*\bquarn [^)]*\)/g, ''],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
   [/\b([Tt])he vault\b/g, '$1he cloud'],
