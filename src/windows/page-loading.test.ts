@@ -10,7 +10,7 @@ const CONNECTING = 'data:connecting'
 type Outcome = 'loads' | 'fails' | 'hangs'
 
 /** A browser's page whose real address behaves as `outcome` says; it keeps when it was asked for. */
-function opened(outcome: Outcome) {
+function opened(outcome: Outcome, connectingMs = 1) {
   const asked: number[] = []
   const from = Date.now()
   let abort: (() => void) | undefined
@@ -29,7 +29,8 @@ function opened(outcome: Outcome) {
       loading.rules.started(address)
       await new Promise<void>((done, fail) => {
         abort = () => fail(new LoadError(-3, 'ERR_ABORTED'))
-        if (address === CONNECTING || browser.outcome !== 'hangs') setTimeout(done, 1)
+        if (address === CONNECTING) setTimeout(done, connectingMs)
+        else if (browser.outcome !== 'hangs') setTimeout(done, 1)
       }).finally(() => (page.loading = false))
       page.address = address
       if (address === REAL && browser.outcome === 'fails') {
@@ -68,6 +69,13 @@ test('a load that never ends is begun anew after half a minute', async () => {
   await vi.advanceTimersByTimeAsync(2000)
   expect([browser.asked.length, browser.stops, loading.isUp()]).toEqual([2, 1, true])
   expect(painted.mock.calls).toEqual([[false], [true]])
+  loading.end()
+})
+
+test('a load has half a minute of its own, however long the browser needed to begin', async () => {
+  const { browser, loading } = opened('hangs', 24_000)
+  await vi.advanceTimersByTimeAsync(49_000)
+  expect([browser.asked.length, browser.stops]).toEqual([1, 0])
   loading.end()
 })
 

@@ -38,6 +38,7 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
   let looks = 0
 
   const load = () => {
+    looks = 0
     page()
       .load(address)
       .catch((error: LoadError) => error.number !== REPLACED && loadLater())
@@ -100,7 +101,6 @@ export function pageLoading({ page, address, connecting, painted }: Needs): Page
       console.log('[desktop] Load attempt wedged (in flight >30s with the retry loop idle), aborting it and re-kicking')
       page().stop()
     }
-    looks = 0
     load()
   }
   const looking = setInterval(look, paced(LOOK_MS))

@@ -121,7 +121,7 @@ export class ChromiumPage implements Page {
     return this.#tab?.address ?? this.#wanted ?? 'about:blank'
   }
   get loading(): boolean {
-    return this.#moving || (this.#tab?.loading ?? this.#unfinished > 0)
+    return this.#moving || this.#unfinished > 0 || this.#tab?.loading === true
   }
   get zoom(): number {
     return this.#zoom ?? 1
