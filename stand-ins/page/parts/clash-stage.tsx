@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
-import { nameOf } from '../paths.ts'
+import { isPicture, isPlayed, nameOf } from '../paths.ts'
 import {
   type Choice,
   choicesOf,
@@ -30,7 +30,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   const many = choices.length
   const isBusy = settling.value.has(clash.path) || putTogether.busy.value
   const together = merged.value?.path === clash.path ? merged.value : undefined
-  const isText = comparing.value === 'texts'
+  const mayBeText = !isPicture(clash.path) && !isPlayed(clash.path)
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!
@@ -72,9 +72,8 @@ export function ClashStage({ clash }: { clash: Clash }) {
             <Files of={choices.map(choice => [choice.by ?? clash.path, choice.of!])} />
           </Way>
         )}
-        {mayKeepAll(choices) && many === 2 && (isText || together) && (
-          <Together path={clash.path} places={together?.places} />
-        )}
+        {/* It has its place before the texts are read: the others would move away from under the mouse. */}
+        {mayKeepAll(choices) && many === 2 && mayBeText && <Together path={clash.path} places={together?.places} />}
       </fieldset>
     </section>
   )
@@ -95,11 +94,18 @@ function whatStays(others: Choice[]): string {
   return `${one.charAt(0).toUpperCase()}${one.slice(1)} stays in the history.`
 }
 
-type WayGiven = { title: string; number?: number; act(): void; come?(): void; children: ComponentChildren }
+type WayGiven = {
+  title: string
+  number?: number
+  off?: boolean
+  act(): void
+  come?(): void
+  children: ComponentChildren
+}
 
-function Way({ title, number, act, come, children }: WayGiven) {
+function Way({ title, number, off, act, come, children }: WayGiven) {
   return (
-    <button type="button" onClick={act} onPointerEnter={come} onFocus={come}>
+    <button type="button" disabled={off} onClick={act} onPointerEnter={come} onFocus={come}>
       <b>{title}</b>
       {number !== undefined && <kbd>{number}</kbd>}
       {children}
@@ -124,7 +130,7 @@ function Files({ of }: { of: [name: string, version: Version][] }) {
 function Together({ path, places }: { path: string; places: number | undefined }) {
   if (places === undefined) {
     return (
-      <Way title="Put them together" act={() => putTogether(path)}>
+      <Way title="Put them together" off={comparing.value !== 'texts'} act={() => putTogether(path)}>
         <small>Both changes in one text.</small>
       </Way>
     )
