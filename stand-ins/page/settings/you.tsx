@@ -1,5 +1,4 @@
-import { Refusal } from '../parts/note.tsx'
-import { account, browserSignIn, refreshAccount, signIn } from '../state/sign-in.ts'
+import { account, refreshAccount, signIn } from '../state/sign-in.ts'
 import { Option } from './option.tsx'
 
 type Account = { signedIn?: boolean; available?: boolean; name?: string; email?: string; error?: string }
@@ -30,7 +29,6 @@ export function You() {
           )}
         </Option>
       )}
-      <Refusal of={browserSignIn} />
     </section>
   )
 }
