@@ -7,6 +7,7 @@ const MOST = 200
 /** What Velloran writes into saves of its own, and how a person would say it. A list shows no room for whole paths. */
 const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^auto: changes while away$/, () => 'While Velloran was closed'],
+  [/^merge$/, () => "Together with others' saves"],
   [/^restored #(\d+)$/, version => `Back to save ${version}`],
   [/^restored (.+)$/, path => `Restored ${nameOf(path)}`],
   [/^superposition: (.+) kept in two versions\b/, path => `${nameOf(path)} in two versions`],
