@@ -48,7 +48,7 @@ function step(cloud: Cloud, { body: fields }: Ask): Answer {
   switch (fields.step) {
     case 'letter':
       sendCode(cloud, 'sign in', address)
-      return askCode(fields, 'code', 'The code from the letter that we sent you')
+      return askCode(fields, 'code', `The code from the newest letter in ${escaped(lettersFolder(cloud))}`)
     case 'code':
       return next(cloud, fields, byCode(cloud, address, code))
     case 'proof':
