@@ -39,6 +39,10 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, push: P
     const detail = push.out.slice(-600)
     return { ok: false, changed: false, outcome: 'failed', code: VAULT_BUSY, error: VAULT_BUSY_PUSH, detail }
   }
+  if (push.staleToken && currentShareCredential() === '') {
+    const error = 'sign in first: `quarn auth login`'
+    return { ok: false, changed: false, outcome: 'failed', code: SIGNED_OUT, error }
+  }
   const wall = await pushFailedAtWall(root, push)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
   return { ok: false, changed: false, outcome: 'failed', error: cutKelm(push.out, -240) || 'push failed' }

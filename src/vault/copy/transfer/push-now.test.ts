@@ -44,6 +44,14 @@ test('a push tells what it sent, and two at once are not made', async () => {
   ])
 })
 
+test('a push of somebody who signed out asks them to sign in', async () => {
+  const push = await ann.does(root => {
+    delete process.env.VELLORAN_TOKEN
+    return pushNow(root)
+  })
+  expect(push).toMatchObject({ ok: false, code: 'signed_out' })
+})
+
 test('saves beside those of others are merged by the vault, and the copy stands on the merged save', async () => {
   await save(bob, 'bob.txt')
   expect(await bob.does(pushNow)).toMatchObject({ ok: true, outcome: 'fast-forwarded' })
