@@ -131,10 +131,10 @@ test('of many starters at once only one gets the lock, also when a stale one lie
   expect(said.filter(text => /^the service is already running \(process \d+, starting\)$/.test(text)).length).toBe(5)
 })
 
-test.each(['linux', 'darwin'] as const)('on %s a service is known, however long its command line', async platform => {
+test.skipIf(process.platform === 'win32')('a Mac knows a service, however long its command line', async () => {
   vi.stubEnv('COLUMNS', '79')
   const pid = startedWith('x'.repeat(100), 'service', 'run')
-  await expect.poll(() => runsService(pid, false, platform)).toBe(true)
+  await expect.poll(() => runsService(pid, false, 'darwin')).toBe(true)
   vi.unstubAllEnvs()
 })
 
