@@ -4,6 +4,7 @@ import { Refusal, Unread } from '../parts/note.tsx'
 import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
 import { project } from '../state/place.ts'
+import { current } from '../state/projects.ts'
 import { sentence } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 
@@ -21,7 +22,7 @@ export function People({ name }: { name: string }) {
       velloran.vaultMyRung(root),
     ])
     return { people, info, mayLetIn: me.ok && me.may?.people === true }
-  }, [root])
+  }, [root, current.value?.hostedUrl])
   const { people, info, mayLetIn } = answer ?? {}
   const link = info?.hostedUrl
   const isOpen = people?.ok === true && people.publicLink

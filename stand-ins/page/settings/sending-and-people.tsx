@@ -25,7 +25,7 @@ export function SendingAndPeople() {
           busy={autoPush.busy.value}
           turn={autoPush}
         />
-        <Option title="Copy in the cloud" about={isSent ? sentTold() : 'There is none yet.'}>
+        <Option title="Copy in the cloud" about={isSent ? sentTold() : 'There is none.'}>
           <button type="button" disabled={send.busy.value} onClick={() => send()}>
             {send.busy.value ? 'Sending' : 'Send now'}
           </button>
