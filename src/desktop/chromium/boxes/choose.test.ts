@@ -58,6 +58,13 @@ test('a folder that is made on the way', async () => {
   expect(readdirSync(folder)).toContain('Letters 2')
 })
 
+test('the folder that is shown when a file in it is picked', async () => {
+  const chosen = choosing({ what: 'folder', button: 'Use it' }, 'sees house.png', 'types house')
+  const chooser = await person.window('Choose sees house.png types house')
+  await chooser.click('Use it')
+  expect(await chosen).toEqual([folder])
+})
+
 test('a path that somebody types, hidden files, and the way back out', async () => {
   expect(
     await choosing(

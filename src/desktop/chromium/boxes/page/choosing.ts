@@ -20,7 +20,7 @@ export function useChoosing(side: PageSide, beginning: Beginning) {
   const { endings } = filters[filter] ?? {}
   const seen = ({ name, folder }: Entry) => (dotted || !name.startsWith('.')) && (folder || fits(name, endings))
   const entries = listing.entries.filter(seen)
-  const chosen = entries.filter(entry => picked.includes(entry.path))
+  const chosen = entries.filter(({ path, folder }) => picked.includes(path) && (folder || what !== 'folder'))
   const wanted = (entry: Entry) => entry.folder === (what === 'folder')
 
   const go = async (path: string, then: string[] = []) => {
