@@ -2,6 +2,7 @@ import { computed, effect } from '@preact/signals'
 import { kept } from './kept.ts'
 import { isMe } from './me.ts'
 import { project, screen } from './place.ts'
+import { current } from './projects.ts'
 import { talks } from './talk.ts'
 
 /** Of each project, when the newest was said of what the person has come to see. */
@@ -16,9 +17,12 @@ const latest = computed(() => {
   return times.reduce((a, b) => Math.max(a, b), 0)
 })
 
-export const isNews = computed(() => latest.value > (heard.value[project.value ?? ''] ?? 0))
+/** The project, wherever its folder moves. */
+const told = computed(() => current.value?.repoId ?? project.value ?? '')
+
+export const isNews = computed(() => latest.value > (heard.value[told.value] ?? 0))
 
 effect(() => {
   if (screen.value !== 'talk' || !isNews.value) return
-  heard.value = { ...heard.peek(), [project.peek()!]: latest.peek() }
+  heard.value = { ...heard.peek(), [told.peek()]: latest.peek() }
 })
