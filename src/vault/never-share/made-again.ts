@@ -2,20 +2,27 @@ import { IGNORE_PRESETS } from '../rules/ignore-presets.ts'
 import { ignoreTest, KELM_OWN, type PathTest, SECRET_AND_VCS } from '../rules/never-share-rules.ts'
 import { neverShareLines } from './ignore-file.ts'
 
-/** The presets list what programs leave behind, but for the secrets that each of them begins with. */
-const MADE_AGAIN = new Set(
-  IGNORE_PRESETS.flatMap(({ patterns }) => patterns)
-    .filter(rule => !SECRET_AND_VCS.includes(rule))
-    .map(withoutSlashes),
+/** What the programs of each preset leave behind; the secrets that each begins with are no such thing. */
+const LEFT_BEHIND = IGNORE_PRESETS.map(({ patterns }) =>
+  patterns.filter(rule => !SECRET_AND_VCS.includes(rule)).map(withoutSlashes),
 )
+
+/** Lines that a person also types for work of their own: only beside the rest of their preset they are a program's. */
+const MAYBE_OWN = new Set(['*.bak', 'backup', '*-backups', 'OldVersions', 'Recordings'])
 
 /**
  * Whether a path of a project is kept out of saves as something that programs make again, such as build output. What a
  * person listed themself exists nowhere else.
  */
 export function madeAgainTest(root: string): PathTest {
-  const listed = (neverShareLines(root) ?? []).filter(rule => MADE_AGAIN.has(withoutSlashes(rule)))
-  return ignoreTest([...KELM_OWN, ...listed])
+  const lines = neverShareLines(root) ?? []
+  const listed = new Set(lines.map(withoutSlashes))
+  const madeAgain = new Set(
+    LEFT_BEHIND.flatMap(rules =>
+      rules.every(rule => listed.has(rule)) ? rules : rules.filter(rule => !MAYBE_OWN.has(rule)),
+    ),
+  )
+  return ignoreTest([...KELM_OWN, ...lines.filter(rule => madeAgain.has(withoutSlashes(rule)))])
 }
 
 function withoutSlashes(rule: string): string {
