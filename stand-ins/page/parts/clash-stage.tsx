@@ -131,7 +131,7 @@ function Together({ path, places }: { path: string; places: number | undefined }
   if (places === undefined) {
     return (
       <Way title="Put them together" off={comparing.value !== 'texts'} act={() => putTogether(path)}>
-        <small>Both changes in one text.</small>
+        <small>For texts: both changes in one.</small>
       </Way>
     )
   }
