@@ -61,6 +61,20 @@ test('what somebody began to write is there after another project was open, and 
   await page.sees('Everything is saved.')
 })
 
+test('a click on a project counts when its picture comes while the mouse is down', async () => {
+  const { page } = ann
+  const comes = `for (const it of document.querySelectorAll('.thumb')) it.replaceWith(it.cloneNode(true))`
+  for (const [name, words] of [
+    ['Other plans', 'There is nothing to save yet.'],
+    ['Plans', 'Everything is saved.'],
+  ] as const) {
+    await page.press('Ctrl+p')
+    await page.run(`void addEventListener('mousedown', () => { ${comes} }, { once: true })`)
+    await page.click(name)
+    await page.sees(words)
+  }
+})
+
 test('a deleted folder comes back at once, and makes no save', async () => {
   const { page } = ann
   const names = Array.from({ length: 21 }, (_, n) => `${n}.txt`)
