@@ -8,6 +8,7 @@ import { streamThroughResident } from './stream-resident.ts'
 import { switches } from './switches.ts'
 import { timeLimit } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
+import { verbOf } from './verbs.ts'
 
 /** The longest a timer can wait: no ceiling in practice. */
 const TRANSFER_CEILING_MS = 2 ** 31 - 1
@@ -74,8 +75,9 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
-    // What prints no records may take long: only commands that somebody waits for go to a shared engine with it.
-    const isShort = residentTakesOffline(invocation.args) || switches().pipeClient
+    // What prints no records may take long: only the status, and commands that somebody waits for, go to a shared engine.
+    const isStatus = verbOf(invocation.args).verb === 'status'
+    const isShort = residentTakesOffline(invocation.args) || isStatus || switches().pipeClient
     const local = mayShare && offline && options.viaResident && isShort
     const result =
       (token || local ? await streamThroughResident(root, invocation.args, token, run) : undefined) ??

@@ -57,9 +57,9 @@ async function throughResident(
   const mode = args.includes('--json') ? 'json' : 'text'
   if (offline) {
     const { verb } = verbOf(args)
-    // Somebody waits for a command, and an engine of its own for the status would take as long as all the rest; a page
-    // asks how file after file differs.
-    const isAskedOften = switches().pipeClient ? verb === 'status' : verb === 'diff'
+    // An engine of its own for the status would take as long as all the rest, and every save asks for it; a page asks how
+    // file after file differs.
+    const isAskedOften = verb === 'status' || (verb === 'diff' && !switches().pipeClient)
     const isTaken = residentTakesOffline(args) || isAskedOften
     return isTaken ? residentCall(root, args, timeoutMs, { mode }) : undefined
   }

@@ -2,6 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
+import { resetForTests as readSwitchesAgain } from '../../engine/switches.ts'
 import { heldBackOf } from '../../never-share/held-back.ts'
 import { keyHeadAt } from '../../never-share/key-head.ts'
 import { commitVersion } from './commit.ts'
@@ -47,6 +48,7 @@ test('without taking a key out of what is staged no save is made', async () => {
     return argv.includes('unstage') ? 1 : 0
   `)
   process.env.VELLORAN_KELM_RESIDENT = '0'
+  readSwitchesAgain()
   const held = await holdPrivateKeys(copy.root, 'this save')
   expect(held).toEqual({ ok: false, out: expect.stringContaining('(server.key) could not be unstaged') })
 })
@@ -55,6 +57,7 @@ test('a file that may be a key and cannot be read is not saved yet', async () =>
   const copy = realCopy(ann, 'unread')
   delete process.env.VELLORAN_KELM_RESIDENT
   Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_KELM_DIR: ann.env.VELLORAN_KELM_DIR })
+  readSwitchesAgain()
   copy.write({ 'a.md': 'a', 'server.key': KEY })
   copy.kelm('stage', '.', '--scan')
   vi.mocked(keyHeadAt).mockReturnValue('unread')
