@@ -1,24 +1,29 @@
 import { availableParallelism } from 'node:os'
 import { defineConfig } from 'vitest/config'
 import LongestFirst from './tasks/longest-first.mjs'
+import { whoShares } from './tasks/who-shares.mjs'
 
-export default defineConfig({
+const { alone, together } = whoShares(import.meta.dirname, ['src', 'tool', 'stand-ins', 'tasks', 'test'])
+
+const project = (name: string, include: string[], isolate: boolean) => ({
   define: { __VERSION__: JSON.stringify('0.1.0'), __BUILD_STAMP__: JSON.stringify('development') },
   test: {
-    include: [
-      'src/**/*.test.ts',
-      'tool/**/*.test.ts',
-      'stand-ins/**/*.test.ts',
-      'tasks/**/*.test.ts',
-      'test/**/*.test.ts',
-    ],
-    globalSetup: './test/support/one-temp-folder.ts',
-    reporters: ['default', './tasks/closing-line.mjs'],
+    name,
+    include,
+    isolate,
+    pool: 'forks' as const,
     // Only for what hangs: a machine at its limit may need many times as long as usual.
     testTimeout: 300_000,
     hookTimeout: 300_000,
     expect: { poll: { timeout: 30_000 } },
-    pool: 'forks',
+  },
+})
+
+export default defineConfig({
+  test: {
+    projects: [project('alone', alone, true), project('together', together, false)],
+    globalSetup: './test/support/one-temp-folder.ts',
+    reporters: ['default', './tasks/closing-line.mjs'],
     // Tests wait for programs of theirs more than they work.
     maxWorkers: Math.max(1, Math.floor(availableParallelism() * 1.75)),
     sequence: { sequencer: LongestFirst },

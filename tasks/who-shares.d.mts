@@ -1,0 +1,1 @@
+export function whoShares(house: string, folders: string[]): { alone: string[]; together: string[] }
