@@ -10,6 +10,8 @@ import { join } from 'node:path'
 export default function oneTempFolder(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'v-'))
   for (const name of ['TMPDIR', 'TEMP', 'TMP', 'HOME', 'XDG_DATA_HOME']) process.env[name] = folder
+  // Each program would read them as it starts, which takes a fifth of that, and no test speaks to the world outside.
+  delete process.env.NODE_EXTRA_CA_CERTS
   return () => {
     try {
       rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
