@@ -55,6 +55,7 @@ async function readDiff(root: string, from: string, to: string, file: string, sl
     const run = await kelmStream(root, ['--json', 'revision', 'diff', from, '--target', to], {
       offline,
       signal,
+      viaResident: true,
       onLine(line) {
         const row = rowIn(line)
         if (row) addDiffRow(diff, row)
