@@ -45,7 +45,8 @@ function refusal(file, from, to, order) {
   if (from === PAGE && to === PAGE_MAY_USE) return null
   if (OUTSIDE.test(from) && !OUTSIDE.test(to) && !OUTSIDE_MAY_USE.has(to))
     return 'a stand-in knows nothing of the product'
-  if (OUTSIDE.test(to) && !OUTSIDE.test(from)) return 'the product never imports a stand-in'
+  if (OUTSIDE.test(to) && !OUTSIDE.test(from))
+    return from === 'test/support/' ? null : 'the product never imports a stand-in'
   // A test may start the whole vault: much of what a low module does shows only once the higher ones have joined it.
   return test || order.indexOf(to) < order.indexOf(from) ? null : `${to} lies above ${from}`
 }

@@ -4,6 +4,9 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll } from 'vitest'
+import { accountByEmail, makeAccount } from '../../stand-ins/cloud/state/accounts.ts'
+import { type CloudState, openCloudState } from '../../stand-ins/cloud/state/cloud-state.ts'
+import { projectAt, projectsCalled, shareProject } from '../../stand-ins/cloud/state/projects.ts'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -87,6 +90,15 @@ export async function startCloud(): Promise<TestCloud> {
   const command = (...args: string[]) => {
     return execFileSync(process.execPath, [PROGRAM, ...args, '--data', data], { encoding: 'utf8' }).trim()
   }
+  /** As such a command does, which would take a process. */
+  const change = <Made>(make: (state: CloudState) => Made): Made => {
+    const state = openCloudState(data)
+    try {
+      return state.transaction(() => make(state)).immediate()
+    } finally {
+      state.close()
+    }
+  }
   const control = async (route: string, body?: Record<string, unknown>): Promise<Record<string, unknown>> => {
     const request = body && {
       method: 'POST',
@@ -110,7 +122,7 @@ export async function startCloud(): Promise<TestCloud> {
     },
     account(name) {
       const email = `${name.toLowerCase()}@example.com`
-      const credential = command('account', name, email)
+      const { credential } = change(state => makeAccount(state, name, email))
       return { name, email, credential, env: { ...cloud.env, VELLORAN_TOKEN: credential } }
     },
     team: (name, ...members) => command('team', name, ...members),
@@ -121,7 +133,12 @@ export async function startCloud(): Promise<TestCloud> {
       return texts.findLast(text => text.startsWith(`To: ${email}\n`)) ?? ''
     },
     enroll: email => command('enroll', email),
-    share: (project, email, role) => void command('share', project, email, role),
+    share(project, email, role) {
+      change(state => {
+        const { id } = projectAt(state, project) ?? projectsCalled(state, project)[0]!
+        shareProject(state, id, accountByEmail(state, email)!.id, role)
+      })
+    },
     publishInterface: folder => command('interface', folder),
     retireInterfaceKey: () => void command('retire-interface-key'),
     rule: async rule => void (await control('rules', rule)),
