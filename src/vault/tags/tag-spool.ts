@@ -51,8 +51,13 @@ export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH
     const answer = takeAnswer(spool, call.op)
     if (answer) return answer
     if (offlineIn(spool)?.ops.includes(call.op)) return queued(spool, call.op)
-    if (Date.now() >= mayLeadAt && (await tryLead(spool, () => lead(io, spool, gapMs)))) continue
-    await wait(LOOK_MS)
+    let hasSent = false
+    if (Date.now() >= mayLeadAt)
+      await tryLead(spool, async () => {
+        hasSent = await lead(io, spool, gapMs)
+      })
+    // There may be nothing that can be sent now, for as long as a save before it is not.
+    if (!hasSent) await wait(LOOK_MS)
   }
   if (existsSync(join(spool, `${call.op}.call.json`))) return queued(spool, call.op)
   const taken = "the tag call's answer was taken by another process; ask for the tags again"
