@@ -288,8 +288,7 @@ function waitingCalls(root: string): Omit<SpooledCall, 'account'>[] {
   return waitingFiles(spool).flatMap(({ name }) => {
     const { account = mine, ...call } = callIn(join(spool, name)) ?? {}
     if (!('op' in call)) return []
-    // Its caller sends it as long as they wait for the answer.
-    return account === mine || (sendsFor(account) && existsSync(markOf(spool, call.op))) ? [call] : []
+    return account === mine || sendsFor(account) ? [call] : []
   })
 }
 
