@@ -3,12 +3,10 @@ import { engineRun, type Way } from './engine-run.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
 import { olderLineKind } from './older-saves.ts'
 import { inRead, markOlder, noteOlder } from './read-context.ts'
-import { residentTakesOffline, residentTakesOnline } from './resident-call.ts'
+import { residentTakesOnline } from './resident-call.ts'
 import { streamThroughResident } from './stream-resident.ts'
-import { switches } from './switches.ts'
 import { timeLimit } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
-import { verbOf } from './verbs.ts'
 
 /** The longest a timer can wait: no ceiling in practice. */
 const TRANSFER_CEILING_MS = 2 ** 31 - 1
@@ -75,10 +73,7 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
-    // What prints no records may take long: only the status, and commands that somebody waits for, go to a shared engine.
-    const isStatus = verbOf(invocation.args).verb === 'status'
-    const isShort = residentTakesOffline(invocation.args) || isStatus || switches().pipeClient
-    const local = mayShare && offline && options.viaResident && isShort
+    const local = mayShare && offline && options.viaResident
     const result =
       (token || local ? await streamThroughResident(root, invocation.args, token, run) : undefined) ??
       (await childRun(root, { ...invocation, env: { ...invocation.env, ...env } }, run))

@@ -4,9 +4,8 @@ import type { InvocationOptions } from './invocation.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
 import { kelmWorking } from './kelm-stream.ts'
 import { markOlder } from './read-context.ts'
-import { residentCall, residentTakesOffline, residentTakesOnline } from './resident-call.ts'
+import { residentCall, residentTakesOnline } from './resident-call.ts'
 import { residentsStopped } from './resident-pool.ts'
-import { switches } from './switches.ts'
 import { timeLimit } from './time-limits.ts'
 import { verbOf } from './verbs.ts'
 
@@ -55,14 +54,7 @@ async function throughResident(
   offline: boolean,
 ): Promise<KelmResult | undefined> {
   const mode = args.includes('--json') ? 'json' : 'text'
-  if (offline) {
-    const { verb } = verbOf(args)
-    // An engine of its own for the status would take as long as all the rest, and every save asks for it; a page asks how
-    // file after file differs.
-    const isAskedOften = verb === 'status' || (verb === 'diff' && !switches().pipeClient)
-    const isTaken = residentTakesOffline(args) || isAskedOften
-    return isTaken ? residentCall(root, args, timeoutMs, { mode }) : undefined
-  }
+  if (offline) return residentCall(root, args, timeoutMs, { mode })
   const token = residentTakesOnline(root, args, env)
   return token ? residentCall(root, args, timeoutMs, { mode, token, once: true }) : undefined
 }

@@ -34,11 +34,6 @@ export async function residentCall(
   return pipeCall(root, args, timeoutMs, options)
 }
 
-/** Whether an offline run may go to a resident: it prints records. */
-export function residentTakesOffline(args: readonly string[]): boolean {
-  return args.includes('--json')
-}
-
 /** The vault token with which an online run may go to a resident, or nothing. */
 export function residentTakesOnline(
   folder: string,
@@ -56,7 +51,7 @@ export function residentTakesOnline(
 export async function residentDiffJson(folder: string): Promise<KelmResult | undefined> {
   if (!(switches().residents || switches().pipeClient)) return undefined
   const invocation = await kelmInvocation(folder, ['--json', 'diff'], { offline: true })
-  if (invocation.fail !== undefined || !residentTakesOffline(invocation.args)) return undefined
+  if (invocation.fail !== undefined) return undefined
   return residentCall(folder, invocation.args, DIFF_MS)
 }
 

@@ -104,13 +104,13 @@ describe('the same run answers the same on every road', () => {
   })
 })
 
-test('a save that somebody waits for goes over the pipe, one of a program that stays to a process of its own', async () => {
+test('a save is made on an engine that stays, where one is to be had', async () => {
   const root = newCopy()
   await servePipe()
   const answers = []
   for (const [road, engines] of [
     ['child', 0],
-    ['resident', 0],
+    ['resident', 1],
     ['pipe', 1],
   ] as const) {
     take(road)

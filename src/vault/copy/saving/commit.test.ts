@@ -3,6 +3,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { commitRun } from '../../engine/commit-output.ts'
+import { resetForTests as readSwitchesAgain } from '../../engine/switches.ts'
 import { commitVersion } from './commit.ts'
 import { commitFailDetail, commitRefusal } from './commit-words.ts'
 
@@ -43,6 +44,8 @@ test('a save carries its author, who made it and further metadata', async () => 
 test('an older engine takes the marks before the save', async () => {
   const copy = realCopy(ann, 'older')
   process.env.VELLORAN_SAVE_BY = 'person'
+  process.env.VELLORAN_KELM_RESIDENT = '0'
+  readSwitchesAgain()
   process.env.VELLORAN_KELM_DIR = scriptedKelm(`
     if (argv.includes('--metadata')) return err("[Error] unexpected argument '--metadata'"), 2
     if (argv.includes('set')) require('fs').writeFileSync('marked', argv.join(' '))
