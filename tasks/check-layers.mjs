@@ -1,7 +1,8 @@
 // Refuses imports that go upwards in the table of ARCHITECTURE.md.
-import { readdirSync, readFileSync } from 'node:fs'
-import { dirname, join, relative, resolve } from 'node:path'
+import { readFileSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath, pathToFileURL } from 'node:url'
+import { importsOf, sourceFiles } from './source-files.mjs'
 
 const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const OUTSIDE = /^stand-ins\//
@@ -16,12 +17,13 @@ export function layerFaults(house = HOUSE) {
   const order = folderOrder(readFileSync(join(house, 'ARCHITECTURE.md'), 'utf8'))
   const faults = []
   for (const file of sourceFiles(house, ['src', 'tool', 'stand-ins', 'test', 'bench'])) {
+    if (file.endsWith('.mjs')) continue
     const from = folderOf(file, order)
     if (from === undefined) {
       faults.push(`${file}: its folder is not in the table of ARCHITECTURE.md`)
       continue
     }
-    for (const target of importsOf(house, file)) {
+    for (const { target } of importsOf(house, file)) {
       const to = folderOf(target, order)
       const why = to === undefined ? 'a folder outside the table' : refusal(file, from, to, order)
       if (why) faults.push(`${file} imports ${target}: ${why}`)
@@ -49,31 +51,6 @@ function refusal(file, from, to, order) {
     return from === 'test/support/' ? null : 'the product never imports a stand-in'
   // A test may start the whole vault: much of what a low module does shows only once the higher ones have joined it.
   return test || order.indexOf(to) < order.indexOf(from) ? null : `${to} lies above ${from}`
-}
-
-function importsOf(house, file) {
-  const text = readFileSync(join(house, file), 'utf8')
-  const found = [...text.matchAll(/(?:\bfrom|\bimport)\s*\(?\s*['"](\.{1,2}\/[^'"]+)['"]/g)]
-  return found.map(match => relative(house, resolve(house, dirname(file), match[1])).replaceAll('\\', '/'))
-}
-
-function sourceFiles(house, folders) {
-  const files = []
-  const walk = folder => {
-    for (const entry of readdirSync(join(house, folder), { withFileTypes: true })) {
-      const path = `${folder}/${entry.name}`
-      if (entry.isDirectory()) walk(path)
-      else if (/\.(ts|tsx|mts)$/.test(entry.name)) files.push(path)
-    }
-  }
-  for (const folder of folders) {
-    try {
-      walk(folder)
-    } catch (error) {
-      if (error.code !== 'ENOENT') throw error
-    }
-  }
-  return files
 }
 
 if (import.meta.url === pathToFileURL(process.argv[1] ?? '').href) {

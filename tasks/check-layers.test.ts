@@ -2,6 +2,7 @@ import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
+import { needlessExports } from './check-exports.mjs'
 import { layerFaults } from './check-layers.mjs'
 
 let house = ''
@@ -35,4 +36,13 @@ test.each([
 
 test('a folder that the table does not name is refused', () => {
   expect(layerFaults(houseWith({ 'src/elsewhere/a.ts': '' }))).toHaveLength(1)
+})
+
+test('an export that no other file imports is refused, however the others are imported', () => {
+  const files = {
+    'src/base/a.ts': 'export function used() {}\nexport type Named = 1\nexport const needless = 1\n',
+    'src/base/all.ts': 'export const one = 1\n',
+    'src/vault/b.ts': `import {\n  type Named,\n  used as taken,\n} from '../base/a.ts'\nconst all = import('../base/all.ts')`,
+  }
+  expect(needlessExports(houseWith(files))).toEqual(['src/base/a.ts: needless'])
 })

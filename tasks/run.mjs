@@ -90,6 +90,7 @@ function check() {
   run(TSC, ['-p', HOUSE])
   run(BIOME, ['check', '--error-on-warnings', HOUSE])
   run(join(HOUSE, 'tasks', 'check-layers.mjs'), [])
+  run(join(HOUSE, 'tasks', 'check-exports.mjs'), [])
 }
 
 function run(program, args) {

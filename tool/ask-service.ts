@@ -21,7 +21,7 @@ export const BROKEN_OFF = 'VELLORAN_CALL_BROKEN_OFF'
 
 const CLOSING_BRACE = '}'.charCodeAt(0)
 
-export type Done = { code: number; stdout: string; stderr: string }
+type Done = { code: number; stdout: string; stderr: string }
 
 /**
  * Has the background service run a command, which saves the time of loading it here. Undefined when this process has

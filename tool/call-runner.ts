@@ -21,7 +21,7 @@ const OUTPUT_MOST = 32 * 1024 * 1024
 /** An interrupted command ends in order, and at once; one that hangs would do so for ever, with nobody to see it. */
 const END_MS = 30_000
 
-export type CallRunner = {
+type CallRunner = {
   /** A call is about to come: whoever waits for it is roused, and the engine begins with what it will ask. */
   expect(argv: string[], cwd: string): void
   run(call: ServiceCall, gone: AbortSignal): Promise<CallResult>

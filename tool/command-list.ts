@@ -341,7 +341,7 @@ const LISTED = [
 
 type Listed = (typeof LISTED)[number]
 /** The names of those that only read, each of which has its program in `reads/`. */
-export type ReadingName = Extract<Listed, { reads: true }>['name']
+type ReadingName = Extract<Listed, { reads: true }>['name']
 /** The names of all others, which `changing-commands.ts` must know. */
 export type ChangingName = Exclude<Listed['name'], ReadingName>
 /** The names of those among them that are asked for all the time: `saving.ts` runs them where no service does. */

@@ -9,7 +9,7 @@ const KEPT_MOST = 100
 /** A call that had to wait longer for its turn may find the copy changed. */
 const FRESH_MS = 100
 
-export type UsualReads = {
+type UsualReads = {
   /** Begins with what a call that is about to come will probably ask. */
   begin(called: Called): void
   /** What was begun for a call that has come. */

@@ -16,7 +16,7 @@ export type BootLook = {
   graphiteContrast?: string
 }
 
-export const DEFAULT_BOOT_PAINT = { bg: '#E9EEF2', ink: '#1C2831' }
+const DEFAULT_BOOT_PAINT = { bg: '#E9EEF2', ink: '#1C2831' }
 
 /** Undefined until the file was read. */
 let known: BootLook | null | undefined

@@ -5,10 +5,10 @@ import { settingsFolder } from '../base/program-folders.ts'
 import { moveFolder } from '../base/replace-file.ts'
 import { pathKey } from '../install/path-key.ts'
 
-export const CARRIED_FILE = '.carried'
+const CARRIED_FILE = '.carried'
 
 /** What belongs to one run, or is made again. */
-export const LEFT_BEHIND: ReadonlySet<string> = new Set([
+const LEFT_BEHIND: ReadonlySet<string> = new Set([
   'Cache',
   'Code Cache',
   'GPUCache',

@@ -8,7 +8,7 @@ const CHOSEN_MOST = 20
 const CMD_UNSAFE = /["%^&|<>\r\n]/
 
 /** How an editor is started: itself, or as a line for the command interpreter. */
-export type EditorLaunch = { how: 'file'; file: string; args: string[] } | { how: 'cmd'; command: string }
+type EditorLaunch = { how: 'file'; file: string; args: string[] } | { how: 'cmd'; command: string }
 
 /** Whether an editor is one that was found on this machine or that the person chose. */
 export function editorVouched(
@@ -20,7 +20,7 @@ export function editorVouched(
   return editor !== '' && [...detected, ...chosen].some(one => one !== '' && samePath(one, editor, platform))
 }
 
-export function samePath(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
+function samePath(a: string, b: string, platform: NodeJS.Platform = process.platform): boolean {
   return pathKey(a, platform) === pathKey(b, platform)
 }
 

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { delimiter, posix, win32 } from 'node:path'
 import { entriesOf } from '../base/folder-entries.ts'
 
-export type Editor = { name: string; path: string }
+type Editor = { name: string; path: string }
 
 /** Where editors are looked for. */
 export type Disk = { exists(path: string): boolean; names(folder: string): string[] }

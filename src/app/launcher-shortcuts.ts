@@ -11,13 +11,13 @@ const FIRST_WAIT_MS = 1000
 /** After a change of its list, the agent has taken it over by then. */
 const AGENT_MS = 2600
 
-export const GLOBAL_ACCELERATORS: Record<CaptureVerb, string> = {
+const GLOBAL_ACCELERATORS: Record<CaptureVerb, string> = {
   screenshot: 'CommandOrControl+Shift+A',
   snip: 'CommandOrControl+Shift+S',
   colors: 'CommandOrControl+Shift+E',
 }
 
-export type LauncherNeeds = {
+type LauncherNeeds = {
   /** Absent where none can be claimed. */
   keys: Shortcuts | undefined
   /** Where the hotkeys agent keeps its files. */
@@ -29,7 +29,7 @@ export type LauncherNeeds = {
   captureFullScreen: Capture
   captureScreenRegion: Capture
 }
-export type LauncherShortcut = { id: string; accelerator: string; label: string; act(): void }
+type LauncherShortcut = { id: string; accelerator: string; label: string; act(): void }
 
 /** Which shortcuts are held, ours by their ids and the agent's by keys that begin with "adv:". */
 export const shortcutStatusChanged = eventList<[held: Record<string, boolean>]>()
@@ -106,7 +106,7 @@ export function launcherShortcuts(needs: LauncherNeeds): LauncherShortcuts {
 }
 
 /** The list as the settings and the agent's list have it now. */
-export function buildLauncherShortcuts(needs: LauncherNeeds): LauncherShortcut[] {
+function buildLauncherShortcuts(needs: LauncherNeeds): LauncherShortcut[] {
   const open = { id: 'open', accelerator: 'CommandOrControl+Shift+Space', label: 'Open Velloran', act: needs.toFront }
   const of = (id: CaptureVerb, label: string, act: () => void) => ({ id, accelerator: keysFor(id), label, act })
   return [

@@ -62,7 +62,7 @@ export async function pickEditor(person: Person): Promise<string | null> {
   return path
 }
 
-export function chosenEditors(): string[] {
+function chosenEditors(): string[] {
   return readChosen(readableText(chosenFile()))
 }
 

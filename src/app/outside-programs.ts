@@ -5,7 +5,7 @@ import { powerShell } from '../base/power-shell.ts'
 import { isFullPath } from './editor-launch.ts'
 import { startProgram } from './start-program.ts'
 
-export type Success = { success: true } | { success: false; error: string }
+type Success = { success: true } | { success: false; error: string }
 type Command = { program: string; args: string[]; env?: NodeJS.ProcessEnv }
 
 const NOT_FULL: Success = { success: false, error: 'a file is named by its full path' }

@@ -62,6 +62,6 @@ function imageOf(channel: string, image: unknown, name: unknown): { bytes: Buffe
 }
 
 /** The local time, as in "2025-03-09_07-05-00". */
-export function formatTimestampForFilename(ms: number): string {
+function formatTimestampForFilename(ms: number): string {
   return localSecond(ms).replace(' ', '_').replaceAll(':', '-')
 }

@@ -22,7 +22,7 @@ type UpdaterKind = 'checking' | 'available' | 'not-available' | 'progress' | 'do
 /** What the page hears of newer versions. */
 export const updaterEvent = eventList<[event: UpdaterEvent]>()
 
-export type SelfUpdateNeeds = {
+type SelfUpdateNeeds = {
   desktop: Pick<Desktop, 'updater' | 'facts' | 'on'>
   /** Whether the page can't hear anything yet. */
   pageIsLoading(): boolean

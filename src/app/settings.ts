@@ -5,7 +5,7 @@ import type { KeyStore } from '../desktop/desktop.ts'
 import { velloranPaths } from '../install/base-data-folder.ts'
 import { isOfKind, mainSettingsOf, nodeIo, readSettingsFile, type SettingsIo } from './settings-file.ts'
 
-export type AppSettings = {
+type AppSettings = {
   /** Start at login, hidden. */
   autoStart: boolean
   /** The person's own keys for each way to capture. */

@@ -9,7 +9,7 @@ import {
 } from './advanced-shortcuts.ts'
 import { ownCommand } from './own-command.ts'
 
-export const SUMMON_SHORTCUT_ID = 'summon-velloran'
+const SUMMON_SHORTCUT_ID = 'summon-velloran'
 
 /**
  * Once in the life of an install, gives the person keys that open Velloran also while it is closed; `changed` is called

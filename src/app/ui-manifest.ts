@@ -25,7 +25,7 @@ export function manifestRefusal(
 }
 
 /** What this machine has had already: the newest interface used here, and the one that was installed. */
-export type UiFacts = { lastSeq: number; bundledSeq: number; appVersion: string }
+type UiFacts = { lastSeq: number; bundledSeq: number; appVersion: string }
 
 /** Why an interface would be a step back here, or is not for this version; or null. */
 export function rollbackRefusal(manifest: UiManifest, { lastSeq, bundledSeq, appVersion }: UiFacts): string | null {

@@ -23,7 +23,7 @@ const FIRST_CHECK_MS = 300_000
 const CHECK_INTERVAL_MS = 900_000
 const MAX_BUNDLE_BYTES = 150 * 1024 * 1024
 
-export type UiUpdate = { updated: false } | { updated: true; build: string }
+type UiUpdate = { updated: false } | { updated: true; build: string }
 const NOTHING: UiUpdate = { updated: false }
 
 let timer: NodeJS.Timeout | undefined

@@ -5,7 +5,7 @@ import { crc32, inflateRaw } from 'node:zlib'
 import { flushToDisk } from '../base/flush-to-disk.ts'
 
 export const MAX_ENTRIES = 20_000
-export const MAX_UNPACKED_BYTES = 512 * 1024 * 1024
+const MAX_UNPACKED_BYTES = 512 * 1024 * 1024
 
 const END = { signature: 0x06054b50, size: 22 }
 const LISTED = { signature: 0x02014b50, size: 46 }
@@ -14,7 +14,7 @@ const COMMENT_MOST = 0xffff
 const STORED = 0
 const DEFLATED = 8
 
-export type ZipEntry = {
+type ZipEntry = {
   name: string
   method: number
   crc: number
@@ -100,7 +100,7 @@ export function zipEntries(zip: Buffer): ZipEntry[] {
 
 const inflated = promisify<Buffer, { maxOutputLength: number }, Buffer>(inflateRaw)
 
-export async function entryBytes(zip: Buffer, { name, offset, method, packed, size, crc }: ZipEntry): Promise<Buffer> {
+async function entryBytes(zip: Buffer, { name, offset, method, packed, size, crc }: ZipEntry): Promise<Buffer> {
   if (offset + LOCAL.size > zip.length || zip.readUInt32LE(offset) !== LOCAL.signature) {
     throw new Error(`${name}: no local header`)
   }
@@ -114,12 +114,12 @@ export async function entryBytes(zip: Buffer, { name, offset, method, packed, si
   return bytes
 }
 
-export function entryName(raw: string): string {
+function entryName(raw: string): string {
   return raw.replaceAll('\\', '/')
 }
 
 /** Why no entry may have this name, or null. */
-export function entryNameProblem(name: string): string | null {
+function entryNameProblem(name: string): string | null {
   if (name === '') return 'an entry with no name'
   if (/[\u0000-\u001f:]/.test(name)) {
     return `an entry named ${JSON.stringify(name)} (a colon or a control character)`

@@ -2,8 +2,8 @@ import { eventList } from '../base/event-list.ts'
 import type { Page } from '../desktop/desktop.ts'
 import { appSettings, changeSettings, DEFAULT_SETTINGS } from './settings.ts'
 
-export const MIN_ZOOM = 0.5
-export const MAX_ZOOM = 2
+const MIN_ZOOM = 0.5
+const MAX_ZOOM = 2
 export const ZOOM_STEP = 0.05
 export const DEFAULT_ZOOM = DEFAULT_SETTINGS.zoomFactor
 

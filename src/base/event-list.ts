@@ -1,5 +1,5 @@
 /** Listeners of one event. Each is called in the order it joined, and one that fails stops neither the others nor the teller. */
-export type EventList<Args extends unknown[]> = {
+type EventList<Args extends unknown[]> = {
   /** Answers the operation that takes the listener off again. */
   on(listener: (...args: Args) => void): () => void
   tell(...args: Args): void

@@ -23,7 +23,7 @@ const POLL_MS = 150
 const PASSING_MS = 3000
 
 /** What a lock file holds; `on` is the computer, or the container on it, where the process has its id. */
-export type LockHolder = { pid: number; at: number; token: string; on?: string }
+type LockHolder = { pid: number; at: number; token: string; on?: string }
 
 type FoundLock = Partial<LockHolder> & { writtenAt: number }
 

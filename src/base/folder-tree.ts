@@ -23,9 +23,9 @@ export const NO_WORK_FOLDERS = [
 ]
 const SKIPPED = new Set([...NO_WORK_FOLDERS, '.quarnignore', '.velloran.json'])
 
-export type TreeFolder = { n: string; c: TreeEntry[] }
-export type TreeFile = { n: string; s: number }
-export type TreeEntry = TreeFolder | TreeFile
+type TreeFolder = { n: string; c: TreeEntry[] }
+type TreeFile = { n: string; s: number }
+type TreeEntry = TreeFolder | TreeFile
 export type FolderTree = { entries: TreeEntry[]; truncated: boolean }
 
 /** A bounded listing of a project's folder: folders first, then files, each by name. */

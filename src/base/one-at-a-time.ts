@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 
 export const ALREADY_RUNNING = 'already_running'
-export type AlreadyRunning = { ok: false; code: typeof ALREADY_RUNNING; error: string }
+type AlreadyRunning = { ok: false; code: typeof ALREADY_RUNNING; error: string }
 
 const running = new Set<string>()
 

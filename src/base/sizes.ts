@@ -25,7 +25,7 @@ export function formatBytes(bytes: unknown): string {
   return `${shown} ${units[unit]}`
 }
 
-export type ParsedSize = number | 'no limit' | 'unreadable'
+type ParsedSize = number | 'no limit' | 'unreadable'
 
 /** Reads "700 MB", "2.5gb" or "off"; a number without a unit means GB. */
 export function parseSize(text: unknown): ParsedSize {

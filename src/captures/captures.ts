@@ -22,7 +22,7 @@ export type Capture = {
   label: string | null
   sourceApp: string | null
 }
-export type CapturePage = { items: Capture[]; total: number; hasMore: boolean }
+type CapturePage = { items: Capture[]; total: number; hasMore: boolean }
 
 const COLUMNS: Record<Exclude<keyof Capture, 'id' | 'uuid'>, string> = {
   type: 'type',
@@ -41,7 +41,7 @@ const COLUMNS: Record<Exclude<keyof Capture, 'id' | 'uuid'>, string> = {
 const ALL = `id, uuid, ${Object.entries(COLUMNS).map(([field, column]) => `${column} as ${field}`)}`
 
 /** What the page may set; anything else that it names is left out. */
-export type CaptureFields = Partial<Record<keyof typeof COLUMNS, unknown>>
+type CaptureFields = Partial<Record<keyof typeof COLUMNS, unknown>>
 
 /**
  * The newest before a time, about `limit` of them: those of one moment stay together, since the next page begins before

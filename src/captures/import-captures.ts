@@ -7,7 +7,7 @@ import type { KeptCapture } from './export-captures.ts'
 import { storeImage } from './store-image.ts'
 
 /** `error` tells why the first of those that failed did. */
-export type Imported = { imported: number; failed: number; alreadyThere: number; error?: string }
+type Imported = { imported: number; failed: number; alreadyThere: number; error?: string }
 /** What the picture decoder finds in a file; null when that is no picture. */
 export type LookAtPicture = (
   file: string,

@@ -2,7 +2,7 @@ import { asGiven, list, type Mark, record, recordIfGiven, textIfText } from './m
 import { person, reply, request, send } from './table.ts'
 
 /** A rectangle in the page's own pixels. */
-export type PageRect = { x: number; y: number; w: number; h: number }
+type PageRect = { x: number; y: number; w: number; h: number }
 /** Where a film shows: `vw` is the width of the page, and in the holes the page's own menus show through. */
 export type FilmRect = PageRect & { vw: number; holes: (PageRect & { r?: number })[] }
 /** How a film begins, and how the person likes films to look and sound. */

@@ -2,8 +2,8 @@ import type { Mark, TakenBy } from './marks.ts'
 import type { Person, Reply } from './person.ts'
 
 export type Marks = readonly Mark<unknown>[]
-export type Request<M extends Marks = Marks> = { kind: 'request'; channel: string; marks: M }
-export type Send<M extends Marks = Marks> = { kind: 'send'; channel: string; marks: M }
+type Request<M extends Marks = Marks> = { kind: 'request'; channel: string; marks: M }
+type Send<M extends Marks = Marks> = { kind: 'send'; channel: string; marks: M }
 export type Push = { kind: 'push'; channel: string; to: 'main window' | 'every window'; armedBy?: string }
 export type Entry = Request | Send | Push | Reply<unknown[]>
 export type Table = Record<string, Entry>

@@ -49,7 +49,7 @@ export type Desktop = {
 }
 
 /** `before quit` may come more than once; `activated` is a click on the icon in the macOS dock. */
-export type AppEvent = 'before quit' | 'will quit' | 'resumed' | 'activated'
+type AppEvent = 'before quit' | 'will quit' | 'resumed' | 'activated'
 
 export type Facts = {
   version: string

@@ -17,7 +17,7 @@ export const APP_CSP = [
 ].join('; ')
 
 /** Players of video sites that may stand in a page: full screen and protected films are theirs. */
-export const EMBEDS: ReadonlySet<string> = new Set(['https://www.youtube-nocookie.com', 'https://player.vimeo.com'])
+const EMBEDS: ReadonlySet<string> = new Set(['https://www.youtube-nocookie.com', 'https://player.vimeo.com'])
 
 /** Scheme, host and port of an address; empty when it has no host or is none. */
 export function originOf(address: string): string {

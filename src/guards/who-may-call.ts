@@ -20,7 +20,7 @@ export function senderRefusal(appOrigin: string): (caller: Caller, channel: stri
 }
 
 /** Why a call is refused, or nothing. */
-export function ipcRefusal(
+function ipcRefusal(
   address: string | undefined,
   isMainFrame: boolean,
   allowed: string[],

@@ -11,7 +11,7 @@ export type GuardStep = { op: GuardOp; path: string }
 /** The operations that the person may be asked about. */
 export type AskedOp = Exclude<GuardOp, 'mkdir'>
 
-export type GuardEnv = PersonsFolders & {
+type GuardEnv = PersonsFolders & {
   /** Where work needs no question: projects, and folders that the person opened. */
   roots: string[]
   /** The application's own folders. */
@@ -28,7 +28,7 @@ export type GuardDeps = {
   ask(op: AskedOp, real: string): Promise<boolean>
 }
 
-export type WriteVerdict =
+type WriteVerdict =
   { kind: 'refuse'; why: string } | { kind: 'silent'; real: string } | { kind: 'ask'; op: AskedOp; real: string }
 
 /** Judges all the steps, then asks the person about those that need it. */
@@ -81,7 +81,7 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
 }
 
 /** Why a name is refused wherever it leads, or nothing. */
-export function badName(path: unknown, platform: NodeJS.Platform): string | undefined {
+function badName(path: unknown, platform: NodeJS.Platform): string | undefined {
   if (typeof path !== 'string' || path.trim() === '') return 'no path named'
   if (path.includes('\0')) return 'a path with a null in it'
   if (platform !== 'win32') return undefined

@@ -5,7 +5,7 @@ import type { lookChannels, lookReadChannels, settingsChannels } from '../channe
 import type { HandlersOf } from '../channels/table.ts'
 import type { Page } from '../desktop/desktop.ts'
 
-export type SettingsNeeds = {
+type SettingsNeeds = {
   setLoginItem(): void
   /** The main window's page, while there is one. */
   mainPage(): Pick<Page, 'zoom'> | undefined

@@ -3,7 +3,7 @@ import { pathToFileURL } from 'node:url'
 
 export type Login = { token: string; email: string }
 export type SignedIn = { email?: string; user?: { email?: string; name?: string }; via?: string }
-export type TwoFactorAsk = { email?: string; retry?: boolean; error?: string }
+type TwoFactorAsk = { email?: string; retry?: boolean; error?: string }
 /** Answers the code that the person typed; fails when they did not. */
 export type OnTwoFactor = (asked: TwoFactorAsk) => Promise<string>
 export type BrowserSignIn = {

@@ -14,7 +14,7 @@ const NO_SHELF = refused(
   "Restart the app to use several accounts: this build's sign-in module is older than the shelf.",
 )
 
-export type SignInNeeds = {
+type SignInNeeds = {
   module(): Promise<Partial<SignInModule>>
   openInBrowser(address: string): Promise<unknown>
   /** Brings the application before the browser, and says whether that worked. */

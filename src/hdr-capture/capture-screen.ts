@@ -3,13 +3,13 @@ import { type CaptureOutput, captureOnce, type RawCapture, say } from './capture
 import { type CaptureEncoding, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
 import { DEVICE_LOST, isFailure } from './hresult.ts'
 
-export type CaptureOptions = CaptureOutput & {
+type CaptureOptions = CaptureOutput & {
   encode: CaptureEncoding
   /** The part of the screen that is wanted, in its own pixels. */
   region?: Bounds
   onBlurReady?(blurDataUrl: string): void
 }
-export type EncodedCapture = { dataUrl: string; blurDataUrl: string; width: number; height: number; hdr: boolean }
+type EncodedCapture = { dataUrl: string; blurDataUrl: string; width: number; height: number; hdr: boolean }
 
 /** Captures the screen through Windows' graphics interfaces, ready for a page; null when that did not work. */
 export async function captureScreen(options: CaptureOptions): Promise<EncodedCapture | null> {

@@ -74,7 +74,7 @@ export function releaseAll(objects: (Pointer | null)[]): void {
   for (const object of objects.toReversed()) release(object)
 }
 
-export function release(object: Pointer | null): void {
+function release(object: Pointer | null): void {
   try {
     if (object) callMethod(object, RELEASE, [])
   } catch {}

@@ -10,7 +10,7 @@ const STAGING = 3
 const CPU_READ = 0x20000
 const MAP_READ = 1
 
-export type Device = { device: Pointer; context: Pointer; featureLevel: number }
+type Device = { device: Pointer; context: Pointer; featureLevel: number }
 
 /** Opens the graphics device of the first adapter. */
 export function createDevice(): Device {

@@ -1,6 +1,6 @@
 import { requireFfi } from './com.ts'
 
-export type Handle = number | bigint
+type Handle = number | bigint
 export type GdiCalls = ReturnType<typeof gdiCalls>
 
 /** What reading colours from the screen needs of Windows' own libraries. Throws where they are not there. */

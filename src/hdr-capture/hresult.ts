@@ -15,7 +15,7 @@ export function checkHResult(code: number, context: string): void {
   if (!succeeded(code)) throw new HResultError(code, context)
 }
 
-export function succeeded(code: number): boolean {
+function succeeded(code: number): boolean {
   return code >= 0
 }
 

@@ -8,7 +8,7 @@ const PALETTE = 31
 const SRCCOPY = 0x00cc0020
 const EXCLUDE_FROM_CAPTURE = 0x11
 
-export type Point = { x: number; y: number }
+type Point = { x: number; y: number }
 export type ScreenColours = {
   cursor(): Point
   /** Six hex digits for each pixel around a place, row by row. */

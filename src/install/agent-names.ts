@@ -71,7 +71,7 @@ export function sameAgent(met: string, asked: string): boolean {
   return AGENT_SESSION_NAME.test(wanted) ? met.trim().toLowerCase() === wanted : agentStable(met) === wanted
 }
 
-export type Labelled = { number?: unknown; of?: string | undefined; name?: string | undefined }
+type Labelled = { number?: unknown; of?: string | undefined; name?: string | undefined }
 
 /** An agent as lists show it: "Ovrin #554 amber-otter-3f2", or its name alone without a number. */
 export function agentLabel({ number, of, name }: Labelled, otherwise = 'agent'): string {
@@ -94,7 +94,7 @@ export function sessionKeyOf(session: string): string {
 }
 
 /** The model that the background service noted for a session. */
-export function sessionModel(client: string, session: string): string | null {
+function sessionModel(client: string, session: string): string | null {
   const models = asFields(readFields(join(vaultHost().userDataDir(), MODELS_FILE)).models)
   const key = `${client}:${session}`
   const model = Object.hasOwn(models, key) ? models[key] : null

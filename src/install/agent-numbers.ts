@@ -6,13 +6,13 @@ import { presenceSessionOf } from './agent-names.ts'
 import { isInFolder } from './path-key.ts'
 import { vaultHost } from './vault-host.ts'
 
-export const AGENT_NUMBERS_FILE = 'agent-numbers.json'
+const AGENT_NUMBERS_FILE = 'agent-numbers.json'
 const AGENT_NUMBERS_KEPT = 2000
 
 /** The number that a team's board gave an agent's session in a project, and when and where that was noted. */
-export type KeptNumber = { n: number; at: number; root?: string }
+type KeptNumber = { n: number; at: number; root?: string }
 /** By the session's presence key, then by repository. */
-export type KeptNumbers = { v: 1; numbers: Record<string, Record<string, KeptNumber>> }
+type KeptNumbers = { v: 1; numbers: Record<string, Record<string, KeptNumber>> }
 
 /** Notes the numbers of agents' sessions in a project. A failure is nobody's concern: the next answer brings them again. */
 export function noteAgentNumbers(

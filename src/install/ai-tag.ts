@@ -10,11 +10,11 @@ export const AI_KEYS = {
   name: 'velloran.agent_name',
 } as const
 
-export const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
+const SESSION_ID = /^[A-Za-z0-9._:-]{1,128}$/
 const AGENT_NAME = /^[A-Za-z0-9_ .:@-]{1,80}$/
 
 type Environment = Record<string, string | undefined>
-export type TagSession = { parents: string[]; agent: string; source: 'detected' }
+type TagSession = { parents: string[]; agent: string; source: 'detected' }
 
 /** The metadata of a save made from this environment: who made it and how that is known. Null when nothing says. */
 export function aiTag(

@@ -5,9 +5,9 @@ import { replaceFile } from '../base/replace-file.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 
 /** The companion scripts that other programs start by a stored path. */
-export const APPIMAGE_SCRIPTS = ['vornide-mcp.js', 'share-cli.js', 'cli-auth.js', 'cli-mcp.js']
+const APPIMAGE_SCRIPTS = ['vornide-mcp.js', 'share-cli.js', 'cli-auth.js', 'cli-mcp.js']
 
-export type StableRun = { execPath: string; script: string }
+type StableRun = { execPath: string; script: string }
 
 /** The running AppImage file, whose path stays while the folder it is mounted in changes at every launch. */
 export function appImageFile(env = process.env, platform: NodeJS.Platform = process.platform): string | undefined {
@@ -25,7 +25,7 @@ export function shimDir(dataFolder: string): string {
 }
 
 /** A script that loads the real one at this path from the folder of the executable running it. */
-export function shimText(relativePath: string): string {
+function shimText(relativePath: string): string {
   const real = `require('node:path').join(require('node:path').dirname(process.execPath), ${JSON.stringify(relativePath)})`
   return [
     '// Written by Velloran. The application runs from an AppImage, whose files lie in a folder that changes at every',

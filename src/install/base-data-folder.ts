@@ -9,7 +9,7 @@ export function getBaseDataDir(platform = process.platform, env = process.env): 
   return join(dataFolder(platform, env), identity().appData)
 }
 
-export type VelloranPaths = { dataDir: string; settingsStore: string; appStore: string }
+type VelloranPaths = { dataDir: string; settingsStore: string; appStore: string }
 
 let paths: VelloranPaths | undefined
 

@@ -1,5 +1,5 @@
 /** What the desktop runtime offers to the vault code. A process without it (the tool, a headless service) has none. */
-export type DesktopPlatform = {
+type DesktopPlatform = {
   /** The platform's user-data folder, looked up at each call. */
   userDataDir(): string
   /** Moves a file or folder to the operating system's trash. */

@@ -4,7 +4,7 @@ import { windowsFolder } from '../base/system-program.ts'
 import { desktopPlatform } from './desktop-platform.ts'
 
 /** The names under which one install lives, so that two can stand side by side on one machine. */
-export type Identity = {
+type Identity = {
   kind: 'real' | 'vesk'
   appId: string
   productName: string
@@ -70,7 +70,7 @@ export const VESK: Identity = {
   uninstallTouchesAgentTools: false,
 }
 
-export const IDENTITY_FILE = 'identity.json'
+const IDENTITY_FILE = 'identity.json'
 
 let chosen: Identity | undefined
 
@@ -81,7 +81,7 @@ export function identity(): Identity {
 }
 
 /** Where the packaged application says which install it is; the ordinary install has no such file. */
-export function identityCandidates(): string[] {
+function identityCandidates(): string[] {
   const resources = desktopPlatform()?.resourcesPath
   return resources ? [join(resources, 'velloran', IDENTITY_FILE)] : []
 }

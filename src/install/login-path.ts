@@ -9,9 +9,9 @@ const ANSWER_MS = 4000
 const LAST_WORDS_MS = 100
 const OUTPUT_MOST = 256 * 1024
 /** Where programs lie on every Mac that has any. */
-export const MAC_FLOOR = ['/opt/homebrew/bin', '/opt/homebrew/sbin', '/usr/local/bin']
+const MAC_FLOOR = ['/opt/homebrew/bin', '/opt/homebrew/sbin', '/usr/local/bin']
 
-export type AdoptedPath = { before: string; after: string; fromShell: boolean }
+type AdoptedPath = { before: string; after: string; fromShell: boolean }
 
 /**
  * A program started from the desktop lacks the search path that the person's shell sets up. What is known without the

@@ -2,7 +2,7 @@ import { getBaseDataDir } from './base-data-folder.ts'
 import { desktopPlatform } from './desktop-platform.ts'
 
 /** Where the vault code keeps its data in this process, and what it may do there. */
-export type VaultHost = {
+type VaultHost = {
   userDataDir(): string
   trash(path: string): Promise<void>
   /** Whether this process may ask the file-search engine for files. */

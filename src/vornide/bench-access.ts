@@ -9,7 +9,7 @@ const LIMIT_MS = 8000
 
 /** The median ms of a search by name and in texts; null where none was measured. */
 type Times = { name: number | null; text: number | null }
-export type AccessBench = { global: Times; scoped: Times }
+type AccessBench = { global: Times; scoped: Times }
 
 /** How long the command-line tool needs for a search, over the whole machine and in one folder. */
 export async function benchAccessMethods(): Promise<AccessBench> {

@@ -4,7 +4,7 @@ import { resolveTimeFilter } from './matching/time-bounds.ts'
 import type { FileSearchQuery } from './search-posix.ts'
 
 /** What the search service's client gives once it starts. Programs without the client search, too. */
-export type VornideHooks = {
+type VornideHooks = {
   send(request: { cmd: string; [field: string]: unknown }): Promise<Record<string, unknown>>
   isReady(): boolean
   /** The client's start while it is under way. */

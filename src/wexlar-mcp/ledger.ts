@@ -24,7 +24,7 @@ export function ledgerPath(context: HarnessContext = defaultContext()): string {
   return context.env.VELLORAN_MCP_LEDGER || join(applicationData(context), identity().appData, 'mcp-clients.json')
 }
 
-export function ledgerKey(agentId: string): string {
+function ledgerKey(agentId: string): string {
   return agentId === 'continue' ? 'continue_dev' : agentId.replaceAll('-', '_')
 }
 
@@ -58,7 +58,7 @@ export function setClient(
 }
 
 /** The program that an entry starts, in whichever way the agent writes it. */
-export function commandOf(entry: unknown): string | null {
+function commandOf(entry: unknown): string | null {
   if (!isRecord(entry)) return null
   const command = entry.command ?? entry.cmd
   const named = Array.isArray(command) ? command[0] : isRecord(command) ? command.path : command

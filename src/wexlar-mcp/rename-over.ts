@@ -1,7 +1,7 @@
 import { renameSync, rmSync } from 'node:fs'
 import { sleepSync } from '../base/sleep-sync.ts'
 
-export const RENAME_TRIES_MS = 2000
+const RENAME_TRIES_MS = 2000
 const FIRST_WAIT_MS = 10
 const LONGEST_WAIT_MS = 200
 

@@ -19,7 +19,7 @@ import {
 } from '../vault/plovertack/yaml-text.ts'
 
 /** Entries below a key: in a mapping by their names, or in a list in which each says its name. */
-export type EntriesPlace = { key: string; name: string; isList: boolean }
+type EntriesPlace = { key: string; name: string; isList: boolean }
 
 /** Puts an entry there, or takes it out when there is none to put. The other lines stay. */
 export function editYaml(

@@ -29,7 +29,7 @@ const NOT_HERE =
   'The connector window is Windows-only. Choose your AI tools in Settings, under Let AI agents use Velloran. To add one by hand: claude mcp add velloran -- velloran-mcp'
 const NOT_FOUND = 'velloran-connector.exe not found. Build it via mcp-connector/ and try again.'
 
-export type ConnectorOpened = { success: true; reused: boolean } | { success: false; error: string }
+type ConnectorOpened = { success: true; reused: boolean } | { success: false; error: string }
 
 let window: Window | undefined
 let program: ChildProcess | undefined

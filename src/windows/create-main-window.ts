@@ -28,7 +28,7 @@ const LAST_REBUILD_MS = 30_000
 /** So many launches that fail from the start on tell that none will succeed. */
 const IMPOSSIBLE = 2
 
-export type MainWindowNeeds = {
+type MainWindowNeeds = {
   desktop: Desktop
   /** Where the page is. */
   address: string

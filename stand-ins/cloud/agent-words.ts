@@ -4,7 +4,7 @@ import { text } from './http/answer.ts'
 import { noteSeen } from './state/seen-agents.ts'
 
 /** Who an agent says it is, in what it writes. */
-export type AgentWords = { client: string; session?: string; name: string; model?: string }
+type AgentWords = { client: string; session?: string; name: string; model?: string }
 
 export function agentWords(said: unknown): AgentWords {
   const { client, session, name, model } = asFields(said)

@@ -6,7 +6,7 @@ import { addressesOf } from './addresses-of.ts'
 /** The other addresses follow from these. */
 const NEEDED = ['VELLORAN_AUTH_ORIGIN', 'VELLORAN_HUB_ORIGIN', 'VELLORAN_SHARE_ORIGIN', 'VELLORAN_VAULT_URL']
 
-export type Invited = { person: string; project: string; key: string }
+type Invited = { person: string; project: string; key: string }
 
 /** What somebody types to reach this cloud, also from another computer, to sign in, and to take a project. */
 export function invitation(port: number, { person, project, key }: Invited, platform = process.platform): string {

@@ -17,7 +17,7 @@ import { interfaceTrust } from './state/interfaces.ts'
 import { defaultSwitches } from './switches.ts'
 import { controlRoutes, newControl } from './test-control.ts'
 
-export type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
+type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
 
 /** Opens the data folder and serves everything from one listener. Without a port the one of the last time is taken. */
 export async function serveCloud(data: string, options: { port?: number; forTests?: boolean }): Promise<Running> {

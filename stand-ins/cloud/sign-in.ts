@@ -12,7 +12,7 @@ const ADDRESS_MS = 24 * 60 * MINUTE_MS
 
 /** Somebody showed who they are; with a second factor they show one thing more, together with the ticket. */
 export type Shown = { ok: true; account: Account } | { ok: true; ticket: string; account: Account } | NotShown
-export type NotShown = { ok: false; code: string; error: string }
+type NotShown = { ok: false; code: string; error: string }
 
 export function byPassword(cloud: Cloud, email: string, password: string): Shown {
   const account = accountByEmail(cloud.state, email)

@@ -70,7 +70,7 @@ function mendSmallFiles(dot: string, store: Store): void {
 }
 
 /** A new copy's vault, view and first state. */
-export type Beginning = { remote: string | undefined; view?: string | undefined; state: (copy: Copy) => void }
+type Beginning = { remote: string | undefined; view?: string | undefined; state: (copy: Copy) => void }
 
 /** Makes a folder a copy. It is one at a stroke: a run cut short before leaves nothing that looks like one. */
 export function layCopy(folder: string, repository: string, beginning: Beginning): Copy {
@@ -134,7 +134,7 @@ export function remoteUrl(copy: Copy): string | undefined {
   }
 }
 
-export type Lock = { release(): void }
+type Lock = { release(): void }
 
 /**
  * Runs that change the working files or what is staged take turns. The lock belongs to the process: the system

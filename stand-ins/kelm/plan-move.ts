@@ -14,7 +14,7 @@ import type { Replacement } from './write-files.ts'
 /** What has to happen on disk for the working files to become another save's. */
 export type Plan = { files: Replacement[]; edited: Edited[] }
 /** An unsaved edit that lies in the way; `incoming` is undefined where the other save has no file. */
-export type Edited = { path: string; incoming: number | undefined }
+type Edited = { path: string; incoming: number | undefined }
 
 /** From one save's files to another's, past the person's edits: those are listed, and stay. */
 export function planMove(copy: Copy, rules: ContentRules, from: string, to: string): Plan {

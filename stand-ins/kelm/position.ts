@@ -7,7 +7,7 @@ import type { Copy } from './copy.ts'
 import { damagedStore } from './failure.ts'
 
 /** Where a copy stands: on a branch, and on the save that its working files are those of. */
-export type Position = { branch: Branch; save: Save | undefined }
+type Position = { branch: Branch; save: Save | undefined }
 
 export function positionOf(copy: Copy): Position {
   const branch = branchById(copy.store, fact(copy.store, 'branch') ?? '')
@@ -51,7 +51,7 @@ export function mergeParents(copy: Copy, working: string, incoming: string): str
 }
 
 /** A merge that waits for its clashes to be settled. */
-export type WaitingMerge = { incoming: string; message: string | undefined }
+type WaitingMerge = { incoming: string; message: string | undefined }
 
 export function waitingMerge(copy: Copy): WaitingMerge | undefined {
   const text = fact(copy.store, 'merge')

@@ -15,7 +15,7 @@ import { isFresh } from './fresh.ts'
 import { mayBeGitHead } from './git-head.ts'
 import type { SeenFolder } from './seen.ts'
 
-export type ReadyWriters = {
+type ReadyWriters = {
   /** Takes content as it arrives. */
   write(arrived: Arrived[]): Promise<void>
   /** The files, once all are written; nothing when one could not be, so that the usual way tells why. */

@@ -24,7 +24,7 @@ import {
 
 type UndoRow = { path: string; hash: string | null; executable: number; becomes: string | null }
 
-export type Replacing = {
+type Replacing = {
   /** The copy's view from now on. */
   view?: string
   /** The file list that the copy stands on afterwards, when it is another one. */

@@ -3,7 +3,7 @@ import { asFailure, Failure } from './failure.ts'
 import { type OutputKind, openOutput } from './output.ts'
 import { findVerb } from './verbs.ts'
 
-export type Ask = { argv: readonly string[]; folder: string; env: NodeJS.ProcessEnv } & Omit<OutputKind, 'debug'>
+type Ask = { argv: readonly string[]; folder: string; env: NodeJS.ProcessEnv } & Omit<OutputKind, 'debug'>
 
 /** Does what the arguments say and answers the exit status. */
 export async function runOnce(ask: Ask): Promise<number> {

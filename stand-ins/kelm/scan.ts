@@ -34,7 +34,7 @@ export type Reader = {
 
 export const LOOK: Reader = { read: measureFile, mustRead: () => false }
 
-export type Scan = {
+type Scan = {
   changes: DiskChange[]
   unheld: Unheld[]
   /** Folders that are projects of their own. */

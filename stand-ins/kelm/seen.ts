@@ -7,7 +7,7 @@ import { isFresh } from './fresh.ts'
  * record counts while the size and both times are the same.
  */
 export type SeenFolder = Map<string, SeenFile>
-export type SeenFile = [name: string, size: number, modified: number, changed: number, hash: string]
+type SeenFile = [name: string, size: number, modified: number, changed: number, hash: string]
 
 export function seenFolder(store: Store, folder: string): SeenFolder {
   const row = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)

@@ -7,7 +7,7 @@ import type { DiskFile } from './scan.ts'
 
 /** What the next save takes. A file without an id is new, or has moved here from a path that is gone. */
 export type Staged = { path: string; before: FileEntry | undefined; after: StagedFile | undefined }
-export type StagedFile = { hash: string; size: number; id: string | undefined; executable: boolean | undefined }
+type StagedFile = { hash: string; size: number; id: string | undefined; executable: boolean | undefined }
 
 type Row = {
   path: string

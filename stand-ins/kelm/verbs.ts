@@ -15,7 +15,7 @@ import { status } from './verbs/status.ts'
 import { sync } from './verbs/sync.ts'
 import { unstage } from './verbs/unstage.ts'
 
-export type Verb = (run: Run) => Promise<void>
+type Verb = (run: Run) => Promise<void>
 
 /** The program stays one file that loads at once; what only some verbs need of the platform is loaded by those. */
 const VERBS: Record<string, Verb> = {

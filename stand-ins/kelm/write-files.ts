@@ -35,7 +35,7 @@ export type Replacement = {
   looked?: Stats | null
 }
 
-export type Counts = { files: number; deleted: number; bytes: number }
+type Counts = { files: number; deleted: number; bytes: number }
 /** How far a run is that replaces files: the one just done, and the counts so far and at the end. */
 export type Moved = Counts & { path: string; all: Counts }
 

@@ -2,7 +2,7 @@ import type { Save, Tally } from './bridge.ts'
 import { day, month, year } from './words.ts'
 
 /** Where things stand on the line, from 0 at the first save to 1 at Now. */
-export type Scale = {
+type Scale = {
   bars: { at: number; high: number }[]
   labels: { at: number; text: string }[]
   of(save: Pick<Save, 'version' | 'date'>): number

@@ -16,7 +16,7 @@ export type FileList = {
 /** `id` names the file through every change and move. */
 export type FileEntry = { hash: string; id: string; size: number; executable?: true }
 /** `size` counts all files below. */
-export type FolderEntry = { list: string; size: number }
+type FolderEntry = { list: string; size: number }
 
 export type FileChange = { path: string; before: FileEntry | undefined; after: FileEntry | undefined }
 
@@ -209,8 +209,8 @@ export function sameFile(a: FileEntry, b: FileEntry): boolean {
   return a.hash === b.hash && a.id === b.id && a.executable === b.executable
 }
 
-export type NamedChange = { path: string; action: ChangeAction; from?: string; before?: FileEntry; after?: FileEntry }
-export type ChangeAction = 'add' | 'modify' | 'delete' | 'move'
+type NamedChange = { path: string; action: ChangeAction; from?: string; before?: FileEntry; after?: FileEntry }
+type ChangeAction = 'add' | 'modify' | 'delete' | 'move'
 
 /** The same changes as people speak of them: a file that kept its id at another path has moved. */
 export function nameChanges(changes: Iterable<FileChange>): NamedChange[] {

@@ -142,7 +142,7 @@ export function holds(store: Store, head: string | undefined, save: string): boo
 }
 
 /** A save and all saves before it, through both parents. */
-export function ancestors(store: Store, head: string): Set<string> {
+function ancestors(store: Store, head: string): Set<string> {
   const rows = sql<{ id: string }>(
     store,
     `with recursive older (id) as (

@@ -3,7 +3,7 @@ import { basename, dirname, extname, join } from 'node:path'
 import { entriesOf } from '../../src/base/folder-entries.ts'
 
 /** Times are in seconds; a folder's size is that of all the files below it. */
-export type Entry = { path: string; name: string; size: number; isDir: boolean; modified: number; created: number }
+type Entry = { path: string; name: string; size: number; isDir: boolean; modified: number; created: number }
 export type FolderIndex = { entries: Entry[]; inFolder: Map<string, Entry[]>; fileCount: number }
 
 /** Everything below a folder, as it is now. */

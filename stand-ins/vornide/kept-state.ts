@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../src/base/json-file.ts'
 
 /** What the service keeps over a restart. */
-export type Kept = {
+type Kept = {
   access: Record<'mcp' | 'cli' | 'pipe' | 'census', boolean>
   /** Of the capture library; made when somebody first wants one. */
   captureKey?: string

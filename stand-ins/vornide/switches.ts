@@ -1,5 +1,5 @@
 /** What tests force the service to do. */
-export type Switches = {
+type Switches = {
   /** The first line of a connection, in place of asking who the client is; empty for silence. */
   greeting?: string
   /** Ends each new connection before a word. */

@@ -4,7 +4,7 @@ import { searchTexts, type TextSearch } from './search-texts.ts'
 
 export type Service = { index: FolderIndex; kept: KeptState }
 export type Asked = { cmd: string; [field: string]: unknown }
-export type Asker = {
+type Asker = {
   /** Whether the same connection asked for another search in texts meanwhile. */
   isReplaced(): boolean
   tellPart(part: object): void

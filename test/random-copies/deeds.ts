@@ -123,7 +123,7 @@ export const DEEDS = {
   },
 } satisfies Record<string, Deed>
 
-export type DeedName = keyof typeof DEEDS
+type DeedName = keyof typeof DEEDS
 
 const OFTEN: Partial<Record<DeedName, number>> = {
   edit: 16,

@@ -9,7 +9,7 @@ export const SECRET = 'diary.secret'
 export const isSecret = (path: string): boolean => path.toLowerCase().endsWith('.secret')
 
 /** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
-export type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string } }
+type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string } }
 
 export type World = {
   copies: SharedCopy[]

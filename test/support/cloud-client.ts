@@ -6,8 +6,8 @@ import { type EngineCopy, engineCopy, newProject } from './engine.ts'
 
 export type Json = Record<string, unknown>
 export type Account = ReturnType<TestCloud['account']>
-export type Published = { id: string; address: string; copy: EngineCopy }
-export type Listener = {
+type Published = { id: string; address: string; copy: EngineCopy }
+type Listener = {
   heard: Json[]
   /** The first frame of this kind that is or was heard, and fits. */
   until(kind: string, fits?: (frame: Json) => boolean): Promise<Json>

@@ -14,7 +14,7 @@ const PROGRAM = join(HOUSE, 'bin', 'cloud')
 const START_MS = 60_000
 
 /** What a request to the cloud looked like; `service` is site, api, hub, share or vault. */
-export type SeenRequest = {
+type SeenRequest = {
   service: string | null
   method: string
   path: string

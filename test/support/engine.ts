@@ -11,9 +11,9 @@ import { tempFolder } from './temp-folder.ts'
 
 export const KELM = join(HOUSE, 'bin', 'kelm')
 
-export type Ended = { status: number | null; out: string }
+type Ended = { status: number | null; out: string }
 /** What the engine is given beside its arguments; with a token it may speak to the vault. */
-export type Given = { token?: string; env?: Record<string, string> }
+type Given = { token?: string; env?: Record<string, string> }
 
 /**
  * Runs the engine as the product does: arguments in, lines out. Runs go to one resident engine, as the product's own

@@ -4,10 +4,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, w
 import { dirname, join } from 'node:path'
 
 /** How often each verb was killed at work, and how often it was done before. */
-export type Kills = Record<Verb, { killed: number; done: number }>
+type Kills = Record<Verb, { killed: number; done: number }>
 type Verb = 'stage' | 'commit' | 'push' | 'sync' | 'clone'
 
-export type KillLoop = {
+type KillLoop = {
   /** An empty folder to work in. */
   folder: string
   program: string

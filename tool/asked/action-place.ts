@@ -23,7 +23,7 @@ export async function inActionProject(words: string[], work: (project: string) =
   else await inProject(words, ({ root }) => work(root))
 }
 
-export type CutWords = { place: string[]; verb: string | undefined; rest: string[] }
+type CutWords = { place: string[]; verb: string | undefined; rest: string[] }
 
 /** Cuts a command's words at its verb, which may have the project before it. */
 export function cutAtVerb(words: readonly string[], verbs: readonly string[]): CutWords {

@@ -7,7 +7,7 @@ import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
 import { privateDir, writePrivate } from '../../src/vault/cloud/private-files.ts'
 
 /** A sign-in as this machine keeps it. */
-export type Login = { token: string; email: string; name: string; userId: string; look?: Record<string, unknown> }
+type Login = { token: string; email: string; name: string; userId: string; look?: Record<string, unknown> }
 
 /** The sign-in of every program of this person on this machine. */
 export function readStored(): Login | undefined {

@@ -26,7 +26,7 @@ import { drawProgress } from '../answers/progress-line.ts'
 
 type Wish = { name?: string; message?: string }
 
-export type Made =
+type Made =
   { ok: true; path: string; name: string; number: number | null; unheld: Unheld[] } | { ok: false; error: string }
 
 /** Makes a folder a project, with its first save. One that could not be saved is no project, and as it was. */

@@ -7,7 +7,7 @@ import { signInIdentity } from './sign-in-identity.ts'
 const HEAR_MS = 10_000
 const LOOK_MS = 100
 
-export type PushedForUs =
+type PushedForUs =
   { ok: true; queued: true; outcome?: string } | { ok: false; queued: true; outcome?: string; error: string }
 
 /**

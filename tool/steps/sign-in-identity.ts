@@ -5,7 +5,7 @@ import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
 import { loginFingerprint } from '../../src/vault/cloud/credential.ts'
 
 /** Whom a process works as, and where: for others to compare, without its secret. */
-export type SignInIdentity = {
+type SignInIdentity = {
   /** Account and server. */
   identity: string
   /** Whether it is the sign-in that every program of this person has, or one that the environment gives. */

@@ -5,7 +5,7 @@ import { isBusyStatus } from '../../src/vault/cloud/ask-cloud.ts'
 import { clearVaultJwt } from '../../src/vault/cloud/vault-tokens.ts'
 import { clearToken, keepLogin, readStored, unshelve } from '../sign-in/logins.ts'
 
-export type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
+type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }
 
 /** What the account's answer is before it is read; `message` says why there is none. */
 type RawAnswer = { status?: number; text?: string; message?: string }

@@ -9,7 +9,7 @@ import { Keeper, type SeenWindow, type WindowState } from './keeper.ts'
 import { keepZoom, prepareProfile } from './profile.ts'
 import { Pipe, type Session } from './protocol.ts'
 
-export type BrowserSettings = {
+type BrowserSettings = {
   name: string
   /** The browser's own data. */
   folder: string

@@ -4,7 +4,7 @@ import { appOrigin } from './addresses.ts'
 import type { Session } from './protocol.ts'
 
 type Paused = Protocol.Fetch.RequestPausedEvent
-export type Decisions = {
+type Decisions = {
   /** Whether a frame may go to an address, or on to the one that it is sent to from there. */
   mayGo(event: Paused): boolean
   /** What the browser gets without asking anybody else. */

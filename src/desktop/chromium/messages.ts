@@ -8,7 +8,7 @@ import { asText, fromText } from './message-text.ts'
 import type { Session } from './protocol.ts'
 
 /** What the layer's own scripts in the page tell of. */
-export type Told = { key(rule: number): void; touched(): void; titled(title: string): void }
+type Told = { key(rule: number): void; touched(): void; titled(title: string): void }
 type FromPage = { id?: number; channel?: string; own?: 'path' | keyof Told; key?: string; values: unknown[] }
 
 export class Messages {

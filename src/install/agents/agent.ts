@@ -17,7 +17,7 @@ export type Agent = {
 export type HookKind = 'start' | 'prompt' | 'tool' | 'edit' | 'notify' | 'stop' | 'end' | 'model'
 
 /** The form in which an agent reads a hook's answer. */
-export type AnswerStyle = 'claude' | 'claude-json' | 'copilot' | 'cursor' | 'hermes' | 'antigravity' | 'stdout' | 'none'
+type AnswerStyle = 'claude' | 'claude-json' | 'copilot' | 'cursor' | 'hermes' | 'antigravity' | 'stdout' | 'none'
 
 /** What reads a command line: a shell, either of two, or the agent itself, which splits it into words. */
 export type Shell = 'bash' | 'cmd' | 'powershell' | 'split' | 'win-any'

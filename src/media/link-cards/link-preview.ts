@@ -18,7 +18,7 @@ const FILM_SITES: Record<string, string> = {
 }
 
 type FilmCard = { ok: true; title?: string; author?: string; site?: string; image?: string }
-export type LinkCard = PageCard | FilmCard | Refused
+type LinkCard = PageCard | FilmCard | Refused
 
 const cards = new Map<string, { card: LinkCard; at: number }>()
 

@@ -15,7 +15,7 @@ export type Way = {
   /** Asks the server at this very address, whatever the link's name resolves to by now. */
   get(link: URL, address: string, headers: Record<string, string>): Promise<IncomingMessage>
 }
-export type Answer = { page: IncomingMessage; address: URL }
+type Answer = { page: IncomingMessage; address: URL }
 
 /**
  * Asks a public web server for a page. A link must not lead into the person's own network, where it could meet a router's or

@@ -12,7 +12,7 @@ const GIVE_UP = { seconds: 60 }
 const LENIENT: SharpOptions = { failOn: 'none' }
 
 export type PictureWork = typeof work
-export type Job = {
+type Job = {
   [Op in keyof PictureWork]: { id: number; op: Op; a: Parameters<PictureWork[Op]>[0] }
 }[keyof PictureWork]
 export type FromDecoder =

@@ -16,7 +16,7 @@ const MOST_AT_ONCE = 16
 const PROGRAM = join(import.meta.dirname, '../../../dist/pictures/program/decoder-process.js')
 
 /** The file that a job is about, with its time of change where the caller knows it. */
-export type About = { file: string; mtimeMs?: number }
+type About = { file: string; mtimeMs?: number }
 type Waiting = {
   id: number
   op: keyof PictureWork

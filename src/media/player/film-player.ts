@@ -14,7 +14,7 @@ const PLACE_AGAIN_MS = [80, 350]
 const REDRAW_AGAIN_MS = 60
 const MOVES: Change[] = ['resized', 'restored', 'maximised', 'shown', 'full', 'unfull']
 
-export type Start = {
+type Start = {
   owner: Person
   window: Window
   film: FilmWindow

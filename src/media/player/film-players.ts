@@ -14,7 +14,7 @@ import { windowsCalls } from './windows-calls.ts'
 /** For so long a player waits for the next film of its page. */
 const PARK_MS = 30_000
 
-export type FilmNeeds = {
+type FilmNeeds = {
   desktop: Pick<Desktop, 'facts' | 'windows' | 'screen' | 'on'>
   onWindowChange(listener: (page: number, what: Change) => void): void
   platform?: NodeJS.Platform

@@ -14,7 +14,7 @@ const SOUNDS: Record<string, { argument?: string; channels: string; spdif: strin
 }
 const soundOf = (word: string) => (Object.hasOwn(SOUNDS, word) && SOUNDS[word]) || SOUNDS.auto!
 
-export type Start = {
+type Start = {
   window: number | bigint
   pipe: string
   log?: string

@@ -1,5 +1,5 @@
 /** The first and the last byte wanted. */
-export type ByteRange = { start: number; end: number }
+type ByteRange = { start: number; end: number }
 
 /**
  * What a request's range header asks of a file. Of several ranges, or of a header that says something else, nothing is

@@ -19,7 +19,7 @@ import { actionScriptOf, actionScriptPath } from './action-script.ts'
 export const ACTION_SCRIPT_MAX = 262_144
 
 /** One file of a project's actions, read and checked. */
-export type ActionEntry = { file: string } & (
+type ActionEntry = { file: string } & (
   | { ok: true; id: string; def: ActionDefinition; notes: string[] }
   | { ok: false; id: string | null; problems: ActionProblem[] }
 )
@@ -67,7 +67,7 @@ function rowOf(entry: ActionEntry): ActionRow {
 }
 
 /** Every definition in a project's actions folder; a project without one has none. */
-export function actionsOf(root: string): { ok: true; dir: string; actions: ActionEntry[] } {
+function actionsOf(root: string): { ok: true; dir: string; actions: ActionEntry[] } {
   const folder = join(resolve(root), ACTIONS_DIR)
   const actions = filesIn(folder).flatMap(name => entryOf(folder, name) ?? [])
   return { ok: true, dir: ACTIONS_DIR, actions }
@@ -111,7 +111,7 @@ function definitionText(file: string): string {
   return readFileSync(file, 'utf8').replace(/^\ufeff/, '')
 }
 
-export type ActionText = { ok: true; file: string; text: string; script?: { path: string; text: string | null } }
+type ActionText = { ok: true; file: string; text: string; script?: { path: string; text: string | null } }
 
 /** One definition as it is written, with the script that its steps start. */
 export function projectActionRead(root: string, name: string): ActionText | Refused {
@@ -129,8 +129,8 @@ function scriptText(file: string): string | null {
   return found?.isFile() && found.size <= ACTION_SCRIPT_MAX ? readFileSync(file, 'utf8') : null
 }
 
-export type ActionSaved = { ok: true; file: string; replaced: boolean; script?: string }
-export type ActionNotSaved = Refused & { problems?: Pick<ActionProblem, 'line' | 'message'>[] }
+type ActionSaved = { ok: true; file: string; replaced: boolean; script?: string }
+type ActionNotSaved = Refused & { problems?: Pick<ActionProblem, 'line' | 'message'>[] }
 
 /** Writes a definition, and the script it starts; the next save of the project takes them up. */
 export function projectActionSave(

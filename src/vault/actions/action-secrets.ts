@@ -17,7 +17,7 @@ export const NO_SECRET_PLACE: Refused = {
 }
 
 /** The cloud's own answer; its members beside these are passed on as they came. */
-export type SecretsAnswer = ({ ok: true } | Refused) & Record<string, unknown>
+type SecretsAnswer = ({ ok: true } | Refused) & Record<string, unknown>
 
 /** The names of a place's secrets. Their values only ever go to a machine that claims a run. */
 export async function actionSecrets(asked: AskedPlace): Promise<SecretsAnswer> {

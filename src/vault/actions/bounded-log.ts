@@ -1,10 +1,10 @@
 /** The longest log of a run that is kept, in characters. */
-export const LOG_MAX = 3_500_000
+const LOG_MAX = 3_500_000
 
 const NOT_KEPT = '... (the middle of this log was not kept) ...'
 
 /** A text that grows without end and keeps its beginning and its end. */
-export type BoundedLog = { add(text: string): void; text(): string }
+type BoundedLog = { add(text: string): void; text(): string }
 
 export function boundedLog(): BoundedLog {
   const half = LOG_MAX / 2

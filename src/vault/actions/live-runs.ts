@@ -42,7 +42,7 @@ export type EndedRun = {
 }
 
 /** Also after a failure `runs` has what was read until then. */
-export type LiveRuns = CloudAnswer & { runs?: LiveEntry[] }
+type LiveRuns = CloudAnswer & { runs?: LiveEntry[] }
 
 /** A repository's live runs, from every page. */
 export async function projectRuns(host: RunnerHost, repository: string): Promise<LiveRuns> {

@@ -4,7 +4,7 @@ const SHORTEST = 4
 const SHORTEST_LINE = 8
 
 /** Blanks secrets out of a text that comes in pieces, also where one is split between two. */
-export type Redactor = {
+type Redactor = {
   /** The text that can be kept by now. What could be the beginning of a secret waits for the next piece. */
   push(piece: string): string
   /** What still waited. */

@@ -88,6 +88,6 @@ export function runRoute(action: string, branch: string): string {
   return `/runs/${encodeURIComponent(action)}/${branch}`
 }
 
-export function thisOs(): ActionOs {
+function thisOs(): ActionOs {
   return process.platform === 'win32' ? 'windows' : process.platform === 'darwin' ? 'mac' : 'linux'
 }

@@ -9,7 +9,7 @@ import type { RunRow } from './runs.ts'
  * What a run's steps will start, the secrets they are given, and the machines that may take it, as the save that it is for
  * defines them; `script` comes with that save.
  */
-export type RunCommands = { ok: true; steps: string[]; secrets: string[]; runsOn: string; script?: string }
+type RunCommands = { ok: true; steps: string[]; secrets: string[]; runsOn: string; script?: string }
 
 export async function commandsOfRun(
   repository: string,

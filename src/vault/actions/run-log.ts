@@ -7,9 +7,9 @@ import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
 import { isGoing, type RunRow, runsOf } from './runs.ts'
 
-export type LogOptions = { action?: string | undefined; branch?: string | undefined }
-export type RunLog = { ok: true; project: string; run: RunRow; log: string }
-export type NoRunLog = CloudRefusal & { run?: RunRow; runs?: RunRow[] }
+type LogOptions = { action?: string | undefined; branch?: string | undefined }
+type RunLog = { ok: true; project: string; run: RunRow; log: string }
+type NoRunLog = CloudRefusal & { run?: RunRow; runs?: RunRow[] }
 
 export async function projectRunLog(project: string, run: number, options?: LogOptions): Promise<RunLog | NoRunLog> {
   const repository = runProjectOf(project)

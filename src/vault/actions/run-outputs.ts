@@ -7,7 +7,7 @@ import { openToRead } from '../../base/regular-file.ts'
 /** Outputs are a few short values; whatever else a step writes there is not held in memory. */
 const MOST_BYTES = 1_048_576
 
-export type RunOutputs = Map<string, string>
+type RunOutputs = Map<string, string>
 
 /** An empty file into which steps write "key=value" lines. */
 export function makeOutputFile(): string {

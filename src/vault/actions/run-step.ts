@@ -18,13 +18,13 @@ export type StepRun = {
   kill(): void
 }
 
-export type StepOutput = {
+type StepOutput = {
   /** Takes the output as it comes, that of each of the two streams with whole characters. */
   piece(stream: 'out' | 'err', text: string): void
   note(line: string): void
 }
 
-export type StepPlace = { folder: string; env: Record<string, string> }
+type StepPlace = { folder: string; env: Record<string, string> }
 
 /** Runs the text of a step in a shell. What it leaves running ends with it, or with this process. */
 export function runStep(shell: string, text: string, where: StepPlace, output: StepOutput): StepRun {

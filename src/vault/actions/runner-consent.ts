@@ -11,7 +11,7 @@ export type RunnerAsk = {
   warning: string
 }
 
-export type RunnerConsent = 'yes' | 'no' | 'unavailable'
+type RunnerConsent = 'yes' | 'no' | 'unavailable'
 
 let dialog: ((ask: RunnerAsk) => Promise<'yes' | 'no'>) | undefined
 

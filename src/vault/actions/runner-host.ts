@@ -28,7 +28,7 @@ export type RunnerHost = {
   fetch?: typeof fetch
 }
 
-export type EngineOptions = { timeoutMs: number; offline?: boolean; repoHint?: string }
+type EngineOptions = { timeoutMs: number; offline?: boolean; repoHint?: string }
 export type Say = (line: string) => void
 
 export function runnerHost(say: Say = () => {}): RunnerHost {

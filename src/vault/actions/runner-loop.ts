@@ -26,7 +26,7 @@ export type RunnerLoop = {
   idle(): Promise<void>
 }
 
-export type Served = {
+type Served = {
   projects: readonly string[]
   team?: ServedTeam
   /** Only the runs offered now. */

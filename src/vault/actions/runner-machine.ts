@@ -6,7 +6,7 @@ import { readFields } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 
-export type RunnerMachine = { id: string; name: string }
+type RunnerMachine = { id: string; name: string }
 
 const NAMELESS = 'this-machine'
 

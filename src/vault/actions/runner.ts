@@ -14,7 +14,7 @@ import { whileAway } from './while-away.ts'
 
 export const RUNNER_NEEDS_APP =
   "switching this machine on needs the person's yes: open Velloran on this machine and ask again, or, on a machine with no app, make a one-time code on the website (Account, Keys: Switch on a machine) and run `quarn runner start --enroll <code>`"
-export const RUNNER_NOT_CONFIRMED = 'not switched on: the person said no, or nobody answered within a minute'
+const RUNNER_NOT_CONFIRMED = 'not switched on: the person said no, or nobody answered within a minute'
 
 const MOST_SAID = 200
 const SAID_DROPPED = 100
@@ -26,7 +26,7 @@ type Held = { loop: RunnerLoop; said: string[] }
 const runnerLoops = new Map<string, Held>()
 let isResumed = false
 
-export type RunnerOptions = {
+type RunnerOptions = {
   /** The machine's name, which is kept. */
   name?: string | undefined
   /** A one-time code from the website, which stands for the person's yes. */
@@ -42,7 +42,7 @@ export type RunnerOptions = {
   resumed?: boolean | undefined
 }
 
-export type RunnerStarted = CloudAnswer & { here?: true; listening?: true; loop?: RunnerLoop }
+type RunnerStarted = CloudAnswer & { here?: true; listening?: true; loop?: RunnerLoop }
 
 /** Makes this machine a runner of a place, with its person's yes. */
 export async function runnerStart(asked: AskedPlace, options: RunnerOptions = {}): Promise<RunnerStarted> {
@@ -171,7 +171,7 @@ export async function runnerStatus(asked: AskedPlace): Promise<CloudAnswer> {
   }
 }
 
-export type Resumed = { place: RunnerPlace; ok: boolean; error?: string }
+type Resumed = { place: RunnerPlace; ok: boolean; error?: string }
 
 /** The same at a start, which goes on without waiting for it. */
 export async function takeUpRunners(): Promise<void> {

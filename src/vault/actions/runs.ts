@@ -36,7 +36,7 @@ export type RunRow = {
   connector?: unknown
 }
 
-export type Runs = {
+type Runs = {
   ok: true
   project: string
   runs: RunRow[]

@@ -21,7 +21,7 @@ import { whileAway } from './while-away.ts'
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
 
-export type RunPlace = {
+type RunPlace = {
   host: RunnerHost
   repository: string
   claim: RunClaim

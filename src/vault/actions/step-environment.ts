@@ -53,7 +53,7 @@ export function steeringSecret({ secrets = {} }: Pick<RunClaim, 'secrets'>): str
 
 export type StepEnvironment = Record<string, string>
 
-export function stepEnvFrom(env: Record<string, string | undefined>): StepEnvironment {
+function stepEnvFrom(env: Record<string, string | undefined>): StepEnvironment {
   const kept = Object.entries(env).filter(([name, value]) => value && STEP_ENV_KEEP.has(name.toUpperCase()))
   return Object.fromEntries(kept) as StepEnvironment
 }

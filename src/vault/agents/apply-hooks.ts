@@ -13,9 +13,9 @@ import {
 import { claudeManaged, hooksManagedAway, httpRefused } from './managed-settings.ts'
 
 /** The word that ends every hook command of ours. */
-export const HOOK_MARK = '--velloran-hook'
+const HOOK_MARK = '--velloran-hook'
 /** What every address of ours holds that a hook calls. */
-export const HOOK_URL_PART = '/v1/hook/'
+const HOOK_URL_PART = '/v1/hook/'
 
 const MARKS = { mark: HOOK_MARK, urlMark: HOOK_URL_PART }
 /** In seconds. */
@@ -23,8 +23,8 @@ const TIMEOUT = { start: 30, other: 10 }
 const NO_COMMAND = 'no `quarn` on this machine for a command hook to run'
 
 /** What hooks run, and where the background service answers them. */
-export type HookWays = { command: string[]; door?: { port: number; key: string } }
-export type ApplyOptions = {
+type HookWays = { command: string[]; door?: { port: number; key: string } }
+type ApplyOptions = {
   only?: string[]
   /** Not even an agent that could call the service does so. */
   forceCommand?: boolean

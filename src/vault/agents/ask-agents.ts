@@ -13,7 +13,7 @@ const RUN_MS = 5000
 /** An agent's session with the name and number that others see. */
 export type NamedSession = AgentSession & { name: string; number?: number }
 
-export type AgentSaid =
+type AgentSaid =
   | { ok: true; running: true; session: NamedSession | null }
   | { ok: true; running: false }
   | (Refused & { running: boolean })

@@ -43,7 +43,7 @@ export async function hookSince(root: string, rings: number | null, wait = HOOK_
 }
 
 /** A reading that stands for at least this many rings: the one under way, the one to follow it, or a new one. */
-export function readHookSince(root: string, rings: number): WholeRead {
+function readHookSince(root: string, rings: number): WholeRead {
   const key = pathKey(root)
   const kept = hookSinceCache.get(key)
   if (!kept || kept.done) return askHookSince(root, rings)

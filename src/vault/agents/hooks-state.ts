@@ -7,7 +7,7 @@ import { vaultHost } from '../../install/vault-host.ts'
 
 export const HOOKS_FILE = 'agent-hooks.json'
 
-export type HooksState = {
+type HooksState = {
   v: 1
   /** The secret part of the address that HTTP hooks call. */
   key: string

@@ -6,9 +6,9 @@ import { hookCommand } from './hook-command.ts'
 import { hooksState, saveHooksState } from './hooks-state.ts'
 import { claudeManaged } from './managed-settings.ts'
 
-export type HooksOptions = { home?: string; port?: number }
+type HooksOptions = { home?: string; port?: number }
 
-export type HooksInfo = { ok: true; off: boolean; clients: HookStatusRow[]; port: number | null }
+type HooksInfo = { ok: true; off: boolean; clients: HookStatusRow[]; port: number | null }
 /** `results` tell what was done to each agent's files. */
 export type HooksDone = HooksInfo & { results?: HookRow[] }
 

@@ -13,7 +13,7 @@ export const NEWS_FIRST_FILE = 'news-first.json'
 const SESSIONS_MOST = 500
 
 /** What comes first in the news: for the whole machine, and for single sessions, the latest last. */
-export type NewsFirst = { v: 1; default?: NewsOrder; sessions?: Record<string, NewsOrder> }
+type NewsFirst = { v: 1; default?: NewsOrder; sessions?: Record<string, NewsOrder> }
 
 /** What a session's news begin with: its own wish, else the machine's. */
 export function newsFirstFor(agent: string, session: string): NewsOrder | null {

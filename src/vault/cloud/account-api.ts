@@ -7,7 +7,7 @@ import { apiOrigin, keptOrigins } from './origins.ts'
 export type ApiOptions = { method?: string; body?: unknown; token?: string; raw?: boolean }
 
 /** A request that never left, or had no answer: a code in `error`, the words in `message`. */
-export type ApiRefusal = { ok: false; error: string; message: string; status?: number; text?: string }
+type ApiRefusal = { ok: false; error: string; message: string; status?: number; text?: string }
 
 /** The web API's own answer, with its status; a list comes as it is. */
 export type ApiAnswer = ApiRefusal | Record<string, unknown> | unknown[]
@@ -33,7 +33,7 @@ export async function accountApi(path: string, options: ApiOptions = {}): Promis
   }
 }
 
-export async function accountApiOnce(path: string, options: ApiOptions = {}): Promise<ApiAnswer> {
+async function accountApiOnce(path: string, options: ApiOptions = {}): Promise<ApiAnswer> {
   if (!path.startsWith('/api/')) return refusedHere('bad_path', `not an api path: ${path}`, options)
   const token = options.token || currentShareCredential()
   if (token === '') return refusedHere('signed_out', 'sign in first: run `quarn auth login`', options, 401)

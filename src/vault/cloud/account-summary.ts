@@ -5,16 +5,16 @@ import { keptOrigins } from './origins.ts'
 import { vaultJwt } from './vault-tokens.ts'
 
 /** Whether the account may push more. */
-export type HostingVerdict = { allow: boolean; reason?: string }
+type HostingVerdict = { allow: boolean; reason?: string }
 
 /** What the account has and may do, as the hub counts it. */
-export type AccountSummary =
+type AccountSummary =
   | { ok: false; signedIn: true; error: string }
   | { ok: true; signedIn: false }
   | { ok: true; signedIn: true; wallOnly: true; push: HostingVerdict | null }
   | AccountUsage
 
-export type AccountUsage = {
+type AccountUsage = {
   ok: true
   signedIn: true
   wallOnly?: undefined
@@ -36,7 +36,7 @@ export type AccountUsage = {
   projectsTruncated: boolean
 }
 
-export type Pricing = {
+type Pricing = {
   basePriceCents: number
   blockPriceCents: number
   blockBytes: number
@@ -47,7 +47,7 @@ export type Pricing = {
   dealName: string | null
 }
 
-export type BilledMonth = {
+type BilledMonth = {
   month: unknown
   storageBlocks: number | null
   transferBlocks: number | null
@@ -57,7 +57,7 @@ export type BilledMonth = {
   status: string
 }
 
-export type CurrentMonth = {
+type CurrentMonth = {
   month: unknown
   storedMaxBytes: number
   transferBytes: number
@@ -71,7 +71,7 @@ export type CurrentMonth = {
   billableBlocks: number | null
 }
 
-export type ProjectUsage = {
+type ProjectUsage = {
   id: unknown
   name: unknown
   deleted: boolean

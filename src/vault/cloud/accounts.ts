@@ -4,7 +4,7 @@ import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 
-export type ResolvedAccount = { name: string; image: string | null; verified: boolean; gone?: true }
+type ResolvedAccount = { name: string; image: string | null; verified: boolean; gone?: true }
 
 const DELETED_ACCOUNT: ResolvedAccount = { name: 'a deleted account', image: null, verified: false, gone: true }
 

@@ -6,7 +6,7 @@ import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 
-export type SiteCall = {
+type SiteCall = {
   /** Sent by POST; without one the site is only asked. */
   body?: object
   timeoutMs?: number
@@ -17,7 +17,7 @@ export type SiteCall = {
   unreached?: string
 }
 
-export type SiteAnswer = { ok: true; said: Record<string, unknown> } | Refused
+type SiteAnswer = { ok: true; said: Record<string, unknown> } | Refused
 
 /** Asks the site or its API in the name of whoever is signed in. Anything but a yes becomes a sentence. */
 export async function askSite(address: string, call: SiteCall = {}): Promise<SiteAnswer> {

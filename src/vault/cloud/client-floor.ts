@@ -9,11 +9,11 @@ import { keptOrigins } from './origins.ts'
 import { privateDir, writePrivate } from './private-files.ts'
 
 const ASK_TIMEOUT_MS = 8000
-export const FLOOR_CHECK_INTERVAL_MS = 5 * 60_000
-export const FLOOR_STALE_OK_MS = 7 * 24 * 60 * 60_000
+const FLOOR_CHECK_INTERVAL_MS = 5 * 60_000
+const FLOOR_STALE_OK_MS = 7 * 24 * 60 * 60_000
 
 /** The cloud takes no client older than this any more. */
-export type UpdateRequired = {
+type UpdateRequired = {
   surface: string
   current: string
   minimum: string
@@ -22,7 +22,7 @@ export type UpdateRequired = {
   at: number
 }
 
-export type FloorRefusal = { ok: false; error: string; code: 'update_required' }
+type FloorRefusal = { ok: false; error: string; code: 'update_required' }
 
 /** What the cloud says of its minimum; a client at or above it may go on. */
 type FloorAnswer = { minimum?: string | undefined; message?: string | undefined; how?: string | undefined }

@@ -1,4 +1,4 @@
-export const CLIENT_PROTOCOL = '1'
+const CLIENT_PROTOCOL = '1'
 
 declare const __VERSION__: string | undefined
 
@@ -30,7 +30,7 @@ export function clientSurface(): string {
 }
 
 /** How this client was installed. */
-export function clientChannel(): string {
+function clientChannel(): string {
   const channel = fromEnv('VELLORAN_CLIENT_CHANNEL').toLowerCase()
   if (/^[a-z0-9-]{1,24}$/.test(channel)) return channel
   return clientSurface() === 'desktop' ? 'installer' : 'npm'

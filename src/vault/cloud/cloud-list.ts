@@ -86,10 +86,10 @@ function millisecondsOf(time: number | undefined): number | null {
 
 /** "fresh" waits for the site, "cached" answers what is known, "none" asks nothing. */
 export type ListMode = 'none' | 'fresh' | 'cached'
-export type ListAnswer = { body: Shares | null; at: number | null; error?: string }
-export type CloudLister = { get(mode?: ListMode): Promise<ListAnswer> }
+type ListAnswer = { body: Shares | null; at: number | null; error?: string }
+type CloudLister = { get(mode?: ListMode): Promise<ListAnswer> }
 
-export type ListSource = {
+type ListSource = {
   credential: () => string
   fetchShares: (credential: string) => Promise<Shares>
   ttlMs?: number

@@ -11,7 +11,7 @@ export function deletedLinkWords(restoreUntil?: number | null): string {
   return `${deleted}; \`quarn restore\` on the copy that deleted it brings it back until ${dayOf(restoreUntil)}`
 }
 
-export type SubprojectWeight = { name: string | null; project: string; bytes: number | null; locked?: boolean }
+type SubprojectWeight = { name: string | null; project: string; bytes: number | null; locked?: boolean }
 
 /** What the projects linked into a project weigh. */
 export function subprojectWords(subprojects: readonly SubprojectWeight[]): string {

@@ -9,7 +9,7 @@ const QUERY_MS = 3000
 let known: Promise<string> | undefined
 
 /** This computer, hashed: the hub counts computers by it. */
-export function computerHash(): Promise<string> {
+function computerHash(): Promise<string> {
   known ??= machineText().then(text => createHash('sha256').update(`quarn-computer|${text}`).digest('hex'))
   return known
 }

@@ -48,7 +48,7 @@ function overridden(): string {
 }
 
 /** The token that the sign-in left for every program of this person on this machine. */
-export function machineLogin(): string {
+function machineLogin(): string {
   const file = join(getBaseDataDir(), 'cli-token.json')
   const changedAt = modifiedAt(file)
   if (login && login.readAt === changedAt) return login.token

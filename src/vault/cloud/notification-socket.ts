@@ -32,7 +32,7 @@ export type DoorbellOptions = {
   WebSocketImpl?: typeof WebSocket
 }
 
-export type BellAnswer = { status: number; body: unknown }
+type BellAnswer = { status: number; body: unknown }
 
 export type Doorbell = {
   readonly open: boolean

@@ -5,7 +5,7 @@ import { desktopPlatform } from '../../install/desktop-platform.ts'
 declare const __BUILD_STAMP__: string | undefined
 
 /** "release" in a release build; anything else is a build that may still talk to servers on this machine. */
-export const BUILD_STAMP = typeof __BUILD_STAMP__ === 'string' ? __BUILD_STAMP__ : 'unstamped'
+const BUILD_STAMP = typeof __BUILD_STAMP__ === 'string' ? __BUILD_STAMP__ : 'unstamped'
 
 const DOMAIN = 'velloran.example'
 
@@ -19,7 +19,7 @@ export const PRODUCTION = {
   uiManifest: `https://downloads.${DOMAIN}/ui/latest.json`,
 } as const
 
-export const OUR_HOSTS: ReadonlySet<string> = new Set([
+const OUR_HOSTS: ReadonlySet<string> = new Set([
   DOMAIN,
   ...['www', 'api', 'share', 'hub', 'vault', 'edge', 'downloads'].map(name => `${name}.${DOMAIN}`),
 ])
@@ -32,10 +32,10 @@ const SCHEMES: Record<AddressKind, { tls: string; plain: string }> = {
 }
 
 export const authOrigin = (): string => fromEnv('VELLORAN_AUTH_ORIGIN', PRODUCTION.auth, 'web')
-export const linkOrigin = (): string => fromEnv('VELLORAN_LINK_ORIGIN', authOrigin(), 'web')
+const linkOrigin = (): string => fromEnv('VELLORAN_LINK_ORIGIN', authOrigin(), 'web')
 export const shareOrigin = (): string => fromEnv('VELLORAN_SHARE_ORIGIN', PRODUCTION.share, 'web')
-export const hubOrigin = (): string => fromEnv('VELLORAN_HUB_ORIGIN', PRODUCTION.hub, 'web')
-export const vaultUrl = (): string => fromEnv('VELLORAN_VAULT_URL', PRODUCTION.vault, 'vault')
+const hubOrigin = (): string => fromEnv('VELLORAN_HUB_ORIGIN', PRODUCTION.hub, 'web')
+const vaultUrl = (): string => fromEnv('VELLORAN_VAULT_URL', PRODUCTION.vault, 'vault')
 export const censusOrigin = (): string => fromEnv('VORNIDE_API_BASE', apiOrigin(), 'web')
 export const uiManifestUrl = (): string => fromEnv('VELLORAN_UI_MANIFEST', PRODUCTION.uiManifest, 'web')
 export const uiUrl = (usual: string): string => fromEnv('VELLORAN_URL', usual, 'web')
@@ -46,7 +46,7 @@ export function apiOrigin(): string {
   return fromEnv('VELLORAN_API_ORIGIN', isLoopback(hostOf(site)) ? site : PRODUCTION.api, 'web')
 }
 
-export type KeptOrigins = { auth: string; share: string; link: string; hub: string; vault: string }
+type KeptOrigins = { auth: string; share: string; link: string; hub: string; vault: string }
 
 let kept: KeptOrigins | undefined
 

@@ -10,7 +10,7 @@ const READBACK_REQUESTS = 16
 const WAITS_MS = [2, 4, 8, 16, 32].map(seconds => seconds * 1000)
 
 /** What a share link serves after a publish. */
-export type Served =
+type Served =
   | {
       ok: true
       url: string

@@ -7,11 +7,11 @@ import { currentShareCredential } from './credential.ts'
 import { fetchFromCloud } from './foreign-listener.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
 
-export const VAULT_READ_TIMEOUT_MS = 25_000
+const VAULT_READ_TIMEOUT_MS = 25_000
 const RETRY_MS = 500
 const TRIES = 2
 
-export type ChangedFile = { path: string; change: 'A' | 'D' | 'M' }
+type ChangedFile = { path: string; change: 'A' | 'D' | 'M' }
 
 /** Which files a save changed, as the cloud holds it. */
 export async function commitChangedFiles(

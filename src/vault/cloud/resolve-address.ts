@@ -10,7 +10,7 @@ export type HostedAddress =
   | { ok: true; repository: string; slug?: string; publicLink: boolean; manages: boolean }
   | { ok: false; code: AddressMiss; error: string; restoreUntil?: number }
 
-export type AddressMiss = 'bad' | 'deleted' | 'unknown' | 'taken_down' | 'offline'
+type AddressMiss = 'bad' | 'deleted' | 'unknown' | 'taken_down' | 'offline'
 
 const MISS_WORDS = {
   bad: 'that does not look like a project address',

@@ -69,7 +69,7 @@ export async function archiveHosted(link: string, out: string, options: ArchiveO
 }
 
 /** The save of a link that a person named by its number or its id. */
-export async function linkSave(
+async function linkSave(
   share: ShareLink,
   named: string,
 ): Promise<{ ok: true; revision: string } | { ok: false; error: string }> {

@@ -9,7 +9,7 @@ const TREE_PARALLEL = 8
 export type SharedFile = { path: string; size?: number }
 
 /** What a link lists of its newest save, or of the save asked for. */
-export type ShareIndex = {
+type ShareIndex = {
   ok: true
   files: SharedFile[]
   /** Only of a listing one level deep. */
@@ -22,7 +22,7 @@ export type ShareIndex = {
   count?: number
 }
 
-export type IndexRead = { ok: true; index: ShareIndex } | { ok: false; error: string; notFound?: true; tooBig?: true }
+type IndexRead = { ok: true; index: ShareIndex } | { ok: false; error: string; notFound?: true; tooBig?: true }
 
 export type TreeRead =
   | {

@@ -13,7 +13,7 @@ const WAITS_MS = [0, 0, 5000]
 
 export const BOARD_CLOSED = "your badge on this project's team does not open its board (a visitor reads no posts)"
 
-export type TeamRequest = {
+type TeamRequest = {
   method?: string
   query?: URLSearchParams
   body?: unknown

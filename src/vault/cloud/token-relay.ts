@@ -14,7 +14,7 @@ const SWEEP_AGE_MS = 24 * 60 * 60_000
 /** A longer timer would fire at once. */
 const LONGEST_TIMER_MS = 2 ** 31 - 1
 
-export type RelayOptions = {
+type RelayOptions = {
   /** The folder in which successors appear. */
   dir: string
   remint: () => Promise<string | null>

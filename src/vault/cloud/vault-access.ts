@@ -2,7 +2,7 @@ import { askSite } from './ask-site.ts'
 import { keptOrigins } from './origins.ts'
 import { MINT_TIMEOUT_MS } from './vault-tokens.ts'
 
-export type AccessSet = { ok: true } | { ok: false; error: string; code?: string }
+type AccessSet = { ok: true } | { ok: false; error: string; code?: string }
 
 /** Sets whether anyone with its link may open a project. */
 export async function setVaultAccess(

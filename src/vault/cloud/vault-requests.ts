@@ -30,7 +30,7 @@ export function vaultSend(repository: string, method: string, route: string, bod
   return vaultAsk(repository, route, { method, headers, body: JSON.stringify(body) })
 }
 
-export type VaultRequest = Partial<TokenRequest>
+type VaultRequest = Partial<TokenRequest>
 
 /** Any request to one of a repository's routes. */
 export function vaultAsk(

@@ -19,7 +19,7 @@ const ACCOUNT = ''
 const REPOSITORY_ID = /^[0-9a-f]{32}$/
 const TEAM_ID = /^[A-Za-z0-9_-]{1,64}$/
 
-export type MintBody = Record<string, unknown>
+type MintBody = Record<string, unknown>
 
 /** A credential with its fingerprint, taken together, so that what it brings is kept for nobody else. */
 type Login = { credential: string; name: string }
@@ -64,7 +64,7 @@ export async function vaultJwtAlso(repository: string, also: string[]): Promise<
 }
 
 /** A fresh token whatever is kept, for a run that outlives its own. */
-export async function remintVaultJwt(repository?: string | null, also: string[] = []): Promise<string | null> {
+async function remintVaultJwt(repository?: string | null, also: string[] = []): Promise<string | null> {
   const key = scopeOf(repository)
   if (key !== ACCOUNT && also.length > 0) return vaultJwtAlso(key, also)
   const login = loginNow()

@@ -4,7 +4,7 @@ import { pathInProject } from '../rules/path-in-project.ts'
 /** Asks a route of one repository on the vault. */
 export type RouteReader = (route: string) => Promise<{ status: number; text: string }>
 
-export type TreeNode = { path: string; size: number; kind: unknown }
+type TreeNode = { path: string; size: number; kind: unknown }
 
 /** One folder of a save as the vault lists it, all its pages; null when one cannot be read. */
 export async function treeLevel(read: RouteReader, save: string, folder: string): Promise<TreeNode[] | null> {

@@ -10,7 +10,7 @@ import { pathInProject } from '../rules/path-in-project.ts'
 import { downloadLimitGet, unknownSizeFloor } from './download-limit.ts'
 
 /** Whether a download may start, and if not, why. */
-export type DownloadVerdict =
+type DownloadVerdict =
   | { go: true; bytes: number; limit: number | null; free: number | null }
   | {
       go: false
@@ -36,7 +36,7 @@ export function downloadVerdict(bytes: number, free: number | null, yes = false)
   return { go: true, ...sizes }
 }
 
-export type UnknownSizeVerdict =
+type UnknownSizeVerdict =
   { go: true; note: string } | { go: false; code: 'no_room'; floor: number; free: number; error: string }
 
 /** Judges a download whose size nobody knows yet: some of the disk must stay free. */

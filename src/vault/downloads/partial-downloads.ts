@@ -14,7 +14,7 @@ import type { RefusedClone } from '../engine/from-above.ts'
 import { sizeOnDisk } from './size-on-disk.ts'
 
 /** A download cut short, or files that a narrower view set aside: kept so that nothing is fetched twice. */
-export type PartialDownload = {
+type PartialDownload = {
   path: string
   repository: string
   bytes: number
@@ -91,7 +91,7 @@ export function partialDownloads(): PartialDownload[] {
   return list.filter(isThere)
 }
 
-export type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
+type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
 
 /** Deletes one download set aside, or "all" of them. */
 export async function dropPartialDownload(given: string): Promise<Dropped> {

@@ -11,18 +11,18 @@ const LOCK_STALE_MS = 30_000
 const LOCK_WAIT_MS = 10_000
 const LOCK_POLL_MS = 25
 
-export type FileStamp = { size: number; mtime: number }
+type FileStamp = { size: number; mtime: number }
 export type IndexedFile = FileStamp & { rel: string; path: string; pieces: Piece[] }
 
 /** The pieces whose hash begins with the same two digits, and the files on this computer that hold them. */
-export type Shard = {
+type Shard = {
   v: 1
   files: (FileStamp & { path: string })[]
   /** By piece hash: which file, at what offset, how long. */
   pieces: Record<string, [number, number, number]>
 }
 
-export type IndexUpdated = {
+type IndexUpdated = {
   files: number
   pieces: number
   shards: number

@@ -2,7 +2,7 @@ import { lastLine } from '../../base/last-line.ts'
 import { editsInTheWay } from './edits-in-the-way.ts'
 import { type KelmOptions, kelm } from './kelm.ts'
 
-export type LinkAdded = { ok: true } | { ok: false; why?: 'no access' | 'files in the way'; said: string }
+type LinkAdded = { ok: true } | { ok: false; why?: 'no access' | 'files in the way'; said: string }
 
 /** Fills a folder of a copy from a folder of another project, at its newest save or at the pinned one. */
 export async function addLink(

@@ -5,9 +5,9 @@ import { type Verb, verbOf } from './verbs.ts'
 
 const TREE_SETTLE_MS = 400
 
-export type TransferKind = 'upload' | 'download' | 'import'
-export type TransferLine = { path: string; verb: string; line: string }
-export type Unsubscribe = () => void
+type TransferKind = 'upload' | 'download' | 'import'
+type TransferLine = { path: string; verb: string; line: string }
+type Unsubscribe = () => void
 
 const transferWatchers = eventList<[count: number]>()
 const transferLineWatchers = eventList<[event: TransferLine]>()

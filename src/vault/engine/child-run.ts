@@ -13,7 +13,7 @@ import { OVER_LIMIT, type StopOptions, streamStops } from './stream-stops.ts'
 /** Of each of the two outputs. */
 const OUTPUT_MOST = 8 * 1024 ** 2
 
-export type ChildRun = StopOptions & {
+type ChildRun = StopOptions & {
   /** Keeps all that is printed, byte for byte, in place of the last lines and why the run was stopped. */
   whole?: boolean
   onLine?: ((line: string) => void) | undefined

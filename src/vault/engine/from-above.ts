@@ -1,5 +1,5 @@
 /** What the driver asks of modules above it. Each answer stands until the program has joined its own at start. */
-export type FromAbove = {
+type FromAbove = {
   /** The ids of the projects linked into a copy; a push needs a token that covers them. */
   linkedHere(root: string): Promise<string[]>
   /** Sees to it that a copy has its project's never-share list; answers why it could not. */

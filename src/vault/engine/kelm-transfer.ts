@@ -7,7 +7,7 @@ import { verbOf } from './verbs.ts'
 const TRANSFER_IDLE_MS = 15 * 60_000
 const PROGRESS = '[Debug] '
 
-export type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
+type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
 
 /** A push, sync or clone: online, with the engine's progress lines, stopped after 15 minutes of silence. */
 export function kelmTransfer(

@@ -3,7 +3,7 @@ import { realOutput } from './real-output.ts'
 const KEPT = 60
 
 /** The last lines of a long run; its progress lines count only for the real output in them. */
-export type LineTail = { add(line: string): void; has(pattern: RegExp): boolean; text(): string }
+type LineTail = { add(line: string): void; has(pattern: RegExp): boolean; text(): string }
 
 export function lineTail(): LineTail {
   const lines: string[] = []

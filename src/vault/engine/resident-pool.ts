@@ -42,7 +42,7 @@ export type ResidentOptions = {
 }
 
 /** Ends a call, whether it runs, waits its turn or is still on its way to a resident. */
-export type Stopper = { stop(): void; stopped: boolean; onStop: () => void }
+type Stopper = { stop(): void; stopped: boolean; onStop: () => void }
 
 export function newStopper(): Stopper {
   const stopper: Stopper = {

@@ -64,7 +64,7 @@ export type Resident = {
   events: ResidentEvents
 }
 
-export type ResidentEvents = { answered(): void; lost(resident: Resident, outOfTime?: boolean): void }
+type ResidentEvents = { answered(): void; lost(resident: Resident, outOfTime?: boolean): void }
 
 /** Starts an engine that stays and takes one call after another. */
 export function startResident(bin: string, mode: ResidentMode, locked: string, events: ResidentEvents): Resident {

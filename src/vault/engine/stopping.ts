@@ -4,7 +4,7 @@ import { stopResidents } from './resident-call.ts'
 /** What ends with the vault, in this order; the resident engines end last. */
 const ENDINGS = ['folder watches', 'quiet times', 'follow timers', 'doorbells', 'looks for the vault'] as const
 
-export type EndingName = (typeof ENDINGS)[number]
+type EndingName = (typeof ENDINGS)[number]
 
 const joined = new Map<EndingName, () => void>()
 

@@ -1,7 +1,7 @@
 export type StopOptions = { ceilingMs: number; idleMs?: number; signal?: AbortSignal | undefined }
 
 /** What ends a streamed run from outside, with the reason as its last line. */
-export type StreamStops = {
+type StreamStops = {
   /** Output came: the wait for it begins anew. */
   heard(): void
   /** Ends the watch; answers why the run was stopped, if it was. */

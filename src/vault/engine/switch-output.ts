@@ -42,7 +42,7 @@ function firstLines(messages: unknown[]): string[] {
   return messages.flatMap(text => (typeof text === 'string' && text !== '' ? [text.split('\n', 1)[0]!] : []))
 }
 
-export type SwitchedSoFar = { files: number; total: number; bytesDone: number; bytesTotal: number } | { last: string }
+type SwitchedSoFar = { files: number; total: number; bytesDone: number; bytesTotal: number } | { last: string }
 
 /** How far a switch is, as a line of its output tells it. */
 export function switchedSoFar(line: string): SwitchedSoFar | undefined {

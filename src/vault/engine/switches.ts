@@ -2,7 +2,7 @@ import { desktopPlatform } from '../../install/desktop-platform.ts'
 
 const DAEMON_IDLE = { usual: 300_000, least: 30_000, most: 3_600_000 }
 
-export type Switches = {
+type Switches = {
   /** This process keeps resident engines. */
   residents: boolean
   /** This process sends its engine runs over the pipe. */

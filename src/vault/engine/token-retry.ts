@@ -9,8 +9,8 @@ import { LOCAL_HISTORY_ONLY } from './sync-output.ts'
 import { traceStale } from './trace.ts'
 import { STALE_TOKEN } from './why-stopped.ts'
 
-export type Minted = ReadyInvocation['minted']
-export type Attempt = { result: KelmResult; minted?: Minted }
+type Minted = ReadyInvocation['minted']
+type Attempt = { result: KelmResult; minted?: Minted }
 
 /** Whether a run is to be made once more with a fresh token. */
 export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {

@@ -10,7 +10,7 @@ import { movedHere, movedInRegistry } from './moved-in-registry.ts'
 import { registerProject } from './register.ts'
 import { rootClash } from './root-clash.ts'
 
-export type Done = { ok: true } | { ok: false; error: string }
+type Done = { ok: true } | { ok: false; error: string }
 
 /** Registers an existing folder as a project; one that was moved goes on as the project it was, with its settings. */
 export async function addFolder(

@@ -10,7 +10,7 @@ import { freeName } from '../projects/project-names.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { copyForGood, copyWhole, deleteCopied } from './copy-whole.ts'
 
-export type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }
+type Added = { ok: true; at: string; copied?: true; from?: string } | { ok: false; error: string }
 
 /** Moves a file or folder into a project; one of another project is copied. */
 export function addToProject(project: string, source: string): Promise<Added> {

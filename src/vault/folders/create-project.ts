@@ -9,7 +9,7 @@ import { loadProjects } from '../projects/projects-file.ts'
 import { beginImport, registerProject } from './register.ts'
 import { IS_PROJECT, rootClash } from './root-clash.ts'
 
-export type Created = { ok: true; path: string } | { ok: false; error: string }
+type Created = { ok: true; path: string } | { ok: false; error: string }
 
 /** Makes and registers a new empty project, in the folder given or in one of its own. */
 export function createProject(name: string, folder?: string): Created {

@@ -1,7 +1,7 @@
 import { type Dirent, readdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 
-export type ListedFile = { name: string; isDir: boolean; size: number }
+type ListedFile = { name: string; isDir: boolean; size: number }
 
 const MOST = 500
 const OWN = new Set(['.quarn', '.quarnignore', '.velloran.json'])

@@ -26,7 +26,7 @@ const SAVING = 'the project is saving right now. Try again in a moment.'
 
 type Refused = { ok: false; error: string; blockers?: string[] }
 /** `leftover` is the old folder when it could not be deleted. */
-export type Relocated = { ok: true; path: string; leftover?: string } | Refused
+type Relocated = { ok: true; path: string; leftover?: string } | Refused
 
 /** Moves a project's folder to another place on disk. */
 export async function relocateProject(path: string, target: string): Promise<Relocated> {

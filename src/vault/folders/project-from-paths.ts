@@ -11,7 +11,7 @@ import { renameProject } from './rename-project.ts'
 import { rootClash } from './root-clash.ts'
 
 /** `adopted` says that the folder was no project before; `error` is the first thing that could not be moved. */
-export type FromPaths =
+type FromPaths =
   | { ok: true; path: string; adopted: boolean; moved: number; error?: string }
   | { ok: false; error: string; path?: string }
 

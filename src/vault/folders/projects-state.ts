@@ -11,7 +11,7 @@ import { takeCloudNames } from './cloud-names.ts'
 import { getSuggestions, type Suggestion } from './suggestions.ts'
 
 /** A save on the vault that a copy lacks. */
-export type IncomingSave = Pick<SaveRow, 'date' | 'message' | 'author' | 'branchId' | 'parents' | 'by' | 'agent'> & {
+type IncomingSave = Pick<SaveRow, 'date' | 'message' | 'author' | 'branchId' | 'parents' | 'by' | 'agent'> & {
   label: string
   sha: string
   rev: number

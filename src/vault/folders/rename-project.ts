@@ -6,7 +6,7 @@ import { givenName } from '../projects/project-names.ts'
 import { isPublished, loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { writeManifest } from './write-manifest.ts'
 
-export type Renamed = { ok: true } | { ok: false; error: string; code?: string }
+type Renamed = { ok: true } | { ok: false; error: string; code?: string }
 
 /** Gives a project a new name, on the site too when it is hosted. */
 export async function renameProject(root: string, name: string): Promise<Renamed> {

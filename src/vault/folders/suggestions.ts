@@ -7,7 +7,7 @@ import { isInside } from './root-clash.ts'
 export type Suggestion = { path: string; name: string; lastActiveTs?: number }
 
 /** A file with its time of change, in seconds or milliseconds as the file-search engine has it. */
-export type RecentFile = { path: string; modified?: number }
+type RecentFile = { path: string; modified?: number }
 
 const MARKERS = [
   'package.json',

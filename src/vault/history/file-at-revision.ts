@@ -10,7 +10,7 @@ import { hereElseOnVault } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 import { noteShadowed, pruneShadow, shadowFolder, shadowRoot, shadowUse, touchShadow } from './shadow-folders.ts'
 
-export type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
+type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 
 /** A file as a save holds it, written into this machine's cache of old files. */
 export async function fileAtRevisionQuiet(

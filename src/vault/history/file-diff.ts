@@ -4,7 +4,7 @@ import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 
-export type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
+type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
 
 /** The unified diff of one file between two saves, or against the file on disk. */
 export async function fileDiffQuiet(

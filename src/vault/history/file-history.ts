@@ -31,7 +31,7 @@ export type FileHistoryOptions = {
   merged?: boolean
 }
 
-export type FileHistoryPage = {
+type FileHistoryPage = {
   entries: FileHistoryEntry[]
   more: boolean
   /** What to pass as `before` for the next page. */

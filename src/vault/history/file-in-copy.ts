@@ -5,7 +5,7 @@ import { viewRulesOf } from './view-rules-file.ts'
 export const NOT_IN_PROJECT = 'that file is not in this project'
 
 /** A copy, as its caller named it, and a path inside it with forward slashes. */
-export type FileInCopy = { root: string; rel: string }
+type FileInCopy = { root: string; rel: string }
 
 /** The copy and the file's path inside it, or null for a file that is not the copy's. */
 export function rootFor(root: string, file: string, mustExist = true): FileInCopy | null {

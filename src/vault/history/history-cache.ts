@@ -17,7 +17,7 @@ const BRANCH_CAP = 5000
 type KeptRow = Omit<SaveRow, 'parents' | 'current'>
 
 /** A branch's rows, newest first, as they were when `tip` was its newest save. */
-export type CachedBranch = { tip: string; rows: KeptRow[]; cap: number }
+type CachedBranch = { tip: string; rows: KeptRow[]; cap: number }
 export type HistoryCache = Map<string, CachedBranch>
 
 const historyCacheMemo = new Map<string, HistoryCache>()

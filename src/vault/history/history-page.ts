@@ -7,7 +7,7 @@ import { readSavesHereFirst, type SavesAsked } from './read-saves.ts'
 import { withRowLayers } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
-export type HistoryPage = { rows: SaveRow[]; tipNumber: number; branch: string; more: boolean }
+type HistoryPage = { rows: SaveRow[]; tipNumber: number; branch: string; more: boolean }
 
 const MOST_ROWS = 50_000
 const MOST_PAGES_KEPT = 400

@@ -2,7 +2,7 @@ import { ensureNumberIndex } from './number-index.ts'
 import { saveAtTime } from './save-at-time.ts'
 import type { Tally } from './tally.ts'
 
-export type HistoryTally = {
+type HistoryTally = {
   /** The top number the counts reach up to. */
   tip: number
   tally: Tally

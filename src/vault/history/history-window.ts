@@ -6,7 +6,7 @@ import { readPosition, topNumber } from './position.ts'
 import { withRowLayers } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
 
-export type HistoryWindow = { rows: SaveRow[]; more: boolean; tipNumber: number; branch: string }
+type HistoryWindow = { rows: SaveRow[]; more: boolean; tipNumber: number; branch: string }
 
 /** The whole history, newest first, with side saves, clash marks and tags. */
 export async function getHistoryQuiet(root: string, scope: HistoryScope = 'all', note?: MoreNote): Promise<SaveRow[]> {

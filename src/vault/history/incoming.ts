@@ -18,7 +18,7 @@ import type { SaveRow } from './save-row.ts'
 
 const INCOMING_PAGE = 40
 
-export type IncomingAnswer =
+type IncomingAnswer =
   { ok: true; incoming: SaveRow[]; checkedAt: number } | { ok: false; error: string; code?: string; detail?: string }
 
 /** Lists the vault's newest saves that this copy lacks; a check younger than `maxAgeMs` answers again. */

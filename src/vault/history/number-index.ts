@@ -32,7 +32,7 @@ export type NumberIndex = {
 }
 
 /** An index as a file holds it: one of an older form may lack its tally. */
-export type KeptIndex = Pick<NumberIndex, 'hi' | 'points'> & Partial<NumberIndex>
+type KeptIndex = Pick<NumberIndex, 'hi' | 'points'> & Partial<NumberIndex>
 
 const numberIndexMemo = new Map<string, KeptIndex>()
 const numberIndexBuilds = new Map<string, ReturnType<typeof sharedRead<KeptIndex | null>>>()

@@ -20,7 +20,7 @@ const SIGN_TIMEOUT_MS = 15_000
 const USUAL_LIFE_MS = 240_000
 const SAVE_ID = /^[0-9a-f]{64}$/i
 
-export type StreamKey = { ok: true; key: string } | Refused
+type StreamKey = { ok: true; key: string } | Refused
 
 /** The short-lived address of a file; `refused` when the site gives none to this person, now or later. */
 export type SignedUrl = { ok: true; url: string; expires: number } | (Refused & { refused?: true })
@@ -102,7 +102,7 @@ function signedFor(url: URL, save: string): SignedUrl {
   return { ok: true, url: url.href, expires: seconds > 0 ? seconds * 1000 : Date.now() + USUAL_LIFE_MS }
 }
 
-export type SavedEntry = {
+type SavedEntry = {
   name: string
   rel: string
   /** The local path it has, or would have. */
@@ -113,7 +113,7 @@ export type SavedEntry = {
   here: boolean
 }
 
-export type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; entries: []; error: string }
+type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; entries: []; error: string }
 
 /** A folder of the copy's current save as the vault holds it, telling what is on disk. */
 export async function saveFolder(root: string, given: string): Promise<SavedFolder> {

@@ -15,7 +15,7 @@ export type SavesAsked = {
   remote?: boolean
 }
 
-export type SavesRead = { ok: boolean; rows: SaveRow[]; out: string }
+type SavesRead = { ok: boolean; rows: SaveRow[]; out: string }
 
 /** A longer read is streamed: a one-shot run ends at 8 MiB of output, and costs more to take apart. */
 const STREAM_FROM = 100

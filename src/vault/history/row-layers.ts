@@ -2,9 +2,9 @@ import type { SaveRow } from './save-row.ts'
 import { withSideSaves } from './side-saves.ts'
 
 /** Adds to rows what another part of the vault knows of those saves. It never fails a history read. */
-export type RowLayer = (root: string, rows: SaveRow[]) => Promise<SaveRow[]>
+type RowLayer = (root: string, rows: SaveRow[]) => Promise<SaveRow[]>
 
-export type RowLayerName = 'clashes' | 'tags'
+type RowLayerName = 'clashes' | 'tags'
 
 const layers = new Map<RowLayerName, RowLayer>()
 

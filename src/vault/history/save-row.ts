@@ -27,7 +27,7 @@ export function parseHistoryJson(out: string, root: string): SaveRow[] {
   return reader.end()
 }
 
-export type SaveReader = { take(line: string): void; end(): SaveRow[] }
+type SaveReader = { take(line: string): void; end(): SaveRow[] }
 
 /** Read together, lines cost half of what they do when each is read as it comes. */
 const LINES_A_STEP = 1000

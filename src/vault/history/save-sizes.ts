@@ -10,7 +10,7 @@ import { changeLetter } from './change-letter.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 import { readableStoreError } from './store-error.ts'
 
-export type TouchedFile = { path: string; size: number; change: 'A' | 'M' | 'D' }
+type TouchedFile = { path: string; size: number; change: 'A' | 'M' | 'D' }
 
 type Delta = { path?: unknown; size?: unknown; action?: unknown; flagFile?: unknown; flagModify?: unknown }
 

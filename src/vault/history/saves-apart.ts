@@ -8,7 +8,7 @@ const MOST_ROWS = 5000
 const CLOCKS_APART_MS = 24 * 60 * 60_000
 const SHARED_IN_A_ROW = 100
 
-export type SavesApart = {
+type SavesApart = {
   /** What leads to the one save and not to the other, newest first. */
   one: SaveRow[]
   other: SaveRow[]

@@ -12,9 +12,9 @@ import { readableStoreError } from './store-error.ts'
 
 export type { DiffRow } from './diff-cache.ts'
 
-export type VersionDiff = { ok: true; files: DiffRow[]; total: number } | { ok: false; error: string }
+type VersionDiff = { ok: true; files: DiffRow[]; total: number } | { ok: false; error: string }
 
-export type DiffPage = { offset?: number; limit?: number }
+type DiffPage = { offset?: number; limit?: number }
 
 /** Every path that differs between two saves; `runFolder` reads them from another project folder. */
 export async function versionDiffQuiet(

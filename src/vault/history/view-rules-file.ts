@@ -56,7 +56,7 @@ export function viewFileText(root: string): string {
   }
 }
 
-export type ViewVerdict = { ok: boolean; hasView: boolean; inView: boolean; error?: string }
+type ViewVerdict = { ok: boolean; hasView: boolean; inView: boolean; error?: string }
 
 /** Whether a path is in the copy's view. */
 export function viewVerdict(root: string, path: string, isDir = false): ViewVerdict {
@@ -67,7 +67,7 @@ export function viewVerdict(root: string, path: string, isDir = false): ViewVerd
   return { ok: true, hasView: true, inView: inViewUnder(rules, path, isDir) }
 }
 
-export type ViewOf = { ok: boolean; whole: boolean; rules: string[]; error?: string }
+type ViewOf = { ok: boolean; whole: boolean; rules: string[]; error?: string }
 
 /** The lines of the copy's view file as they stand. */
 export function viewOf(root: string): ViewOf {

@@ -7,7 +7,7 @@ import { isShadowed, shadowUse } from './shadow-folders.ts'
 const WORKERS = 5
 const MOST_SAVES = 500
 
-export type Warmed =
+type Warmed =
   | { ok: true; warmed: number; skipped: number; stopped?: 'cancelled' | 'budget' }
   | { ok: false; error: string; warmed: 0; skipped: 0 }
 

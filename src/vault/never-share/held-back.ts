@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 
 /** What the running save of a project held out: private keys, and files that could not be read to tell. */
-export type HeldBack = { keys: string[]; unread: string[] }
+type HeldBack = { keys: string[]; unread: string[] }
 
 const keysHeldBack = new Map<string, HeldBack>()
 

@@ -25,7 +25,7 @@ export function localFiles(root: string): () => Promise<readonly string[]> {
   }
 }
 
-export function cachedWalk(root: string, skip: PathTest): (folder: string) => readonly string[] {
+function cachedWalk(root: string, skip: PathTest): (folder: string) => readonly string[] {
   const project = resolve(root)
   return folder => {
     const folders = walked.get(project) ?? new Map<string, readonly string[]>()
@@ -72,7 +72,7 @@ export function* filesByFolder(
 }
 
 /** A path spelled as the disk spells it; parts that aren't there stay as written. */
-export function realCase(root: string, path: string): string {
+function realCase(root: string, path: string): string {
   const parts: string[] = []
   for (const part of path.split('/').filter(Boolean)) {
     const names = entriesOf(join(root, ...parts)).map(entry => entry.name)

@@ -8,7 +8,7 @@ import { type HarnessEvent, type HarnessTraits, type HookOutcome, type HookTarge
 import { type JsonRecord, readJson } from './json-file.ts'
 import { holds, holdsAddress, type Marks, markOf } from './marks.ts'
 
-export type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & HookWriter
+type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & HookWriter
 
 export function claudeSettingsInstall(
   file: string,

@@ -13,11 +13,11 @@ export function lineFor(
   return lineIn([...target.command, harness, event, markOf(target)], windowsShell, context)
 }
 
-export function lineIn(words: string[], windowsShell: Shell, context: HarnessContext): string {
+function lineIn(words: string[], windowsShell: Shell, context: HarnessContext): string {
   return commandLine(words, shellFor(windowsShell, context), context.platform)
 }
 
-export function shellFor(windowsShell: Shell, context: HarnessContext): Shell {
+function shellFor(windowsShell: Shell, context: HarnessContext): Shell {
   if (context.platform === 'win32') return windowsShell
   return windowsShell === 'split' ? 'split' : 'bash'
 }

@@ -209,7 +209,7 @@ function planOf(tool: string, input: Members): Pick<HookEvent, 'plan'> {
 }
 
 /** The file as an absolute path of the system that the agent runs on, which need not be this one. */
-export function resolveIn(folder: string, file: string): string {
+function resolveIn(folder: string, file: string): string {
   const drive = /^[A-Za-z]:[\\/]/
   const { resolve } = drive.test(folder) || drive.test(file) || folder.startsWith('\\\\') ? win32 : posix
   return resolve(folder, file)

@@ -3,7 +3,7 @@ import { readText, removeFile, type WriteOptions, writeAtomic } from './agent-fi
 import { editJson } from './json-edit.ts'
 
 export type JsonRecord = Record<string, unknown>
-export type ReadJson = { ok: true; json: JsonRecord; existed: boolean } | { ok: false; error: string }
+type ReadJson = { ok: true; json: JsonRecord; existed: boolean } | { ok: false; error: string }
 
 /** Reads an agent's JSON file. One that is not plain JSON is for its owner alone to change. */
 export function readJson(path: string): ReadJson {

@@ -16,7 +16,7 @@ import {
   readYaml,
 } from './yaml-text.ts'
 
-export type YamlEntry = Record<string, string | number | boolean>
+type YamlEntry = Record<string, string | number | boolean>
 type Changed = { ok: true; text: string }
 type Refused = { ok: false; error: string }
 

@@ -3,7 +3,7 @@ import { isRecord } from '../../base/json-of.ts'
 import type { JsonRecord } from './json-file.ts'
 
 /** A YAML file read for the places of its nodes; the file itself is only ever changed as text. */
-export type YamlTop = { map?: YAMLMap; fault?: undefined } | { fault: 'unreadable' | 'not a mapping'; message: string }
+type YamlTop = { map?: YAMLMap; fault?: undefined } | { fault: 'unreadable' | 'not a mapping'; message: string }
 
 export function readYaml(text: string): YamlTop {
   const document: Document = parseDocument(text)

@@ -15,11 +15,11 @@ const RUNG_TIMEOUT_MS = 3000
 /** How long a kept rung counts as recent for a push. */
 export const RUNG_KEPT_MS = 3_600_000
 
-export const MAY_ALL: Readonly<May> = { delete: true, access: true, rename: true, people: true }
-export const MAY_NONE: Readonly<May> = { delete: false, access: false, rename: false, people: false }
+const MAY_ALL: Readonly<May> = { delete: true, access: true, rename: true, people: true }
+const MAY_NONE: Readonly<May> = { delete: false, access: false, rename: false, people: false }
 
 /** The rights in a cloud answer: only an exact yes counts. */
-export function asMay(value: unknown): May {
+function asMay(value: unknown): May {
   const given = asFields(value)
   return {
     delete: given.delete === true,
@@ -108,7 +108,7 @@ export async function hostedAccess(root: string): Promise<{ publicLink: boolean 
   return found?.ok ? { publicLink: found.publicLink } : null
 }
 
-export type People =
+type People =
   | {
       ok: true
       role: unknown
@@ -140,7 +140,7 @@ export async function projectPeople(root: string): Promise<People> {
   }
 }
 
-export type Protection =
+type Protection =
   | {
       ok: true
       protected: boolean

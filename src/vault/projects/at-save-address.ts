@@ -6,7 +6,7 @@ import { copyOfPath } from './copy-of-path.ts'
 export const STREAM_AT_BYTES = 64 * 1024 ** 2
 export const STREAMED_MEDIA = /\.(?:mp4|m4v|mov|mkv|webm|avi|wmv|mpg|mpeg|ts|m2ts|mxf|mp3|m4a|aac|wav|flac|ogg|opus)$/i
 
-export type AtSave = { projectPath: string; rel: string; revision: string }
+type AtSave = { projectPath: string; rel: string; revision: string }
 
 /** The address that stands for a file at a save. Nothing is stored there. */
 export function atSavePath(root: string, save: string, rel: string): string {

@@ -1,7 +1,7 @@
 import { resolve, sep } from 'node:path'
 import { projectsNow } from './projects-file.ts'
 
-export type PlaceInProject = { projectPath: string; rel: string }
+type PlaceInProject = { projectPath: string; rel: string }
 
 /** The registered project that holds an absolute path, and the path inside it; the innermost project when several do. */
 export function copyOfPath(path: string, platform: NodeJS.Platform = process.platform): PlaceInProject | null {

@@ -11,7 +11,7 @@ import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { isPublished } from './projects-file.ts'
 
-export const NOT_HOSTED = 'tags live on a hosted project: push it first (`quarn push`)'
+const NOT_HOSTED = 'tags live on a hosted project: push it first (`quarn push`)'
 export const TEAM_UNKNOWN = "this project's team could not be read (offline, or signed out)"
 
 /** A project with a cloud copy: its folder, and its repository on the vault. */

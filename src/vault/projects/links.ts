@@ -26,7 +26,7 @@ export type ProjectLink = {
   locked: boolean
 }
 
-export type LinksListed = { ok: true; links: ProjectLink[] } | { ok: false; error: string }
+type LinksListed = { ok: true; links: ProjectLink[] } | { ok: false; error: string }
 
 /** The project's links. A link that shows locked is looked at once more, with a token minted since access was given. */
 export async function projectLinks(root: string): Promise<LinksListed> {

@@ -36,7 +36,7 @@ export function mergeFromDisk(file: ProjectsFile, snapshot: Snapshot | undefined
 }
 
 /** The disk's record with the fields changed that differ between the snapshot and this process's record. */
-export function mergeRecord(before: Fields, mine: Fields, disk: Fields): Fields {
+function mergeRecord(before: Fields, mine: Fields, disk: Fields): Fields {
   return changesOnto(before, mine, disk)
 }
 

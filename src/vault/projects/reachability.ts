@@ -14,7 +14,7 @@ const SECOND_TRY_MS = 250
 /** How long work that needs no vault waits for a sign of life of it. */
 const BRIEFLY_MS = 2000
 
-export type Probe = { ok: true } | { ok: false; why: string }
+type Probe = { ok: true } | { ok: false; why: string }
 
 /** A look for a host, with its outcome once it has one. */
 type Look = { begun: number; reached: Promise<boolean>; ended?: { at: number; probe: Probe } }
@@ -83,7 +83,7 @@ export function unreachableWhy(root: string): string | undefined {
 }
 
 /** Asks a host for a sign of life, twice. Any answer is one. */
-export async function probeHost(host: string, tls = true): Promise<Probe> {
+async function probeHost(host: string, tls = true): Promise<Probe> {
   const address = `${tls ? 'https' : 'http'}://${host}/`
   if ((await whySilent(address)) === undefined) return { ok: true }
   if (!ending.signal.aborted) await sleep(SECOND_TRY_MS)

@@ -6,7 +6,7 @@ import { recordAt } from './projects-file.ts'
 
 const SHOWN = ['hostedUrl', 'cloudDeletedAt', 'cloudDeletedUntil', 'remoteGoneAt', 'vaultAt', 'region'] as const
 
-export type ShareInfo = {
+type ShareInfo = {
   url: string
   host: string
   homeRegion?: string

@@ -7,7 +7,7 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { insideProjectRefusal } from './outside-project.ts'
 
-export type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
+type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
   out: string
   /** Its number, with or without a leading "v", or its id; the newest when absent. */
   save?: string | number

@@ -37,8 +37,7 @@ const CONFIG = 'config.toml'
 /** Of a bundle's dot folder only its history is taken: anything else is for the copy it was made in, or of somebody's making. */
 const HISTORY = /^(?:id|store\.db)$/
 
-export type BundleCloned =
-  { ok: true; path: string; name: string; id: string; branches: number; saves: number } | Refused
+type BundleCloned = { ok: true; path: string; name: string; id: string; branches: number; saves: number } | Refused
 
 type CloneWish = { name?: string; into?: string; intent?: PublishIntent }
 

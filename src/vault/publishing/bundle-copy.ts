@@ -26,7 +26,7 @@ const SHOWN = 240
 /** What a bundle being made leaves in its work folder, which is deleted in the end. */
 const MADE_HERE = /^(?:copy|(?:done|memory)\.json(?:\.\d+\.tmp)?|bundle(?:\.\d+)?)$/
 
-export type CopyWish = {
+type CopyWish = {
   /** The folder in which the bundle is made; what an earlier try fetched waits there. */
   work: string
   repository: string

@@ -25,7 +25,7 @@ import { holdingFolder, TAKEN } from './new-folder.ts'
 import { insideProjectRefusal } from './outside-project.ts'
 import { projectExport } from './project-export.ts'
 
-export type BundleOptions = {
+type BundleOptions = {
   /** The bundle's file; in parts, the files `<out>.1`, `<out>.2` and so on. */
   out: string
   /** The names of the branches to carry; all of them when absent. */
@@ -37,10 +37,10 @@ export type BundleOptions = {
   onLine?: (line: string) => void
 }
 
-export type BundleCreated =
+type BundleCreated =
   { ok: true; files: string[]; bytes: number; saves: number; branches: BundleMade[]; history: 'full' } | Refused
 
-export type BundleMade = Pick<BundleBranch, 'name' | 'head' | 'saves'>
+type BundleMade = Pick<BundleBranch, 'name' | 'head' | 'saves'>
 
 /**
  * Takes a hosted project out of the vault with its whole history, as one file or in parts. It works in a folder beside

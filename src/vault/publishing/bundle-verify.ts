@@ -4,7 +4,7 @@ import { type BundleBranch, openBundle, readEntries } from '../rules/bundle-file
 
 const BAD_SHOWN = 20
 
-export type BundleVerified =
+type BundleVerified =
   | {
       ok: true
       project: string

@@ -5,7 +5,7 @@ const MOST_PAGES = 1_000_000
 /** Reads saves newest first along their first parents, from one of them or from a branch's newest. */
 export type PageReader = (from?: string) => Promise<{ ok: boolean; out: string; rows: CopyRow[] }>
 
-export type Walked = {
+type Walked = {
   /** The newest save. */
   head: CopyRow
   /** Every save found, by its id. */
@@ -15,7 +15,7 @@ export type Walked = {
 }
 
 /** `side` tells that it was a save behind a merge that could not be read. */
-export type WalkFailed = { error: string; side: boolean }
+type WalkFailed = { error: string; side: boolean }
 
 /** Finds every save of a branch, those behind its merges too, down to the number `since`. */
 export async function bundleWalk(readPage: PageReader, pageSize: number, since?: number): Promise<Walked | WalkFailed> {

@@ -30,7 +30,7 @@ export type CloneJob = {
 }
 
 /** What a clone cut short has fetched, and where it waits for the next try. */
-export type ClonePart = { path: string; bytes: number }
+type ClonePart = { path: string; bytes: number }
 
 export type CloneFailed = {
   ok: false

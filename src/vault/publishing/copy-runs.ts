@@ -6,7 +6,7 @@ import { parentsOf } from '../history/save-row.ts'
 
 const HISTORY_MS = 1_800_000
 
-export type CopyRun = {
+type CopyRun = {
   timeoutMs: number
   offline?: boolean
   /** The repository that the vault token is for. */
@@ -24,7 +24,7 @@ export function copyKelm(folder: string, args: readonly string[], run: CopyRun):
 }
 
 /** The same, handing over each line as it comes; the answer keeps the last ones. */
-export function copyKelmLines(
+function copyKelmLines(
   folder: string,
   args: readonly string[],
   run: CopyRun & { onLine: (line: string) => void },

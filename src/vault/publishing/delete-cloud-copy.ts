@@ -9,7 +9,7 @@ import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { stopDoorbell } from '../watching/project-notifications.ts'
 
-export type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
+type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
 
 /** Deletes a project's cloud copy; the vault can bring it back for a time, and the copy here stays. */
 export const deleteFromVault = oneAtATime('delete of the cloud copy', deleteFromVaultOnce)

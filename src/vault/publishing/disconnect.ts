@@ -5,7 +5,7 @@ import { stopDoorbell } from '../watching/project-notifications.ts'
 import { isWatched } from '../watching/watched.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
-export type Disconnected =
+type Disconnected =
   | { ok: true; wasPublished: boolean; cloudDeleted: boolean }
   | { ok: false; error: string; wasPublished: false; cloudDeleted: false }
 

@@ -26,7 +26,7 @@ import { inNewFolder } from './new-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { keepingView, WHOLE_VIEW } from './view-file.ts'
 
-export type InstallOptions = {
+type InstallOptions = {
   /** Make another copy of a project that is here already. */
   further?: boolean | undefined
   branch?: string | undefined
@@ -38,7 +38,7 @@ export type InstallOptions = {
   yes?: boolean | undefined
 }
 
-export type Installed =
+type Installed =
   | {
       ok: true
       path: string

@@ -13,7 +13,7 @@ import { deleteFolder } from './delete-folder.ts'
 const SLOT_MS = 15_000
 const SECOND_TRY_MS = 1500
 
-export type Offloaded = { ok: true; cloudName?: string } | { ok: false; error: string; code?: string }
+type Offloaded = { ok: true; cloudName?: string } | { ok: false; error: string; code?: string }
 
 /** Deletes this machine's copy of a cloud project, unless that would lose work; `force` deletes it all the same. */
 export const uninstallLocal = oneAtATime('free up of this copy', uninstallLocalOnce)

@@ -14,7 +14,7 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 type Taken = { folder: string; files: readonly string[] }
 
 /** `where` tells what became of the folder that was there. */
-export type Placed = { ok: true } | { ok: false; error: string; where: string }
+type Placed = { ok: true } | { ok: false; error: string; where: string }
 
 const BACK = "this project's folder is back where it was"
 /** A note under this tag tells of a folder set aside, for as long as no link is in its place. */

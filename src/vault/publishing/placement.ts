@@ -16,7 +16,7 @@ const ADDRESSES_TRIED = 4
 const OFFLINE_WAITS_MS = [1000, 3000]
 
 /** Where a project that is not published yet is to go, in words for the person. */
-export type Placement = {
+type Placement = {
   /** Empty when one of `choose` has to be named. */
   team: string
   publicLink: boolean
@@ -71,7 +71,7 @@ export function setHome(
   return saved.ok ? { ok: true, home } : saved
 }
 
-export type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: false; error: string }
+type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: false; error: string }
 
 /** Finds a project the cloud address it can be published at; `registered` when the vault holds that for it already. */
 export async function chooseAddress(root: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {

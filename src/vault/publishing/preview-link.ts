@@ -8,7 +8,7 @@ import { MANIFEST_FILE } from '../projects/manifest.ts'
 const PREVIEW_REQUESTS = 256
 const LINK = /^(?:vellorans?:\/\/[^/]+|https?:\/\/[^/]+\/[sfp])\/([\w.-]+)\/?$/i
 
-export type LinkPreview =
+type LinkPreview =
   { ok: true; name: string; leaves: { path: string; size: number }[]; bytes: number } | { ok: false; error: string }
 
 /** Lists what a shared link holds without receiving it. */

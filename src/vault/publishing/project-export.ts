@@ -13,7 +13,7 @@ import { insideProjectRefusal } from './outside-project.ts'
 
 const MOST_PAGES = 10_000
 
-export type ProjectExported =
+type ProjectExported =
   { ok: true; file: string; tags: number; threads: number; entries: number; bytes: number } | Refused
 
 /** A thread with all its entries, oldest first. */

@@ -38,7 +38,7 @@ import { tellPublish } from './publish-progress.ts'
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
 
-export type Published = { ok: true; region?: Region } | Refused
+type Published = { ok: true; region?: Region } | Refused
 
 /** Sends a project to the vault, making its cloud copy when it has none. */
 export async function publishToVault(root: string, given: PublishIntent = {}): Promise<Published> {

@@ -18,7 +18,7 @@ import { startWatcher } from '../watching/folder-watch.ts'
 /** No name makes the file larger; a copy without files is to bring none down. */
 const MANIFEST_MOST = 64 * 1024
 
-export type ReceivedCopy = {
+type ReceivedCopy = {
   folder: string
   repository: string
   /** The project's cloud address, when it is known. */

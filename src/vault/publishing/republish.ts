@@ -56,7 +56,7 @@ type Before = {
   notLinked?: string[]
 }
 
-export type Republished = ((Hosted & { ok: true }) & Before) | (Refused & Partial<Before>)
+type Republished = ((Hosted & { ok: true }) & Before) | (Refused & Partial<Before>)
 
 /** Sets a project's history aside and publishes its files as a new cloud copy. */
 export async function republishFresh(

@@ -11,7 +11,7 @@ import { isWatched } from '../watching/watched.ts'
 import { publishToHosted } from './publish-hosted.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
-export type CloudCopyRestored =
+type CloudCopyRestored =
   | { ok: true; publicLink: boolean; url: string }
   | { ok: true; publicLink: false; url?: undefined; error?: string }
   | { ok: false; error: string; code?: string }

@@ -16,7 +16,7 @@ export type SizeWatch = {
   end(): void
 }
 
-export type Room = {
+type Room = {
   free: number | null
   disk: number | null
   /** What was fetched before, of a clone that is carried on. */

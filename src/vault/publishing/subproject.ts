@@ -26,7 +26,7 @@ import { publishToVault } from './publish.ts'
 const NAME_MAX = 80
 const NAMED_FILES = 3
 
-export type SubprojectCreated =
+type SubprojectCreated =
   | {
       ok: true
       /** The subproject's repository id. */

@@ -19,7 +19,7 @@ import { pathInProject } from '../rules/path-in-project.ts'
 export type TakeRequest =
   { kind: 'latest' } | { kind: 'save'; revision: string } | { kind: 'folders' | 'files'; paths: string[] }
 
-export type Taken =
+type Taken =
   | { ok: true; written: number; bytes: number; setAside?: SetAsideRun; note?: string; keptNeverShare?: string[] }
   | Refused
 
@@ -77,7 +77,7 @@ async function deletedWords(folder: string): Promise<string | null> {
   return `${firstFew(deleted)} ${was} deleted here and left deleted: save the deletion, or restore ${it} (\`quarn restore <project> <path>\`)`
 }
 
-export type Holdings = { ok: boolean; none: boolean; toGet: number | null; free: number | null; error?: string }
+type Holdings = { ok: boolean; none: boolean; toGet: number | null; free: number | null; error?: string }
 
 /** Whether a copy holds no file yet, and how much there is to get. */
 export async function copyHolds(given: string): Promise<Holdings> {

@@ -7,8 +7,7 @@ import { isPublished, projectOf, projectsNow } from '../projects/projects-file.t
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { setHome } from './placement.ts'
 
-export type VisibilitySet =
-  { ok: true; publicLink: boolean; changed?: true } | { ok: false; error: string; code?: string }
+type VisibilitySet = { ok: true; publicLink: boolean; changed?: true } | { ok: false; error: string; code?: string }
 
 const PUBLISH_MS = 15_000
 

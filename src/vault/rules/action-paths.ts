@@ -33,7 +33,7 @@ export function inputRoots(def: ActionDefinition): string[] {
   return nodes.filter(node => !nodes.some(other => node.startsWith(`${other}/`)))
 }
 
-export function runReadPatterns(def: ActionDefinition): string[] {
+function runReadPatterns(def: ActionDefinition): string[] {
   return [...new Set([...def.needs.read, ...def.needs.write, `${ACTIONS_DIR}/**`])]
 }
 

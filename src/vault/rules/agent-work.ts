@@ -10,7 +10,7 @@ export type AgentWork = {
 }
 
 /** The part of an agent's work that the others on the project are shown. */
-export type PresenceWork = AgentWork & { area?: string }
+type PresenceWork = AgentWork & { area?: string }
 
 const PATHS_LOOKED_AT = 20
 

@@ -10,7 +10,7 @@ import { bundleParts, PartReader, PartWriter } from './bundle-parts.ts'
  * manifest's length (64 bits, little-endian), the manifest as JSON, and the bytes of every entry in the manifest's
  * order with nothing between them.
  */
-export const BUNDLE_MAGIC = 'VELLORAN-BUNDLE/1\n'
+const BUNDLE_MAGIC = 'VELLORAN-BUNDLE/1\n'
 
 const CHUNK = 4 * 1024 * 1024
 const MANIFEST_MOST = 512 * 1024 * 1024

@@ -18,7 +18,7 @@ export type ChangeBlock = {
 }
 
 /** A block's span, as half-open ranges of lines counted from 0. */
-export type Hunk = { oldFrom: number; oldTo: number; newFrom: number; newTo: number }
+type Hunk = { oldFrom: number; oldTo: number; newFrom: number; newTo: number }
 
 /** The change blocks between two texts; nothing when the texts are more than `cap` edits apart. */
 export async function blocksOf(

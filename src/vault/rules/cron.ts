@@ -1,5 +1,5 @@
 /** One cron line of five fields, in UTC: the values each field names, ascending. */
-export type CronSpec = {
+type CronSpec = {
   minutes: number[]
   hours: number[]
   days: number[]
@@ -10,10 +10,10 @@ export type CronSpec = {
   anyWeekday: boolean
 }
 
-export const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
-export const WEEKDAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
+const MONTHS = ['jan', 'feb', 'mar', 'apr', 'may', 'jun', 'jul', 'aug', 'sep', 'oct', 'nov', 'dec']
+const WEEKDAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat']
 /** How far a due minute is looked for: five years, so that 29 February is found. */
-export const DAYS_AHEAD = 1830
+const DAYS_AHEAD = 1830
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -45,7 +45,7 @@ export function nextCron(lines: readonly string[], after: number): number | null
   return earliest
 }
 
-export function nextOf(spec: CronSpec, after: number): number | null {
+function nextOf(spec: CronSpec, after: number): number | null {
   const start = Math.floor(after / MINUTE) * MINUTE + MINUTE
   const firstDay = Math.floor(start / DAY) * DAY
   for (let day = firstDay; day < firstDay + DAYS_AHEAD * DAY; day += DAY) {

@@ -7,9 +7,9 @@ export const KELM_DIR = '.kelm'
 /** Always kept out where the system tests paths itself. */
 export const KELM_OWN: readonly string[] = [`${QUARN_DIR}/`, `${KELM_DIR}/`]
 
-export const VCS_LOCKS: readonly string[] = ['.git/', '.svn/', '.hg/']
+const VCS_LOCKS: readonly string[] = ['.git/', '.svn/', '.hg/']
 
-export const ENV_LOCKS: readonly string[] = [
+const ENV_LOCKS: readonly string[] = [
   '.env',
   '.env.local',
   '.env.*.local',
@@ -19,7 +19,7 @@ export const ENV_LOCKS: readonly string[] = [
   '.envrc',
 ]
 
-export const KEY_LOCKS: readonly string[] = [
+const KEY_LOCKS: readonly string[] = [
   '.dev.vars',
   '*.dev.vars',
   '*.p12',
@@ -48,7 +48,7 @@ export const SECRET_AND_VCS: readonly string[] = [
   ...KEY_LOCKS,
 ]
 
-export const JUNK: readonly string[] = ['node_modules/', '.DS_Store', 'Thumbs.db', 'desktop.ini', '~$*', '*.tmp']
+const JUNK: readonly string[] = ['node_modules/', '.DS_Store', 'Thumbs.db', 'desktop.ini', '~$*', '*.tmp']
 
 /** What every preset begins with. */
 export const IGNORE_ESSENTIALS: readonly string[] = [...SECRET_AND_VCS, ...JUNK]

@@ -1,6 +1,6 @@
 import { matchLines, splitLines } from './match-lines.ts'
 
-export type UnifiedDiff = { text: string; added: number; removed: number }
+type UnifiedDiff = { text: string; added: number; removed: number }
 
 /** The changes between two texts as a unified diff; nothing when they are too far apart. */
 export async function unifiedDiff(

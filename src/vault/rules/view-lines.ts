@@ -5,7 +5,7 @@ import { foldersAbove } from '../../base/folders-above.ts'
 export type ViewMode = 'whole' | 'keep' | 'exclude'
 
 /** One named rule of a view. */
-export type ViewEntry = { path: string; inView: boolean; line: string }
+type ViewEntry = { path: string; inView: boolean; line: string }
 
 export type ViewRules = {
   ok: boolean
@@ -78,7 +78,7 @@ export function viewRulesFor(entries: { path: string; dir?: boolean }[]): string
   return `${lines.join('\n')}\n`
 }
 
-export type ViewItem = string | { path: string; dir?: boolean }
+type ViewItem = string | { path: string; dir?: boolean }
 
 /** A whole new list, in the order given. */
 export function viewLinesFor(mode: ViewMode, items: ViewItem[]): string[] {

@@ -65,7 +65,7 @@ export function yamlValues(lines: LineCounter) {
   return { problems, problem, keysOf, text1, list }
 }
 
-export type ListItem = { text: string; at: Node | null }
+type ListItem = { text: string; at: Node | null }
 
 /** The question that goes behind a word that isn't known, when one like it is. */
 export function didYouMean(word: string, known: readonly string[]): string {

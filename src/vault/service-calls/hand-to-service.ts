@@ -35,7 +35,7 @@ export function releaseSend(root: string, send: () => boolean): void {
   if (heldSends.get(pathKey(root)) === send) heldSends.delete(pathKey(root))
 }
 
-export type ServiceTags = { version: number; since: number; changes: unknown[] }
+type ServiceTags = { version: number; since: number; changes: unknown[] }
 
 /** The changes of a project's tags that the background service heard since a version; null when it cannot say. */
 export async function serviceTagsSince(root: string, version: number): Promise<ServiceTags | null> {

@@ -20,7 +20,7 @@ export type ServiceFile = {
 
 const ANSWER_MS = 3000
 
-export const SERVICE_FILE = 'engine-service.json'
+const SERVICE_FILE = 'engine-service.json'
 
 export function serviceFileIn(folder: string): string {
   return join(folder, SERVICE_FILE)

@@ -11,7 +11,7 @@ export const SERVICE_LOCK = 'engine-service.lock'
 const LOCK_GRACE_MS = 60_000
 const ATTEMPTS = 2
 
-export type StartLock = { file: string; token: string }
+type StartLock = { file: string; token: string }
 type Holder = { pid: number; at: number }
 
 /** Takes the right to start the service of a data folder; throws when one runs or is starting. */

@@ -17,7 +17,7 @@ import { serviceStart } from './service-start.ts'
 const REDIAL_MS = 2000
 const REDIAL_MOST_MS = 60_000
 
-export type ServiceLinkState = {
+type ServiceLinkState = {
   linked: boolean
   /** Since when; null while down. */
   since: number | null

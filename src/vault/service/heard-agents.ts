@@ -12,7 +12,7 @@ const EDITED_MOST = 200
 const TOUCHED_MOST = 500
 
 /** The agents' sessions that a running service has heard. */
-export type HeardAgents = {
+type HeardAgents = {
   /** By `sessionKey`. */
   sessions: Map<string, AgentSession>
   files: Map<string, SessionFiles>

@@ -15,21 +15,21 @@ export function runValue({ command, args }: LoginEntry): string {
 }
 
 /** A value of an autostart entry. */
-export function desktopValue(text: string): string {
+function desktopValue(text: string): string {
   return text.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 }
 
-export function desktopExec({ command, args }: LoginEntry): string {
+function desktopExec({ command, args }: LoginEntry): string {
   const quoted = (word: string) => (NEEDS_QUOTES.test(word) ? `"${word.replace(/["`$\\]/g, '\\$&')}"` : word)
   return [command, ...args].map(word => desktopValue(quoted(word))).join(' ')
 }
 
 /** A value of a systemd unit. */
-export function unitSpecifiers(text: string): string {
+function unitSpecifiers(text: string): string {
   return text.replaceAll('%', '%%')
 }
 
-export function unitExec({ command, args }: LoginEntry): string {
+function unitExec({ command, args }: LoginEntry): string {
   const quoted = (word: string) => (NEEDS_QUOTES.test(word) ? `"${word.replace(/["\\]/g, '\\$&')}"` : word)
   const word = (text: string) => unitSpecifiers(quoted(text))
   return [word(command), ...args.map(arg => word(arg).replaceAll('$', '$$$$'))].join(' ')

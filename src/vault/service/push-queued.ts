@@ -8,7 +8,7 @@ import { askService, type FoundService, findService } from '../service-calls/ser
 import { isServiceProcess } from '../service-calls/service-process.ts'
 import { serviceStart } from './service-start.ts'
 
-export type QueuedPush = { queued: true } | { queued: false; why: string }
+type QueuedPush = { queued: true } | { queued: false; why: string }
 
 /** Hands a project's push to the background service, which goes on trying when this process has long ended. */
 export async function pushQueued(

@@ -5,7 +5,7 @@ import { type RouteAnswer, refusal } from './running-service.ts'
 
 const HOOK_PATH = /^\/v1\/hook\/([0-9a-f]{32,64})\/([a-z-]+)\/([A-Za-z0-9_.-]+)$/
 
-export type HookPath = { key: string; client: string; event: string }
+type HookPath = { key: string; client: string; event: string }
 
 /** Which agent's hook a request is; that door has a key of its own in place of the token. */
 export function hookAsked({ method, url = '' }: IncomingMessage): HookPath | undefined {
@@ -14,7 +14,7 @@ export function hookAsked({ method, url = '' }: IncomingMessage): HookPath | und
 }
 
 /** What opens the doors: the service's token, and for agents' hooks the key in their addresses. */
-export type DoorKeys = { token: string; hookKey: () => string | null | undefined }
+type DoorKeys = { token: string; hookKey: () => string | null | undefined }
 
 /** Why a request may not come in, told before its body is read: only programs of this person on this machine may. */
 export function keptOut(

@@ -28,9 +28,8 @@ const START_MS = 15_000
 const STOP_LOOKS = 40
 const KILL_LOOKS = 20
 
-export type ServiceStarted =
-  { ok: true; running: true; status: unknown; started: boolean; login: LoginEntrySet } | Refused
-export type ServiceStopped = { ok: true; running: false; stopped: boolean; login: LoginEntrySet } | Refused
+type ServiceStarted = { ok: true; running: true; status: unknown; started: boolean; login: LoginEntrySet } | Refused
+type ServiceStopped = { ok: true; running: false; stopped: boolean; login: LoginEntrySet } | Refused
 
 /** Starts the background service, unless one runs, and has it start at every sign-in. An older one is replaced. */
 export async function serviceStart(cliScript: string): Promise<ServiceStarted> {

@@ -7,7 +7,7 @@ import type { BatchFailure, TagAnswer, TagCall, TagIO } from '../tags/tag-record
 import type { ServiceProject } from './service-host.ts'
 
 /** How many batches of tag calls went out on either way. */
-export type Sends = { socket: number; http: number }
+type Sends = { socket: number; http: number }
 
 const sends = new Map<string, Sends>()
 

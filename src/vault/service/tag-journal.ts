@@ -2,11 +2,11 @@ import type { BellMessage } from '../cloud/notification-socket.ts'
 
 const SERVICE_JOURNAL_MAX = 2000
 
-export type TagChange = [path: string, state: unknown]
-export type TagsSince = { version: number; since: number; changes: TagChange[] }
+type TagChange = [path: string, state: unknown]
+type TagsSince = { version: number; since: number; changes: TagChange[] }
 
 /** The latest changes of a project's tags as its bell told them, for processes that know an earlier version. */
-export type TagJournal = {
+type TagJournal = {
   /** Takes a ring in; one that does not follow on what is known begins the journal anew. */
   add(ring: BellMessage): void
   /** Begins at a version of which all is known, unless the journal is already past it. */

@@ -1,7 +1,7 @@
 import type { RunningService } from './running-service.ts'
 
 /** The boards of the account's teams, as the service hears them. */
-export type TeamBoards = { sweep(): Promise<void>; close(): void }
+type TeamBoards = { sweep(): Promise<void>; close(): void }
 
 export function teamBoards({ host, tell }: RunningService): TeamBoards {
   const held = new Set<string>()

@@ -20,7 +20,7 @@ export type TagQuery = {
   name?: string
 }
 
-export type FoundFile = { path: string; tags: string[]; parented?: ParentedTags[]; id?: string }
+type FoundFile = { path: string; tags: string[]; parented?: ParentedTags[]; id?: string }
 export type FoundTags = { files: FoundFile[]; folders: TaggedFolder[]; elsewhere: number }
 
 type Wanted = Required<Pick<TagQuery, 'all' | 'any' | 'none' | 'under' | 'parents' | 'notParents'>>

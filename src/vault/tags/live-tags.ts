@@ -2,7 +2,7 @@ import { byText } from '../../base/by-text.ts'
 import type { ParentedTags, TagCopy, Tagged, TaggedFile, TaggedFolder } from './tag-records.ts'
 
 /** The time by which tags end. */
-export function tagNow(): number {
+function tagNow(): number {
   const offset = Number(process.env.VELLORAN_TAG_CLOCK_MS)
   return Date.now() + (Number.isFinite(offset) ? offset : 0)
 }
@@ -21,7 +21,7 @@ export function liveTagsOf<Entry extends Tagged>(entry: Entry, now: number): Ent
 }
 
 /** One word of something tagged, with the parent words it is filed under. */
-export type TagRef = { tag: string; parents: string[]; expires?: number; source?: 'declared' | 'detected' }
+type TagRef = { tag: string; parents: string[]; expires?: number; source?: 'declared' | 'detected' }
 
 export function tagRefsOf(entry: Tagged | null | undefined): TagRef[] {
   const plain = (entry?.tags ?? []).map((tag): TagRef => ({ tag, parents: [] }))

@@ -27,7 +27,7 @@ import type { TagCopy, TagIO } from './tag-records.ts'
 export const TAGS_FRESH_MS = 60_000
 
 /** Makes sure that a project's tags can be read here, and are young unless the vault can't be asked. */
-export async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<{ ok: true } | Refused> {
+async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<{ ok: true } | Refused> {
   const io = tagIO(root, id)
   const copy = readCopy(root)
   const isYoung = copy && !force && isRecent(copy.fetchedAt, TAGS_FRESH_MS)

@@ -17,7 +17,7 @@ const QUEUED =
 const NOT_ON_BRANCH =
   "this branch is not on the vault (or not one you can see), so files were tagged where the project's default branch has the same file; push the branch to tag files only it has"
 
-export type TagOptions = {
+type TagOptions = {
   /** The person writes, whichever process this is. */
   person?: boolean
   /** Those of the AI agent that writes when absent; an empty list files the words under none. */
@@ -32,7 +32,7 @@ export type TagOptions = {
 
 type Totals = { changed: number; renewed: number; items: TagItem[]; missing: string[]; queued: boolean }
 
-export type TagsSet = {
+type TagsSet = {
   ok: true
   changed: number
   renewed?: number
@@ -44,7 +44,7 @@ export type TagsSet = {
   expiresIn?: number
   note?: string
 }
-export type TagsNotSet = Refused & Partial<Pick<Totals, 'changed' | 'items' | 'missing'>>
+type TagsNotSet = Refused & Partial<Pick<Totals, 'changed' | 'items' | 'missing'>>
 
 /** Puts words on files and folders of a project, and takes words off them. */
 export async function setProjectTags(

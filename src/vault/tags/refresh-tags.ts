@@ -9,7 +9,7 @@ import type { FetchedTags, TagCopy, TagIO, WholeTags } from './tag-records.ts'
 import { changesIn } from './tags-told.ts'
 
 /** For this long after a write the vault may answer reads that do not have it yet. */
-export const WRITE_TRAIL_MS = 30_000
+const WRITE_TRAIL_MS = 30_000
 const TRAIL_WAIT_MS = 1200
 
 export type Refreshed = { ok: boolean; changed: boolean; version: number; error?: string }

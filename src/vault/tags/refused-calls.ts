@@ -13,7 +13,7 @@ const MOST_KEPT = 500
 const MOST_NAMED = 20
 
 /** A call that was to land later, and that the vault then refused. */
-export type RefusedCall = Pick<TagCall, 'paths' | 'add' | 'remove' | 'saves'> & {
+type RefusedCall = Pick<TagCall, 'paths' | 'add' | 'remove' | 'saves'> & {
   at: number
   error: string
   /** Who made it, and is to be told. */

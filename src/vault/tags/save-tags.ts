@@ -11,8 +11,8 @@ import { tagIO } from './tag-link.ts'
 /** How far back a save is found by the beginning of its id. */
 const NAMED_WINDOW = 2000
 
-export type SaveTagOptions = { parents?: string[]; expires?: number | string; person?: boolean }
-export type SavesTagged = { ok: true; changed: number; tagged: string[]; missing: string[]; queued?: true }
+type SaveTagOptions = { parents?: string[]; expires?: number | string; person?: boolean }
+type SavesTagged = { ok: true; changed: number; tagged: string[]; missing: string[]; queued?: true }
 
 /** Puts words on saves, named by number or id, and takes words off them. */
 export async function projectSaveTags(

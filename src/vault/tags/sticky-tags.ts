@@ -13,8 +13,8 @@ import { tagIO } from './tag-link.ts'
 import type { TagIO } from './tag-records.ts'
 import { normalTag, tagList } from './tag-words.ts'
 
-export const STICKY_FILE = 'velloran-sticky-tags.json'
-export const PENDING_SAVE_TAGS = 'velloran-save-tags-pending.json'
+const STICKY_FILE = 'velloran-sticky-tags.json'
+const PENDING_SAVE_TAGS = 'velloran-save-tags-pending.json'
 const MOST_PENDING = 1000
 const SAVE_ID = /^[0-9a-f]{64}$/
 

@@ -11,7 +11,7 @@ import type {
 import { taggedIn } from './tags-told.ts'
 
 /** A colour travels as a word of this form. */
-export const COLOUR_WORD = /^colour:(#[0-9a-f]{6})$/
+const COLOUR_WORD = /^colour:(#[0-9a-f]{6})$/
 
 /** The copy with the vault's changes made in it. */
 export function applyChanges(copy: TagCopy, changes: TagChanges, version: number): TagCopy {

@@ -7,7 +7,7 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import type { TagCopy } from './tag-records.ts'
 
-export const SIDECAR = 'velloran-tags'
+const SIDECAR = 'velloran-tags'
 
 /** The last copy read of each project, as long as its file stays as it was. */
 const read = new Map<string, { mark: string; copy: TagCopy | null }>()

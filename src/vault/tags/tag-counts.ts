@@ -55,7 +55,7 @@ export function parentCounts(
   }
 }
 
-export type MarkedFile = { path: string; tags: string[]; parented?: ParentedTags[] }
+type MarkedFile = { path: string; tags: string[]; parented?: ParentedTags[] }
 
 /** Everything tagged in the copy. */
 export function taggedHere(

@@ -21,7 +21,7 @@ export async function expandTagTargets(root: string, patterns: readonly string[]
   return expandPaths(patterns, () => files)
 }
 
-export type ExpandedPaths = { paths: string[]; unmatched: string[] }
+type ExpandedPaths = { paths: string[]; unmatched: string[] }
 
 export function expandPaths(patterns: readonly string[], walk: Walk): ExpandedPaths {
   const paths = new Map<string, string>()

@@ -17,7 +17,7 @@ import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
 export const SPOOL = 'velloran-tag-spool'
 /** The least time between two batches, whichever processes send them. */
-export const TAG_BATCH_GAP_MS = 1000
+const TAG_BATCH_GAP_MS = 1000
 const CALL_WAIT_MS = 120_000
 /** How long a caller leaves the sending to the background service that took it on. */
 const HANDOFF_WAIT_MS = 15_000

@@ -27,7 +27,7 @@ const BETWEEN = new Set('af al bin da das de del den der di do dos du el ibn la 
 const READER = /^(?:you|your|user)$/i
 
 /** What the news of a project holds, as far as lines tell it. */
-export type NewsToTell = {
+type NewsToTell = {
   saves: { number: number; message: string; by: string; ai?: unknown }[]
   files: { path: string; action: string }[]
   tags: {
@@ -102,7 +102,7 @@ export function tagLine(change: NewsToTell['tags'][number]): string {
 }
 
 /** The tags that a file or folder has after a change. */
-export function tagWords({ tags, parented = [] }: NewsToTell['tags'][number]): string {
+function tagWords({ tags, parented = [] }: NewsToTell['tags'][number]): string {
   const words = (list: string[]) => list.map(word => saidName(word)).join(', ')
   const groups = parented.map(({ parents, tags }) =>
     parents.length > 0 ? `${words(parents)} / ${words(tags)}` : words(tags),

@@ -6,13 +6,13 @@ import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
 import { noteTeamRule, type SwarmRule, TEAM_RULES_MS } from './team-rules.ts'
 
 /** What stands above a team's board: the team, its rule, and its projects. */
-export type BoardHeader = {
+type BoardHeader = {
   team: { id: string; name: string; swarm: SwarmRule }
   projects: { id: string; name: string }[]
   /** The project that was asked about. */
   here?: string
 }
-export type HeaderAnswer = ({ ok: true } & BoardHeader) | Refused
+type HeaderAnswer = ({ ok: true } & BoardHeader) | Refused
 
 export const BOARD_NOT_HOSTED = "the board is the team's of a hosted project: push it first (`quarn push`)"
 

@@ -42,12 +42,7 @@ export async function applyThreadRing(dir: string, team: string, ring: ThreadRin
 }
 
 /** Reads kept threads again from the board, and says how many. */
-export async function rereadKept(
-  dir: string,
-  team: string,
-  kept: Map<string, KeptThread>,
-  keys: string[],
-): Promise<number> {
+async function rereadKept(dir: string, team: string, kept: Map<string, KeptThread>, keys: string[]): Promise<number> {
   let read = 0
   for (const { thread } of keys.flatMap(tk => kept.get(tk) ?? []).slice(0, REREAD_MOST)) {
     const query = new URLSearchParams({ level: thread.level, key: thread.key })

@@ -38,14 +38,14 @@ export type ClaimRecord = {
   lapses: number
 }
 
-export type ClaimOptions = {
+type ClaimOptions = {
   /** How long it lasts, in milliseconds or as people type it. */
   for?: number | string
   release?: boolean
   person?: boolean
 }
 
-export type Claimed =
+type Claimed =
   | { ok: true; ticket: string; released: true }
   | {
       ok: true

@@ -26,7 +26,7 @@ export async function projectSeen(folder: string, name?: string): Promise<{ ok: 
   return { ok: true, seen: [...agents.values()].sort((a, b) => b.at - a.at) }
 }
 
-export type AgentSave = SaveRow & { agentName: string }
+type AgentSave = SaveRow & { agentName: string }
 
 /** The copy's newest saves that agents with a name made. */
 async function agentSaves(root: string): Promise<AgentSave[]> {

@@ -38,7 +38,7 @@ export type WriteAnswer = {
 }
 /** `fails`: the vault is there, and failed on the calls. */
 export type Sent = { answers: WriteAnswer[] } | { unreachable: string; fails?: boolean } | { error: string }
-export type ThreadSender = (calls: WriteCall[]) => Promise<Sent>
+type ThreadSender = (calls: WriteCall[]) => Promise<Sent>
 
 export type Drained = {
   sent: number
@@ -124,7 +124,7 @@ export function spoolThreadCall(dir: string, call: WriteCall): void {
   replaceFile(join(outboxIn(dir), name), JSON.stringify({ ...call, account: accountInForce() }))
 }
 
-export type SpooledCall = { file: string; call: WriteCall }
+type SpooledCall = { file: string; call: WriteCall }
 
 /** The oldest calls that wait; a file that cannot be read is passed over and stays. */
 export function spooledThreadCalls(dir: string, most: number): SpooledCall[] {

@@ -24,7 +24,7 @@ export type PresenceSession = {
 }
 /** A computer with agents at work in the project; `mine` for this one. */
 export type PresenceMachine = { machine: string; name?: string; sessions: PresenceSession[]; mine: boolean }
-export type Presence = { ok: true; running: boolean; machines: PresenceMachine[] } | Refused
+type Presence = { ok: true; running: boolean; machines: PresenceMachine[] } | Refused
 
 /** Who works in a project now. The background service hears it; without one, nobody is known. */
 export async function projectPresence(folder: string): Promise<Presence> {

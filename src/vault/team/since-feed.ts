@@ -14,7 +14,7 @@ import { type Preferred, sinceReader, unsavedPaths } from './since-reader.ts'
 const NOT_HOSTED = 'since reads a hosted project: push it first (`quarn push`)'
 const PATHS_FIRST = 200
 
-export type SinceOptions = {
+type SinceOptions = {
   /** The cursor of an earlier answer; without one the news start where this copy last met the vault. */
   cursor?: string | undefined
   /** Only what concerns the copy's unsaved files. */
@@ -36,7 +36,7 @@ export async function projectSince(folder: string, options: SinceOptions = {}): 
   return plainDeep(await projectSinceRaw(folder, options))
 }
 
-export async function projectSinceRaw(folder: string, options: SinceOptions = {}): Promise<ProjectNews | Refused> {
+async function projectSinceRaw(folder: string, options: SinceOptions = {}): Promise<ProjectNews | Refused> {
   if (options.first === undefined) return newsOf(folder, options)
   const order = parseNewsFirst(options.first)
   if (order.error !== undefined) return refused(order.error)

@@ -4,7 +4,7 @@ import { encodeCursor, type SinceCursor, type SincePoint } from './since-cursor.
 import { changesTold, differencesTold, type KnownTags, type TagChange, type TagsSince } from './since-tags.ts'
 
 /** The most saves that one answer lists. */
-export const SINCE_SAVES = 100
+const SINCE_SAVES = 100
 /** The record of clashes kept side by side, as the vault's lists of changes name it. */
 export const SUPERPOSED = '.velloran/superposed'
 
@@ -147,7 +147,7 @@ async function clashesBetween(
 }
 
 /** The paths that a record of clashes names; none for any other text. */
-export function superposedPaths(text: string | null): Set<string> {
+function superposedPaths(text: string | null): Set<string> {
   const { v, paths } = asFields(jsonOf(text ?? ''))
   return new Set(v === 1 ? Object.keys(asFields(paths)) : [])
 }

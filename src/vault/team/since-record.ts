@@ -7,7 +7,7 @@ import { threadsBatch } from './board-batch.ts'
 export const SINCE_SIDECAR = 'velloran-since'
 
 /** How far this copy knew the tags and the board when it last met the vault. */
-export type SinceRecord = { tags: number; threads: number }
+type SinceRecord = { tags: number; threads: number }
 
 export function readSinceSidecar(root: string): SinceRecord | null {
   const kept = readJsonOr<Partial<SinceRecord & { v: 1 }> | null>(join(root, DOT, SINCE_SIDECAR), null)

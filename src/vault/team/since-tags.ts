@@ -91,7 +91,7 @@ function liveOnly({ tags, parented = [] }: Tagged, now: number): Tagged {
 }
 
 /** Whether two things have the same words in the same groups and order. */
-export function sameTags(one: Partial<Tagged>, other: Partial<Tagged>): boolean {
+function sameTags(one: Partial<Tagged>, other: Partial<Tagged>): boolean {
   const text = ({ tags = [], parented = [] }: Partial<Tagged>) => JSON.stringify([tags, parented])
   return text(one) === text(other)
 }

@@ -10,7 +10,7 @@ import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 
 const TIMEOUT_MS = 8000
 
-export type TeamApiAnswer = { status: number; json: unknown }
+type TeamApiAnswer = { status: number; json: unknown }
 
 /** Asks one of a team's routes of the account API, `rest` below the team itself. Throws what the network throws. */
 export async function teamApi(

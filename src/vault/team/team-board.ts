@@ -4,7 +4,7 @@ import { boardsDir, type HostedProject, projectTeamOf, TEAM_UNKNOWN, tagsRoot } 
 import { teamIdRefusal } from './team-api.ts'
 
 /** A team's board: whose it is, and the folder that keeps what this computer knows of it and has yet to send. */
-export type TeamBoard = { ok: true; team: string; dir: string }
+type TeamBoard = { ok: true; team: string; dir: string }
 
 export function teamBoard(team: string): TeamBoard | Refused {
   return teamIdRefusal(team) ?? { ok: true, team, dir: boardDirOf(team) }

@@ -6,8 +6,8 @@ import { teamApi, teamApiRefusal, teamIdRefusal } from './team-api.ts'
 
 /** How much the AI agents of a team's members tell each other: nothing, the files they are in, or their work too. */
 export type SwarmRule = 'off' | 'files' | 'full'
-export type RuleAnswer = { ok: true; swarm: SwarmRule } | Refused
-export type ProjectRule = { ok: true; mode: SwarmRule; setting: SwarmRule; team: string } | Refused
+type RuleAnswer = { ok: true; swarm: SwarmRule } | Refused
+type ProjectRule = { ok: true; mode: SwarmRule; setting: SwarmRule; team: string } | Refused
 
 export const TEAM_RULES_MS = 60_000
 const NOT_HOSTED = "the swarm rule is the team's of a hosted project: push it first (`quarn push`)"

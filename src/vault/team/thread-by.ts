@@ -11,7 +11,7 @@ import { teamBoard } from './team-board.ts'
 import type { ReadOptions } from './thread-read.ts'
 
 /** What somebody wrote on a whole board; for an agent, also what else it did in the project. */
-export type ByAuthor = {
+type ByAuthor = {
   ok: true
   /** The name as the board matched it, and the agent's number. */
   by: string
@@ -23,7 +23,7 @@ export type ByAuthor = {
   claims: ClaimRecord[]
   lastSeen: LastSeen | null
 }
-export type AuthorSave = {
+type AuthorSave = {
   number: number
   signature: string
   message: string

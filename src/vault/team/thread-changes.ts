@@ -17,10 +17,10 @@ import type { ThreadTarget } from './thread-target.ts'
 
 /** How long a thread or an entry is to be shown: for good, no longer, or for a time from now. */
 export type Clock = { keep: true } | { expire: true } | { expires: number | string }
-export type ChangeOptions = { person?: boolean }
-export type Changed = { ok: true; seq: number; thread: BoardThread }
-export type Pinned = Changed & { pinned: string[]; unpinned?: string }
-export type Removed = Changed & { removed: true; note: string }
+type ChangeOptions = { person?: boolean }
+type Changed = { ok: true; seq: number; thread: BoardThread }
+type Pinned = Changed & { pinned: string[]; unpinned?: string }
+type Removed = Changed & { removed: true; note: string }
 
 const NO_POST = "name the post: its id (`quarn thread <path>` prints each entry's)"
 const NO_POST_TO_PIN = "name the post to pin: its id (`quarn thread <path>` prints each entry's)"

@@ -10,9 +10,8 @@ import { teamBoard } from './team-board.ts'
 
 const BOARD_LIST_PAGES = 256
 
-export type ThreadList = { ok: true; threads: BoardThread[] } | Refused
-export type KeptList =
-  { ok: true; threads: { thread: BoardThread; entries: ThreadEntry[]; fetchedAt: number }[] } | Refused
+type ThreadList = { ok: true; threads: BoardThread[] } | Refused
+type KeptList = { ok: true; threads: { thread: BoardThread; entries: ThreadEntry[]; fetchedAt: number }[] } | Refused
 
 /** Every thread of the board of a project's team. */
 export async function projectThreads(folder: string): Promise<ThreadList> {

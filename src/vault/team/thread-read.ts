@@ -26,7 +26,7 @@ export type ReadOptions = {
   hidden?: boolean
 }
 
-export type ThreadPage = {
+type ThreadPage = {
   ok: true
   thread: BoardThread
   /** Oldest first. */

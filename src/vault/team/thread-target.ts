@@ -15,7 +15,7 @@ export type ThreadTarget = {
 
 /** The same as the board takes it; empty for the team's thread. */
 export type WireTarget = { project?: string; path?: string; level?: string; key?: string; label?: string }
-export type TargetFound = { ok: true; on: WireTarget } | Refused
+type TargetFound = { ok: true; on: WireTarget } | Refused
 
 /** The board's name for a target in a project's folder. */
 export function threadOn({ root, id }: HostedProject, { place, project, path }: ThreadTarget): TargetFound {

@@ -19,7 +19,7 @@ const NOTED_MS = 250
 /** The mark of a wait in a thread where nobody had written yet. */
 const BEFORE_ALL = '-'
 
-export type ThreadWaited = { ok: true; entries: ThreadEntry[]; thread: BoardThread; timedOut?: true }
+type ThreadWaited = { ok: true; entries: ThreadEntry[]; thread: BoardThread; timedOut?: true }
 
 /** Waits until somebody else writes in a thread after what the caller last wrote there, or was handed by a wait. */
 export async function threadWait(

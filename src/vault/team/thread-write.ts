@@ -31,9 +31,9 @@ import {
 import type { ThreadTarget, WireTarget } from './thread-target.ts'
 import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
 
-export type WriteOptions = { expires?: number | string; replyTo?: string; title?: string; person?: boolean }
+type WriteOptions = { expires?: number | string; replyTo?: string; title?: string; person?: boolean }
 
-export type Written =
+type Written =
   | { ok: true; id: string; seq: number; thread: BoardThread; replayed?: true }
   | { ok: true; queued: true; waiting: number; id: string; seq: 0; thread: BoardThread }
   | Refused

@@ -5,8 +5,8 @@ import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { presenceSessionOf, type ThreadAuthor } from '../../install/agent-names.ts'
 import type { ThreadEntry } from './board-records.ts'
 
-export const THREADS_LANDED = 'velloran-threads-landed.json'
-export const THREADS_WRITTEN = 'velloran-threads-written.json'
+const THREADS_LANDED = 'velloran-threads-landed.json'
+const THREADS_WRITTEN = 'velloran-threads-written.json'
 const THREADS_LANDED_MAX = 500
 const THREADS_WRITTEN_MAX = 200
 

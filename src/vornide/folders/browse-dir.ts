@@ -5,8 +5,8 @@ import { byLetters } from '../by-letters.ts'
 import { liveGate } from '../macos-access/read-filter.ts'
 
 /** Times are in milliseconds; what can't be read of an entry is absent. */
-export type BrowseEntry = { name: string; path: string; isDir: boolean; mtime?: number; size?: number }
-export type BrowsePage = {
+type BrowseEntry = { name: string; path: string; isDir: boolean; mtime?: number; size?: number }
+type BrowsePage = {
   entries: BrowseEntry[]
   /** Of the whole folder. */
   total: number

@@ -5,7 +5,7 @@ import { surroundings } from '../service/surroundings.ts'
 const SCRIPT =
   "Get-Volume | Where-Object { $_.DriveLetter -ne $null } | Select-Object DriveLetter, FileSystemLabel, @{Name='Size';Expression={[int64]$_.Size}}, @{Name='SizeRemaining';Expression={[int64]$_.SizeRemaining}} | ConvertTo-Json -Compress"
 
-export type Drive = { letter: string; label: string; total: number; used: number }
+type Drive = { letter: string; label: string; total: number; used: number }
 type Volume = { DriveLetter: string; FileSystemLabel?: string; Size?: number; SizeRemaining?: number }
 
 /** The lettered drives of a Windows computer with their sizes in bytes; an empty card reader is none. */

@@ -6,7 +6,7 @@ import { surroundings } from '../service/surroundings.ts'
 
 const MOST = 60
 
-export type RecentFile = { name: string; path: string; lastUsed: number; targetPath?: string; targetExt?: string }
+type RecentFile = { name: string; path: string; lastUsed: number; targetPath?: string; targetExt?: string }
 
 /** The documents that the person opened last, as Windows keeps shortcuts to them; the newest first. */
 export async function recentFiles(shell: Pick<Shell, 'shortcutTarget'>): Promise<RecentFile[]> {

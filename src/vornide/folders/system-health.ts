@@ -13,7 +13,7 @@ import { ownProcesses } from './own-processes.ts'
 const MOST_FILES = 20_000
 const PRIVATE_TTL_MS = 4000
 
-export type SystemHealth = {
+type SystemHealth = {
   service: { ramMB: number; indexBytes: number; vramMB: 0; state: string; fileCount: number }
   electron: { ramMB: number; processes: number }
   system: { ramTotalMB: number; ramUsedMB: number; diskTotalBytes: number; diskFreeBytes: number }

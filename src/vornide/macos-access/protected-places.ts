@@ -1,5 +1,5 @@
 /** A place that macOS opens to a program only when the person allows it. */
-export type ProtectedPlace = { label: string; root: string }
+type ProtectedPlace = { label: string; root: string }
 
 const PHOTOS = 'Photos library'
 

@@ -16,7 +16,7 @@ export type SearchAccess = { mode: (typeof MODES)[number]; folders: string[] }
 /** The same for the page: `needed` where a choice applies, `offer` where it should be offered. */
 export type SearchAccessState = SearchAccess & { needed: boolean; fullDisk: boolean; offer: boolean }
 
-export const NO_ANSWER: SearchAccess = Object.freeze({ mode: 'ask', folders: [] })
+const NO_ANSWER: SearchAccess = Object.freeze({ mode: 'ask', folders: [] })
 
 /** The list of programs with Full Disk Access in the system's settings. */
 export const FULL_DISK_SETTINGS_URL = 'x-apple.systempreferences:com.apple.preference.security?Privacy_AllFiles'
@@ -80,7 +80,7 @@ export function currentFullDisk(force = false, platform = process.platform): boo
   return probed.fullDisk
 }
 
-export function hasFullDiskAccess(platform = process.platform): boolean {
+function hasFullDiskAccess(platform = process.platform): boolean {
   return platform !== 'darwin' || fullDiskProbes(homedir()).some(opens)
 }
 

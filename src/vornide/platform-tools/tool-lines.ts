@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 
-export type ToolRun = {
+type ToolRun = {
   /** So many lines that fit are wanted; the tool is stopped after them. */
   most: number
   fits?(line: string): boolean
@@ -8,7 +8,7 @@ export type ToolRun = {
   /** What the tool ends each line with. File names may hold line ends, so tools that can end with a NUL are asked to. */
   end?: '\n' | '\0'
 }
-export type ToolAnswer = {
+type ToolAnswer = {
   lines: string[]
   /** Whether the tool ended well, or was stopped because it had said enough. */
   ok: boolean

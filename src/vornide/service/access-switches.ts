@@ -6,7 +6,7 @@ import { vornideSend } from './request-pipe.ts'
 const SWITCHES = ['mcp', 'cli', 'pipe', 'census'] as const
 
 /** Who may ask the search service: AI agents, the command line, other programs; and whether it counts its use. */
-export type AccessConfig = { mcp: boolean; cli: boolean; pipe: boolean; census?: boolean }
+type AccessConfig = { mcp: boolean; cli: boolean; pipe: boolean; census?: boolean }
 
 export async function getAccessConfig(): Promise<AccessConfig | null> {
   const answer = await vornideSend({ cmd: 'access_get' }, 5000).catch(asNothing)

@@ -1,12 +1,12 @@
 /** Takes the answer, or nothing when the line that stood in its place was no JSON. */
-export type TakeAnswer = (answer: Answer | undefined) => void
+type TakeAnswer = (answer: Answer | undefined) => void
 export type Answer = Record<string, unknown>
 
 /** A request's place; whoever gives up on the request keeps it, for its answer still comes. */
-export type Place = { take: TakeAnswer; limitMs: number }
+type Place = { take: TakeAnswer; limitMs: number }
 
 /** The requests of one connection. The service answers in their order, so the place alone tells whose an answer is. */
-export type AnswerQueue = {
+type AnswerQueue = {
   readonly size: number
   /** When the queue last became filled. */
   readonly waitingSince: number

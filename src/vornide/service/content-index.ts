@@ -2,7 +2,7 @@ import type { Answer } from './answer-queue.ts'
 import { isVornideReady, vornideSend } from './request-pipe.ts'
 
 /** The index of what stands in files. What follows `ngramCount` is the service's own, as it tells it. */
-export type HobnarlStatus = {
+type HobnarlStatus = {
   state: string
   fileCount: number
   ngramCount: number

@@ -6,7 +6,7 @@ import { surroundings } from './surroundings.ts'
 
 const MOST_FAILURES = 3
 
-export type FindInFilesOptions = {
+type FindInFilesOptions = {
   limit?: number
   glob?: string
   /** Lines shown around each row. */
@@ -25,8 +25,8 @@ export type FindInFilesOptions = {
   anyOf?: string[]
 }
 /** A line of a file; what else the service tells of it goes through. */
-export type ContentRow = { path: string; line?: number; [told: string]: unknown }
-export type FindInFilesResult = {
+type ContentRow = { path: string; line?: number; [told: string]: unknown }
+type FindInFilesResult = {
   queryTimeMs: number
   totalCandidates: number
   totalVerified: number
@@ -35,7 +35,7 @@ export type FindInFilesResult = {
   superseded?: true
 }
 /** Rows that were found before the search ended; the answer holds them, too. */
-export type HobnarlPartial = { queryTimeMs: number; results: ContentRow[] }
+type HobnarlPartial = { queryTimeMs: number; results: ContentRow[] }
 type PartialSink = (partial: HobnarlPartial) => void
 
 let hnFailCount = 0

@@ -1,7 +1,7 @@
 import { recordsWith, words } from '../../base/json-of.ts'
 import { vornideSend } from './request-pipe.ts'
 
-export type IndexedChild = {
+type IndexedChild = {
   name: string
   path: string
   size: number

@@ -13,7 +13,7 @@ export type Outcome = 'ready' | 'refused' | 'failed'
 export type Request = { cmd: string; [field: string]: unknown }
 
 /** How one of the client's two connections speaks, and what it does beside asking. */
-export type PipeKind = {
+type PipeKind = {
   tag: string
   handshakeMs: number
   words: PipeWords
@@ -32,7 +32,7 @@ export type PipeKind = {
 }
 
 /** What the log says of a connection. */
-export type PipeWords = {
+type PipeWords = {
   /** The service stays silent when it is greeted. */
   silent(facts: PipeFacts): string
   /** Begins the line with a first answer that is none, or with one that nobody waits for. */
@@ -41,7 +41,7 @@ export type PipeWords = {
   unparsed(why: string, line: string): string
   error(error: NodeJS.ErrnoException, facts: PipeFacts): string
 }
-export type PipeFacts = {
+type PipeFacts = {
   seconds: number
   bytes: number
   chunks: number

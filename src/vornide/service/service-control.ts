@@ -5,7 +5,7 @@ import { identity } from '../../install/identity.ts'
 import type { Ended } from './run-hidden.ts'
 import { surroundings } from './surroundings.ts'
 
-export type ServiceState = 'installed' | 'absent' | 'unknown'
+type ServiceState = 'installed' | 'absent' | 'unknown'
 
 const NO_SUCH_SERVICE = 1060
 const AFTER_STOP_MS = 1000

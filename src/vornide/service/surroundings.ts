@@ -2,7 +2,7 @@ import { identity } from '../../install/identity.ts'
 import { type RunCommand, runHidden } from './run-hidden.ts'
 
 /** What the client of the search service stands on. Tests put a socket and a pretended Windows here. */
-export type Surroundings = { platform: NodeJS.Platform; pipe: string; run: RunCommand }
+type Surroundings = { platform: NodeJS.Platform; pipe: string; run: RunCommand }
 
 let others: Partial<Surroundings> = {}
 

@@ -2,7 +2,7 @@ import { eventList } from '../../base/event-list.ts'
 import type { VornidePhase } from './phases.ts'
 import { getVornideFileCount, isVornideReady, nudgeVornideReconnect } from './request-pipe.ts'
 
-export type VornideStatus = { phase: VornidePhase; fileCount: number }
+type VornideStatus = { phase: VornidePhase; fileCount: number }
 
 const told = eventList<[VornideStatus]>()
 let last: VornidePhase = 'waiting'

@@ -16,7 +16,7 @@ import {
 import { actionWriters } from './action-writers.ts'
 import { definitionAt } from './definitions.ts'
 
-export type NewRun = Pick<Run, 'project' | 'branch' | 'branchName' | 'save' | 'saveNumber' | 'trigger' | 'account'> & {
+type NewRun = Pick<Run, 'project' | 'branch' | 'branchName' | 'save' | 'saveNumber' | 'trigger' | 'account'> & {
   def: ActionDefinition
   inputs?: Record<string, string>
   changed?: ChangedFile[]

@@ -15,7 +15,7 @@ export type Route = {
   /** Judges who asks before the body is read, which `Ask` lacks here; gives what answers, or the refusal. */
   enter(cloud: Cloud, ask: Ask): Respond | Answer
 }
-export type Respond = (ask: Ask) => Answer | Promise<Answer>
+type Respond = (ask: Ask) => Answer | Promise<Answer>
 
 const BODY_USUAL = 1024 * 1024
 

@@ -5,7 +5,7 @@ import type { Account } from '../state/accounts.ts'
 import { badgeOf } from '../state/teams.ts'
 
 /** What runners and secrets belong to: one project, or all of a team's. */
-export type ActionPlace = { key: string; changes: boolean; manages: boolean }
+type ActionPlace = { key: string; changes: boolean; manages: boolean }
 
 /** The place that a request names, and whether its asker may change what belongs to it, and what is others' there. */
 export function actionPlace(cloud: Cloud, ask: Ask, account: Account): ActionPlace | Answer {

@@ -39,7 +39,7 @@ export function newCredential(state: CloudState, account: string, label?: Pick<C
   return credential
 }
 
-export type Credential = { id: string; kind: 'session' | 'key'; label: string; made: number }
+type Credential = { id: string; kind: 'session' | 'key'; label: string; made: number }
 
 /** What opens an account now. An id names a credential without telling it. */
 export function credentialsOf(state: CloudState, account: string): Credential[] {

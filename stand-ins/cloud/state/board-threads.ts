@@ -13,7 +13,7 @@ export type Thread = Place & {
   /** Deleted, or at its end. */
   hidden: boolean
 }
-export type ThreadMeta = { title?: string; hidden?: boolean; expires?: number }
+type ThreadMeta = { title?: string; hidden?: boolean; expires?: number }
 
 /**
  * Kept copies know a thread by its `tk`, which it has before anybody wrote to it. A path has one thread, whether it was

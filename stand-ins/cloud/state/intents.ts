@@ -3,7 +3,7 @@ import type { CloudState } from './cloud-state.ts'
 import { badgeOf } from './teams.ts'
 
 /** Where a project is to live, said before the engine creates it. */
-export type Intent = { team: string; publicLink: boolean; region: string }
+type Intent = { team: string; publicLink: boolean; region: string }
 
 const HOME_REGION = 'weur'
 

@@ -25,7 +25,7 @@ export type Project = {
   made: number
   updated: number
 }
-export type Protection = { people: string[]; badges: string[] }
+type Protection = { people: string[]; badges: string[] }
 
 /** What one account may do with a project. A stranger on a public link has no role and reads. */
 export type Access = {
@@ -39,7 +39,7 @@ export type Access = {
 
 const NO_ACCESS: Access = { role: null, reads: false, manages: false, owns: false, pushesMain: false }
 
-export type NewProject = Pick<Project, 'id' | 'address' | 'displayName' | 'owner' | 'team' | 'region' | 'publicLink'>
+type NewProject = Pick<Project, 'id' | 'address' | 'displayName' | 'owner' | 'team' | 'region' | 'publicLink'>
 
 export function insertProject(state: CloudState, project: NewProject): void {
   state
@@ -118,7 +118,7 @@ export function projectsOf(state: CloudState, account: string): { own: Project[]
     received: received.all({ account }).map(row => ({ ...project(row)!, ...(row as Received) })),
   }
 }
-export type Received = { role: string; since: number }
+type Received = { role: string; since: number }
 
 export function projectsOfTeam(state: CloudState, team: string): Project[] {
   const rows = state.prepare('SELECT * FROM projects WHERE team = ? AND deleted_at IS NULL ORDER BY made').all(team)

@@ -3,8 +3,8 @@ import { sameToken } from '../../../src/base/same-token.ts'
 import type { CloudState } from './cloud-state.ts'
 
 /** What somebody shows once, soon after they got it: a code of a letter, or a word that one page hands to the next. */
-export type Purpose = 'sign in' | 'new password' | 'second factor' | 'browser' | 'address'
-export type Proof = { account: string; fields: Record<string, string> }
+type Purpose = 'sign in' | 'new password' | 'second factor' | 'browser' | 'address'
+type Proof = { account: string; fields: Record<string, string> }
 
 const TRIES = 5
 

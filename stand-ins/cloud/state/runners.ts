@@ -2,7 +2,7 @@ import { createHash, randomBytes } from 'node:crypto'
 import type { CloudState } from './cloud-state.ts'
 
 /** A machine that its person switched on for a place, `project/<id>` or `team/<id>`. */
-export type Runner = { machine: string; name: string; account: string; since: number }
+type Runner = { machine: string; name: string; account: string; since: number }
 
 /** People see the id where a machine has no name. */
 export function isMachineId(text: string): boolean {

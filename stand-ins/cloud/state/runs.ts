@@ -4,7 +4,7 @@ import type { CloudState } from './cloud-state.ts'
 export type ChangedFile = { path: string; kind: 'added' | 'changed' | 'deleted' }
 
 /** Which machine carries a run out, and until when. */
-export type Lease = {
+type Lease = {
   id: string
   machine: string
   name: string

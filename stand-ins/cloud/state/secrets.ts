@@ -28,7 +28,7 @@ export function setSecret(
 }
 
 /** Who set a secret, and who answers for its value: whoever approved a run with it since, else its setter. */
-export type SecretHands = { name: string; setter: string; answers: string }
+type SecretHands = { name: string; setter: string; answers: string }
 
 /** Those of the secrets that a run is given: the project's own come before the team's. */
 export function secretHands(state: CloudState, places: string[], names: string[]): SecretHands[] {

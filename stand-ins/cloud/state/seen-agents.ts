@@ -1,7 +1,7 @@
 import type { CloudState } from './cloud-state.ts'
 
 /** When an agent was last heard of in a project, and by what. */
-export type SeenAgent = { name: string; at: number; client?: string; model?: string; what?: string }
+type SeenAgent = { name: string; at: number; client?: string; model?: string; what?: string }
 
 export function noteSeen(state: CloudState, project: string, seen: SeenAgent): void {
   if (seen.name === '') return

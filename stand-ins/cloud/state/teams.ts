@@ -5,8 +5,8 @@ import type { CloudState } from './cloud-state.ts'
 export const BADGES = ['owner', 'admin', 'editor', 'reader', 'visitor'] as const
 export type Badge = (typeof BADGES)[number]
 
-export type Team = { id: string; name: string; swarm: string }
-export type Member = { account: string; name: string; email: string; badge: Badge }
+type Team = { id: string; name: string; swarm: string }
+type Member = { account: string; name: string; email: string; badge: Badge }
 
 export function makeTeam(state: CloudState, name: string): Team {
   const team = { id: randomBytes(8).toString('hex'), name, swarm: 'files' }

@@ -9,7 +9,7 @@ export type TokenScope =
   | { kind: 'board'; board: string }
 
 /** An action's run pushes one save, to its own branch, while its machine holds the lease. */
-export type RunScope = { number: number; lease: string }
+type RunScope = { number: number; lease: string }
 
 export type Token = TokenScope & {
   /** The account it was minted for. */

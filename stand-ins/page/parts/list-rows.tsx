@@ -11,7 +11,7 @@ import { count } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
 
-export type Row =
+type Row =
   | { part: string }
   | { clash: Clash }
   | { file: ChangedFile }

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useRef, useState } from 'preact/hooks'
 
-export type Item = { label: string; act(): void; chosen?: boolean } | undefined | false
+type Item = { label: string; act(): void; chosen?: boolean } | undefined | false
 
 type Given = { label: string; title?: string; children: ComponentChildren; items(): Item[]; class?: string }
 

@@ -2,7 +2,7 @@ import { type ReadonlySignal, signal } from '@preact/signals'
 import { told } from './told.ts'
 
 /** Why something was not done, in Velloran's own words; `broken` when the call itself failed. */
-export type Refused = { error: string; code?: string; broken?: true }
+type Refused = { error: string; code?: string; broken?: true }
 
 export type Action<Given extends unknown[]> = {
   (...given: Given): Promise<void>

@@ -22,7 +22,7 @@ const places = new Map<string, Promise<string>>()
 const weights = new Map<string, number>()
 
 /** Where a version can be read. Older ones are first laid beside the project, which takes a moment. */
-export function placeOf({ path, save }: Version): Promise<string> {
+function placeOf({ path, save }: Version): Promise<string> {
   const root = project.peek()!
   if (save === undefined) return Promise.resolve(onDisk(root, path))
   const key = `${root}\n${save}\n${path}`

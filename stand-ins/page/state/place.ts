@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 
 export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings'
-export type Place = { screen: Screen; project?: string; file?: string; folder?: string }
+type Place = { screen: Screen; project?: string; file?: string; folder?: string }
 
 /** So long a file must have been open before a reload comes back to it: another one may have hung the window. */
 const LIVED_MS = 3000

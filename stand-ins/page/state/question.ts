@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 
-export type Asked = { title: string; text: string; verb: string; answered(yes: boolean): void }
+type Asked = { title: string; text: string; verb: string; answered(yes: boolean): void }
 
 export const asked = signal<Asked | undefined>()
 

@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
 import { projects } from './projects.ts'
 
-export type Suggested = { path: string; name: string; changed?: number }
+type Suggested = { path: string; name: string; changed?: number }
 
 const MOST = 4
 const LOOKED_AT = 500

@@ -4,7 +4,7 @@ import { callsOfPages } from '../../calls.ts'
 import type { Bounds, Window } from '../../desktop.ts'
 import type { Windows } from '../windows.ts'
 
-export type OwnPage<Answer> = {
+type OwnPage<Answer> = {
   /** The name of its script. */
   script: string
   title: string

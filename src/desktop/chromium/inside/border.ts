@@ -11,7 +11,7 @@ type Sent =
   | { is: 'value'; value: unknown }
 type Call = { to: number; values: Sent[] }
 
-export type Border = {
+type Border = {
   /** The first function ever lent has the number 0, the next 1. */
   lend(lent: (...values: never[]) => unknown): void
   call(number: number, values: unknown[]): unknown

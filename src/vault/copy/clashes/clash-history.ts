@@ -19,16 +19,16 @@ const USUAL_LIMIT = 200
 const MOST = 1000
 
 /** The save that opened or settled a clash. */
-export type SaveMark = { save: string; number: number; by: string; date: string }
+type SaveMark = { save: string; number: number; by: string; date: string }
 
-export type PastClash = LabelledSides & {
+type PastClash = LabelledSides & {
   path: string
   opened: SaveMark | null
   settled: SaveMark | null
   since?: PathSince
 }
 
-export type ClashHistory = {
+type ClashHistory = {
   ok: true
   open: PastClash[]
   /** Newest first. */
@@ -39,7 +39,7 @@ export type ClashHistory = {
   more: boolean
 }
 
-export type ClashHistoryOptions = {
+type ClashHistoryOptions = {
   path?: string
   /** Also those already settled, and when each was opened and settled. */
   all?: boolean

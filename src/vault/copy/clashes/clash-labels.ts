@@ -7,7 +7,7 @@ import type { KeptVersion, OtherVersion } from '../record/superposition-record.t
 const MOST_MEMOS = 5000
 
 /** A side of a clash with a name that tells it from the others. */
-export type Labelled<Side> = Side & { label: string }
+type Labelled<Side> = Side & { label: string }
 
 export type LabelledSides = { kept: Labelled<KeptVersion>; versions: Labelled<OtherVersion>[] }
 

@@ -6,8 +6,8 @@ import { SUPERPOSED_FILE } from '../record/superposition-record.ts'
 import { type ClashesWithSaves, clashesWithSaves } from './clash-history.ts'
 
 /** What a save did to a clash that was kept side by side. */
-export type ClashMark = { clash: 'opened' | 'settled'; clashOpen?: true }
-export type ClashMarks = Map<string, ClashMark>
+type ClashMark = { clash: 'opened' | 'settled'; clashOpen?: true }
+type ClashMarks = Map<string, ClashMark>
 
 /** The marks of a copy, for as long as neither its position nor the record of clashes changes. */
 const clashMemo = new Map<string, { key: string; marks: ClashMarks }>()
@@ -23,7 +23,7 @@ export async function withClashMarks(root: string, rows: SaveRow[]): Promise<Sav
   })
 }
 
-export async function clashMarks(folder: string): Promise<ClashMarks> {
+async function clashMarks(folder: string): Promise<ClashMarks> {
   const root = resolve(folder)
   const position = await readPosition(root)
   const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(root)].join('|')

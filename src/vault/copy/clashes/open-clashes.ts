@@ -36,7 +36,7 @@ export type OpenClash = Omit<ShownClash, 'kept' | 'versions'> &
     settledTwice?: SettledTwice
   }
 
-export type Superpositions = {
+type Superpositions = {
   ok: true
   open: ShownClash[]
   /** Entries that are left out as unsafe. */

@@ -28,7 +28,7 @@ import { clashingFiles, editedAfterMerge } from './waiting-merge.ts'
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 
 export type ResolveChoice = 'mine' | 'theirs' | 'file'
-export type Resolved = { ok: true } | { ok: false; error: string }
+type Resolved = { ok: true } | { ok: false; error: string }
 
 const MESSAGES: Record<ResolveChoice, string> = {
   mine: "resolved: kept this computer's changes",

@@ -35,7 +35,7 @@ import { waitingMerge } from './waiting-merge.ts'
 
 const BUSY = 'busy saving, try again in a moment'
 
-export type SettleAnswer =
+type SettleAnswer =
   /** `open`: how many clashes are left. */
   | { ok: true; settled: string[]; open: number; pushed: boolean }
   | { ok: false; error: string; code?: string; drops?: Drop[] }

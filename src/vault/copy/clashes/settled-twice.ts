@@ -2,7 +2,7 @@ import { saveAt } from '../../history/save-at.ts'
 import type { LabelledSides } from './clash-labels.ts'
 
 /** One of several people's settlings of the same clash. */
-export type SettledSide = { by: string; choice: string; save: string }
+type SettledSide = { by: string; choice: string; save: string }
 
 export type SettledTwice = { standing: SettledSide; others: SettledSide[] }
 

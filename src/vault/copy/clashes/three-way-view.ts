@@ -22,7 +22,7 @@ import { unsavedFiles } from '../record/unsaved-files.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { mergedView, type ThreeWayFiles, threeWayFiles } from './three-way-files.ts'
 
-export type ThreeWayView =
+type ThreeWayView =
   | {
       ok: true
       path: string

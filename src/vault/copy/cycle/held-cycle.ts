@@ -43,7 +43,7 @@ import { noteReadWhole, nothingWaits } from './quiet-time.ts'
 /** The words of a save, or what makes them of the number of files in it, as far as that is known. */
 export type SaveMessage = string | ((files: number | undefined) => string)
 
-export type Cycle = {
+type Cycle = {
   message: SaveMessage
   /** What changed, when that is known. */
   names?: readonly string[] | null

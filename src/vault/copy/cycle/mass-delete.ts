@@ -11,7 +11,7 @@ export const MASS_DELETE_SOME = 100
 export const MASS_DELETE_ANY = 1000
 
 /** How many files a save would delete, and of how many; null when they can't be counted. */
-export type MassDelete = { deleting: number; of: number | null }
+type MassDelete = { deleting: number; of: number | null }
 
 /** Whether a save deletes so much that it needs a yes: more than a thousand files, or a quarter of the last save. */
 export function massDelete(root: string, deleting: number, adding: number): MassDelete | null {

@@ -12,7 +12,7 @@ const FORCED_CHECKPOINT_MS = 1_800_000
 const JOURNAL_MOST = 100_000
 
 /** Why the changed names are not known: the watch lost them, or there were too many. */
-export type Overflow = 'watch' | 'most'
+type Overflow = 'watch' | 'most'
 
 /** Changes that wait for the next save. */
 export type PendingChanges = {

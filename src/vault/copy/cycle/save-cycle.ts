@@ -49,7 +49,7 @@ export type SaveResult = {
   error?: string
 }
 
-export type SaveOptions = {
+type SaveOptions = {
   /** Empties the staging list first, so that every change is saved. */
   all?: boolean
   /** The project paths to save; what else is staged stays so. */

@@ -35,7 +35,7 @@ export function scheduleCycle(root: string, names: Iterable<string>): void {
 }
 
 /** Saves what changed, unless a staging list says what the next save takes. */
-export async function fireCheckpoint(root: string): Promise<void> {
+async function fireCheckpoint(root: string): Promise<void> {
   if (await isStaging(root)) {
     if (runtime.has(root)) waitForStaged(root)
     return

@@ -3,7 +3,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { superposeClash } from './superpose-clash.ts'
 
-export type DetectOptions = {
+type DetectOptions = {
   /** After a forward sync the files hold edits that no save has: the clash is only marked. */
   markOnly?: boolean
 }

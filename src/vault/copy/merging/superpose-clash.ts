@@ -38,7 +38,7 @@ const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
 const RECORD_SIDECARS = ['~base', '~mine', '~theirs'].map(side => SUPERPOSED_FILE + side)
 
-export type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error: string }
+type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error: string }
 
 /**
  * Turns a waiting merge into a superposition: of every clashing file one version stays at its path and the other is set

@@ -13,7 +13,7 @@ import { changeProject, isPublished } from '../../projects/projects-file.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
 import { branchNamed } from './branch-named.ts'
 
-export type BranchDeleted =
+type BranchDeleted =
   | {
       ok: true
       branch: string

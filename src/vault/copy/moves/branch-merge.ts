@@ -17,7 +17,7 @@ import { saveFirstWords } from '../transfer/save-first.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 
-export type MergeAnswer =
+type MergeAnswer =
   /** `target` is the branch the copy stands on; `upToDate` tells that it held all of the other. */
   | { ok: true; target: string; superposed?: string[]; detail?: string; upToDate?: boolean }
   | { ok: false; target?: string; code?: string; conflictFiles?: string[]; error: string }

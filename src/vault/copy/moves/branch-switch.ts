@@ -25,7 +25,7 @@ import { type SwitchProgress, tellSwitchProgress } from './switch-progress.ts'
 
 const TELL_EVERY_MS = 80
 
-export type SwitchAnswer =
+type SwitchAnswer =
   { ok: true; branch: string; keptNeverShare?: string[] } | (DownloadRefused & { keptNeverShare?: string[] })
 
 /** Moves a copy's working files to another branch, or to the newest save of its own. `yes` passes the download limit. */

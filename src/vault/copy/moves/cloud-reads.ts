@@ -8,7 +8,7 @@ import { repoIdOf } from '../../projects/repo-id.ts'
 const TEXT_MOST = 512 * 1024
 const NO_ID = { ok: false, error: 'this project has no repository id yet' } as const
 
-export type ChangedFiles =
+type ChangedFiles =
   { ok: true; files: { path: string; change: 'add' | 'modify' | 'delete' }[] } | { ok: false; error: string }
 
 const CHANGES = { A: 'add', M: 'modify', D: 'delete' } as const
@@ -23,7 +23,7 @@ export async function commitFilesAt(root: string, save: number, branchId?: strin
 }
 
 /** `path` is where the bytes were written; `text` comes with short texts. */
-export type FileRead = { ok: true; path: string; text?: string; contentType: string } | { ok: false; error: string }
+type FileRead = { ok: true; path: string; text?: string; contentType: string } | { ok: false; error: string }
 
 /** One file at one save, read from the cloud into a file here. */
 export async function fileAtRev(

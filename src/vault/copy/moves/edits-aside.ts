@@ -13,7 +13,7 @@ import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../
 /** A file that gives way to `text`, a scratch file, or to nothing. */
 export type GivingWay = { path: string; text?: string | undefined }
 
-export type PutAside = {
+type PutAside = {
   run: SetAsideRun | undefined
   /** Whether somebody wrote to a file's place since it was filled. */
   isWritten(path: string): boolean

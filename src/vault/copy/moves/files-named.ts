@@ -12,7 +12,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { savedHashes } from '../view/saved-files.ts'
 
-export type FilesNamed =
+type FilesNamed =
   | {
       ok: true
       /** Sorted. */

@@ -25,7 +25,7 @@ import { filesNamed } from './files-named.ts'
 
 const FILES_AT_ONCE = 4
 
-export type GetFilesOptions = {
+type GetFilesOptions = {
   /** A save as a person names it; the copy's current one when absent. */
   save?: string
   /** Files and folders of the project. */
@@ -36,7 +36,7 @@ export type GetFilesOptions = {
   versions?: boolean
 }
 
-export type FilesGot =
+type FilesGot =
   | { ok: true; to: string; save?: number; signature: string; files: string[]; versions: string[]; absent: string[] }
   | {
       ok: false

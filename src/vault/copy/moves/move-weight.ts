@@ -17,7 +17,7 @@ import { inViewTest } from './in-view.ts'
 
 const SIZES_MS = 120_000
 
-export type PullWeight = { bytes: number; free: number | null }
+type PullWeight = { bytes: number; free: number | null }
 
 /**
  * What a pull would bring down: to the save named, else to the vault's newest one, which `tip` tells when it is known
@@ -31,7 +31,7 @@ export async function pullWeight(root: string, save?: string, tip?: string): Pro
   return { bytes: size.bytes + (save === undefined ? await newLinksWeight(root) : 0), free: size.free }
 }
 
-export type MoveSize = { ok: true; bytes: number; files: number; free: number | null } | { ok: false; error: string }
+type MoveSize = { ok: true; bytes: number; files: number; free: number | null } | { ok: false; error: string }
 
 /** How much moving the copy to a save would bring down. */
 export async function switchSize(
@@ -98,7 +98,7 @@ export async function vaultTipOf(folder: string): Promise<string | null> {
 }
 
 /** What the projects weigh that the vault's newest save links and this copy does not yet; 0 when it can't be told. */
-export async function newLinksWeight(folder: string): Promise<number> {
+async function newLinksWeight(folder: string): Promise<number> {
   const root = resolve(folder)
   try {
     const onVault = await linkWeights(root)

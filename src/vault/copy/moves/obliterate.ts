@@ -49,7 +49,7 @@ type Done = {
   pushed?: boolean
 }
 
-export type Obliterated = { ok: boolean; error?: string; code?: string } & Done & ObliterateTold
+type Obliterated = { ok: boolean; error?: string; code?: string } & Done & ObliterateTold
 
 /** Takes files out of every save of a project, here and on the vault. Throws "sign in first" when that can't be asked. */
 export const obliterateFile = oneAtATime(

@@ -182,7 +182,7 @@ export function clashesWaiting(root: string): string | undefined {
 }
 
 /** Takes every file that one save changed. */
-export async function takeSave(folder: string, save: string): Promise<PullResult> {
+async function takeSave(folder: string, save: string): Promise<PullResult> {
   const root = resolve(folder)
   if (!save) return notPulled('which save? `--changed` takes what one save changed')
   const name = basename(root)

@@ -8,7 +8,7 @@ import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { heldOutWhy } from '../saving/held-out.ts'
 import { namedChanges } from '../saving/named-changes.ts'
 
-export type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
+type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
 
 /** The files that a person's names mean for a save on another branch: files of the copy, changed or not, and changes. */
 export async function pushToFiles(folder: string, names: readonly string[]): Promise<FilesToPush> {

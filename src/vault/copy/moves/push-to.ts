@@ -48,7 +48,7 @@ export type PushToOptions = {
   revert?: boolean
 }
 
-export type PushedTo =
+type PushedTo =
   | {
       ok: true
       branch: string

@@ -46,7 +46,7 @@ export type FileRestored = {
   droppedNeverShare?: string[]
 }
 
-export type RestoreFileOptions = {
+type RestoreFileOptions = {
   /** The digest of what another save holds of the file, so that it need not be kept when it is written over. */
   known?: string
 }

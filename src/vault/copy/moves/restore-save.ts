@@ -15,7 +15,7 @@ import { movingCopy } from './moving-copy.ts'
 import { RESTORE_OF_A_SAVE } from './restore-version.ts'
 import { takePart } from './take-part.ts'
 
-export type SaveRestored =
+type SaveRestored =
   | {
       ok: true
       /** The files taken from that save. */

@@ -31,12 +31,12 @@ import { vaultDiff, vaultSaves } from './vault-saves.ts'
 
 const SHARED_LOOK = 500
 
-export type SettleFirstAnswer =
+type SettleFirstAnswer =
   | { ok: boolean; settled: string[]; push: PushOutcome; error?: string; code?: string }
   | WouldClash
   | { ok: false; error: string; code?: string }
 
-export type WouldClash = {
+type WouldClash = {
   ok: false
   code: 'would_clash'
   error: string

@@ -11,7 +11,7 @@ import { type SaveResult, saveCycle } from '../cycle/save-cycle.ts'
 import { savedHashes } from '../view/saved-files.ts'
 
 /** `left` are the files that were shared until now. */
-export type StoppedSharing = SaveResult & { left?: string[] }
+type StoppedSharing = SaveResult & { left?: string[] }
 
 /** Takes a file or folder out of what the project shares, from a new save on. It stays on this disk. */
 export async function stopSharing(root: string, path: string): Promise<StoppedSharing | Refused> {

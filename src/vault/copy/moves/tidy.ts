@@ -9,7 +9,7 @@ import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 3000, atMostMs: 15 * 60_000 }
 
-export type TidyAnswer =
+type TidyAnswer =
   | {
       ok: true
       run: string

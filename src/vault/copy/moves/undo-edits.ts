@@ -7,7 +7,7 @@ import { type GivingWay, putEditsAside } from './edits-aside.ts'
 
 const FILES_AT_ONCE = 4
 
-export type UndoneEdits = {
+type UndoneEdits = {
   run: SetAsideRun | undefined
   /** Puts the edits back, where nobody has written since; answers those that stay aside. */
   putBack(): SetAsideRun | undefined

@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 
-export type VaultJob<Report> =
+type VaultJob<Report> =
   | { status: 'complete'; report: Report }
   | { status: 'errored' | 'terminated'; error?: string }
   /** The time was up first; `waiting` says what the job waits for. */

@@ -5,7 +5,7 @@ import { pathArg } from '../../engine/path-arg.ts'
 /** Windows takes command lines of 32,767 characters. */
 const LINE_MAX = 24_000
 
-export type StageOptions = {
+type StageOptions = {
   offline?: boolean
   /** Nobody reads what it prints: it may print records, which an engine that runs already does. */
   unread?: boolean

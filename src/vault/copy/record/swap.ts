@@ -22,7 +22,7 @@ import { readSwaps, writeSwaps } from './swaps-record.ts'
 export const SOON_MS = 3000
 const BUSY = { ok: false as const, error: 'busy saving, try again in a moment' }
 
-export type SwapOptions = {
+type SwapOptions = {
   /** "kept", a maker's word or a set-aside place; without it the newest version and the kept one take turns. */
   to?: string
   /** Lay the version beside the file in place of showing it at the path; with `all`, every version and the original. */
@@ -30,7 +30,7 @@ export type SwapOptions = {
   all?: boolean
 }
 
-export type SwapAnswer =
+type SwapAnswer =
   | { ok: true; here: string; beside?: string; besides?: string[]; original?: string | null }
   | { ok: false; error: string; code?: string }
 

@@ -8,7 +8,7 @@ import { endOldSettleFirst } from './settle-first-record.ts'
 import { stageByName, unstageByName } from './stage-by-name.ts'
 import { liveSwaps, readSwaps, writeSwaps } from './swaps-record.ts'
 
-export type CarriedEdits = {
+type CarriedEdits = {
   /** Set-aside files that took up edits. */
   places: string[]
   /** Paths whose edits could not be kept: nothing may be written there. */

@@ -27,7 +27,7 @@ export type PathSwap = {
 export type KeptCopy = { path: string; from: string; of: string; at: number }
 
 /** Who has versions lifted: another process must know whether that one still runs. */
-export type Lifter = { pid: number; at: number }
+type Lifter = { pid: number; at: number }
 
 export type SwapsRecord = { v: 1; paths: Record<string, PathSwap>; kept?: KeptCopy[]; lifter?: Lifter }
 

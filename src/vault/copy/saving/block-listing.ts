@@ -22,9 +22,9 @@ export type FileBlocks = {
   tooDifferent?: true
 }
 
-export type BlockListing = { ok: true; files: FileBlocks[] } | { ok: false; files: []; error: string }
+type BlockListing = { ok: true; files: FileBlocks[] } | { ok: false; files: []; error: string }
 
-export type BlockOptions = {
+type BlockOptions = {
   /** Only what is staged: of a file staged in part, only its chosen blocks. */
   staged?: boolean
 }
@@ -65,7 +65,7 @@ async function fileBlocks(file: ChangedFile, staged: FileBlocks['staged']): Prom
   return cut ? { ...listed, blocks: cut.blocks } : { ...listed, tooDifferent: true }
 }
 
-export type BlockText =
+type BlockText =
   | { ok: true; path: string; block: ChangeBlock; removed: string[]; added: string[] }
   | { ok: false; path?: string; error: string }
 

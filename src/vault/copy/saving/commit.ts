@@ -17,7 +17,7 @@ import { recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
 
-export type CommitOptions = {
+type CommitOptions = {
   timeoutMs?: number
   offline?: boolean
   /** Project paths: only these are saved. */

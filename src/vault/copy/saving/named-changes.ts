@@ -5,9 +5,9 @@ import { type ChangedFile, projectStatusQuiet } from '../../history/project-stat
 import { globRegex } from './glob.ts'
 
 /** The paths selected in each project folder, and the names that select nothing. */
-export type SelectedChanges = { byRoot: Map<string, string[]>; unknown: string[] }
+type SelectedChanges = { byRoot: Map<string, string[]>; unknown: string[] }
 
-export type NamedChanges =
+type NamedChanges =
   | ({ ok: true; unheld: Unheld[] } & SelectedChanges)
   | { ok: false; byRoot: Map<string, string[]>; unknown: []; error: string }
 

@@ -12,7 +12,7 @@ import { openedByOthers } from '../../never-share/opened-by-others.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { heldOutWhy } from './held-out.ts'
 
-export type NeverShareVerdict = {
+type NeverShareVerdict = {
   /** The rules keep the path out and no save holds it. */
   neverShared: boolean
   /** Absent when the history could not be read. */

@@ -6,14 +6,14 @@ import { replaceFile } from '../../../base/replace-file.ts'
 import { noPaths } from '../record/superposition-record.ts'
 
 /** The staging list of a project: the changed files, whole or in part, that the next asked save takes. */
-export const PICK_FILE = '.quarn/velloran-pick'
+const PICK_FILE = '.quarn/velloran-pick'
 
 /** The chosen change blocks of a file staged in part, and the save they were chosen against. */
 export type PickedPart = { revision: string; ids: string[] }
 
-export type PickedParts = Record<string, PickedPart>
+type PickedParts = Record<string, PickedPart>
 
-export type PickState = { v: 1; paths: string[]; parts?: PickedParts }
+type PickState = { v: 1; paths: string[]; parts?: PickedParts }
 
 export function readPickState(root: string): PickState {
   const read = readFields(join(root, PICK_FILE))

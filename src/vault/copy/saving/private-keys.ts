@@ -17,7 +17,7 @@ import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 
 const STATUS_MS = 1_800_000
 
-export type KeysHeld = { ok: true } | { ok: false; out: string }
+type KeysHeld = { ok: true } | { ok: false; out: string }
 
 /**
  * Takes new private keys out of what is staged, remembers them and locks them out. A file whose first bytes can't be

@@ -19,7 +19,7 @@ const TAG = 'rewound'
 const NOTE = 'files.json'
 
 /** The person's files put aside while a copy that stands behind its branch moves to the branch's newest save. */
-export type RewoundFiles = {
+type RewoundFiles = {
   folder: string
   /** The save that the copy stood on. */
   from: string

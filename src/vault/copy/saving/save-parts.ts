@@ -20,10 +20,10 @@ function limitFrom(variable: string, otherwise: number): number {
 }
 
 /** How many saves were made, with the answer of the last that counts. */
-export type PartsRun = CommitRun & { parts: number }
+type PartsRun = CommitRun & { parts: number }
 
 /** Told before each part is saved. */
-export type PartsProgress = (part: number, of: number) => void
+type PartsProgress = (part: number, of: number) => void
 
 /** One save of everything staged, or several when there is very much of it. */
 export async function commitMaybeInParts(

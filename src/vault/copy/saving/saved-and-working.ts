@@ -5,7 +5,7 @@ import { readPosition } from '../../history/position.ts'
 import { fileAt } from '../record/file-at.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 
-export type SavedAndWorking = { ok: true; saved: Buffer; working: Buffer } | { ok: false; error: string }
+type SavedAndWorking = { ok: true; saved: Buffer; working: Buffer } | { ok: false; error: string }
 
 /** A changed file's bytes at a save, by default the copy's own, and on disk; a side that lacks the file is empty. */
 export async function savedAndWorking(

@@ -8,11 +8,11 @@ import { readPick, readPickState, writePick } from './pick.ts'
 /** What to stage of a file: all of it, nothing, change blocks by id, or the blocks that meet line ranges. */
 export type PickChoice = 'all' | 'none' | readonly string[] | { lines: string }
 
-export type PickAnswer =
+type PickAnswer =
   | { ok: true; staged: StagedPick[]; refused: { path: string; why: string }[] }
   | { ok: false; staged: []; refused: []; error: string }
 
-export type StagedPick = { path: string; blocks: 'all' | number }
+type StagedPick = { path: string; blocks: 'all' | number }
 
 /** Puts single change blocks of files on the staging list, or takes them off. */
 export async function stagePick(

@@ -7,7 +7,7 @@ import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4
 
-export type ParentsPushed = {
+type ParentsPushed = {
   ok: boolean
   /** What went wrong on the way, for the push's output. */
   notes: string[]

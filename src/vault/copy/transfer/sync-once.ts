@@ -8,7 +8,7 @@ import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { transferBegins } from './transfer-begins.ts'
 
-export type SyncOptions = {
+type SyncOptions = {
   /** A save to go to. */
   revision?: string | undefined
   /** Whether the vault is reachable, asked while the sync already runs. */

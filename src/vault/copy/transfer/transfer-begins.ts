@@ -2,7 +2,7 @@ import { askTagsEarly, dropEarlyTags } from '../../tags/early-tags.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/board-batch.ts'
 
 /** What was asked of the vault while a transfer runs, so that the reads after it need not ask again. */
-export type EarlyReads = {
+type EarlyReads = {
   /** The vault's tags: the answer's status, null for no answer at all. */
   tags: Promise<{ status: number } | null>
   /** Nothing is to take the answers: the transfer failed. */

@@ -10,7 +10,7 @@ const LOOK_EVERY_MS = 15_000
 /** How long after a save was named as clashing the message with its paths may still come. */
 const PATHS_WAIT_MS = 5000
 
-export type VerdictWait = Verdict & { waitedMs: number }
+type VerdictWait = Verdict & { waitedMs: number }
 
 type Verdict = {
   verdict: 'merged' | 'superposed' | 'waiting'

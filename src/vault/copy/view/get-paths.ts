@@ -23,7 +23,7 @@ import { type SetAsideRun, setAsideWords } from './set-aside.ts'
 import type { ViewChange, ViewRefused } from './view-change.ts'
 import { viewInTurn } from './view-turns.ts'
 
-export type PathsGot =
+type PathsGot =
   | {
       ok: true
       /** Paths on disk because of this call. */

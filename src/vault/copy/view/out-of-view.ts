@@ -12,7 +12,7 @@ import { unsavedOutside } from './unsaved-outside.ts'
 
 const FILES_AT_ONCE = 16
 
-export type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
+type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
 
 /** Top-level names that are out of the copy's view and still on disk. */
 export function viewDrift(root: string): ViewDrift {
@@ -28,7 +28,7 @@ export function viewDrift(root: string): ViewDrift {
   return { ok: true, mode: view.mode, stillOnDisk }
 }
 
-export type ViewUnmatched = { ok: boolean; unmatched: string[]; allKeepsUnmatched: boolean; error?: string }
+type ViewUnmatched = { ok: boolean; unmatched: string[]; allKeepsUnmatched: boolean; error?: string }
 
 /** Paths that the view names and that do not exist: a list that keeps none of its paths keeps nothing. */
 export function viewUnmatched(root: string): ViewUnmatched {
@@ -46,7 +46,7 @@ export function viewUnmatched(root: string): ViewUnmatched {
   }
 }
 
-export type Pruned = {
+type Pruned = {
   ok: boolean
   mode: ViewMode
   entries: ({ name: string } & SizeOnDisk)[]

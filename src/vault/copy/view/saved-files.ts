@@ -17,7 +17,7 @@ const PATHS_A_RUN = 100
 type FileInfo = { path?: unknown; isFile?: unknown; isDir?: unknown; flagAdded?: unknown; hash?: unknown }
 
 /** Content hashes by path. Two names that differ in letter case alone are one only where the copy's disk takes them so. */
-export type Hashes = { has(path: string): boolean; get(path: string): string | undefined }
+type Hashes = { has(path: string): boolean; get(path: string): string | undefined }
 
 /**
  * The content hashes that a save (the copy's current one when none is named) holds of these files. Nothing when they

@@ -17,7 +17,7 @@ const MOST_RECORDED = 1000
 /** Files moved out of the way by one widening, each at its own path inside the folder. */
 export type SetAsideRun = { folder: string; files: string[]; bytes: number }
 
-export type SetAside = { run: SetAsideRun; stuck: string[] }
+type SetAside = { run: SetAsideRun; stuck: string[] }
 
 /** Moves files out of the way; those that could not be moved are `stuck`. */
 export function setAsideFiles(root: string, paths: string[], given?: SetAsideRun): SetAside {

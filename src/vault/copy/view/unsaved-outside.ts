@@ -9,7 +9,7 @@ import { savedHashes } from './saved-files.ts'
 import { viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { walkEntering } from './walk-entering.ts'
 
-export type Outside =
+type Outside =
   | {
       ok: true
       /** Files that can go: a save holds them as they are, or programs make them again. */

@@ -24,7 +24,7 @@ export async function viewSyncDry(root: string, save: string, viewFile: string):
   return readViewSync(run.out)
 }
 
-export type ViewSyncRefusal = { code?: string; error: string }
+type ViewSyncRefusal = { code?: string; error: string }
 
 /** Why a sync with such a reading cannot be done. */
 export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {

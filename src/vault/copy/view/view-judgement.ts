@@ -8,7 +8,7 @@ import { isStagedRefusal, STAGED_WORDS, viewSyncDry, viewSyncRefusal } from './v
 /** Whether a change of view takes in more, leaves more out, or both. */
 export type ViewJudgement = { widens: boolean; narrows: boolean } | { error: string; code?: string }
 
-export type Probe = { path: string; isDir: boolean }
+type Probe = { path: string; isDir: boolean }
 
 /** Judges two views by themselves, which plain paths allow. */
 export function viewChangeOf(oldMeaning: string[], newMeaning: string[]): Extract<ViewJudgement, { widens: boolean }> {

@@ -9,7 +9,7 @@ const NEVER_ENTERED = new Set(['.quarn', '.kelm'])
 
 type ViewPair = { from: ViewRule[]; to: ViewRule[] }
 
-export type Entering = {
+type Entering = {
   files: string[]
   /** Folders that are copies of projects of their own; what lies in them is not looked at. */
   copies: string[]

@@ -32,18 +32,13 @@ export const cursor: Harness = {
   installed: (context, { mark }) => holdsMark(file(context), mark),
 }
 
-export function cursorInstall(
-  file: string,
-  context: HarnessContext,
-  target: HookTarget,
-  options: CursorOptions,
-): HookOutcome {
+function cursorInstall(file: string, context: HarnessContext, target: HookTarget, options: CursorOptions): HookOutcome {
   return addToEventLists(file, options, lists, { mark: markOf(target) }, event => {
     const command = lineFor(target, options.id, event.theirs, context, options.windowsShell)
     return { entry: { command, timeout: timeoutFor(target, event) } }
   })
 }
 
-export function cursorRemove(file: string, mark: string, harness: { id: string; name: string }): HookOutcome {
+function cursorRemove(file: string, mark: string, harness: { id: string; name: string }): HookOutcome {
   return takeFromEventLists(file, harness, lists, { mark })
 }

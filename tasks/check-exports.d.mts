@@ -1,0 +1,1 @@
+export function needlessExports(house?: string): string[]
