@@ -55,7 +55,7 @@ async function taken(folder, count) {
 const OURS = `
   import { familyOf, processorMs } from './bench/support/used-by-processes.mjs'
   import { stillThumbnail } from './src/media/pictures/thumbnails.ts'
-  import { endPictureDecoder } from './src/media/pictures/picture-decoder.ts'
+  import { endPictureDecoder } from './src/media/pictures/decoder-queue.ts'
   const files = process.argv.slice(2)
   const stay = setInterval(() => {}, 1000)
   await stillThumbnail(files[0], 32)

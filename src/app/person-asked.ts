@@ -1,5 +1,5 @@
 import { isRecent } from '../base/recent.ts'
-import { shortcutPressedAt } from './launcher-shortcuts.ts'
+import { shortcutPressedAt } from './global-shortcuts.ts'
 
 const touchedAt = new Map<number, number>()
 

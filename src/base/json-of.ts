@@ -16,6 +16,11 @@ export function asFields(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {}
 }
 
+/** The value as a list: an empty one for anything else. */
+export function asList(value: unknown): unknown[] {
+  return Array.isArray(value) ? value : []
+}
+
 /** Whether a value is an object with members of its own names: no list, and not null. */
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)

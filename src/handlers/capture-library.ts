@@ -23,7 +23,7 @@ import type { captureLibraryChannels } from '../channels/capture-library.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
-import { imageOp } from '../media/pictures/picture-decoder.ts'
+import { imageOp } from '../media/pictures/decoder-queue.ts'
 
 const PICTURES = ['webp', 'png', 'jpg', 'jpeg', 'gif', 'bmp', 'tiff', 'avif']
 const THUMBNAIL_SIDE = 256

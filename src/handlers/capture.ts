@@ -2,7 +2,7 @@ import { personAsked } from '../app/person-asked.ts'
 import { type ColorsPreview, captureChannels } from '../channels/capture.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { Capture } from '../hdr-capture/full-screen.ts'
+import type { Capture } from '../hdr-capture/capture-full-screen.ts'
 
 const CAPTURE_GESTURE_MS = 5000
 const LIVE_PICK_MS = 60_000

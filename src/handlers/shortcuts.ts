@@ -1,11 +1,11 @@
 import { readAdvancedShortcutStatus, readAdvancedShortcuts, writeAdvancedShortcuts } from '../app/advanced-shortcuts.ts'
-import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
 import {
   type LauncherShortcuts,
   pickLiveAsked,
   shortcutCaptured,
   shortcutStatusChanged,
-} from '../app/launcher-shortcuts.ts'
+} from '../app/global-shortcuts.ts'
+import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { runAdvancedShortcutNow } from '../app/run-shortcut.ts'
 import type { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
 import type { HandlersOf } from '../channels/table.ts'

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { readFields } from '../base/json-file.ts'
 import { asFields } from '../base/json-of.ts'
-import { detectedAgent, sessionOf } from './ai-tag.ts'
+import { detectedAgent, sessionOf } from './detected-agent.ts'
 import { machineId } from './machine-id.ts'
 import { vaultHost } from './vault-host.ts'
 

@@ -1,5 +1,5 @@
 import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
-import { type LauncherShortcuts, launcherShortcuts } from '../app/launcher-shortcuts.ts'
+import { type LauncherShortcuts, launcherShortcuts } from '../app/global-shortcuts.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { mainWindow, summonWindow } from '../windows/main-window.ts'
 import { tabWanted } from '../windows/outside-calls.ts'

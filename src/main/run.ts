@@ -1,4 +1,4 @@
-import type { LauncherShortcuts } from '../app/launcher-shortcuts.ts'
+import type { LauncherShortcuts } from '../app/global-shortcuts.ts'
 import type { SelfUpdate } from '../app/self-update.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import type { Install } from './install.ts'

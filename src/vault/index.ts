@@ -15,7 +15,6 @@ export {
   sessionKeyOf,
 } from '../install/agent-names.ts'
 export { keptAgentNumber, noteAgentNumbers } from '../install/agent-numbers.ts'
-export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/ai-tag.ts'
 export {
   AUTHOR_DOMAIN,
   authorAccountId,
@@ -28,6 +27,7 @@ export {
   myIdentityIds,
   whoAmI,
 } from '../install/author.ts'
+export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/detected-agent.ts'
 export { machineId } from '../install/machine-id.ts'
 export { ACTION_SCRIPT_MAX, projectActionRead, projectActionSave, projectActionsList } from './actions/action-files.ts'
 export { actionScriptOf, actionScriptPath } from './actions/action-script.ts'
@@ -100,7 +100,6 @@ export { superposeClash } from './copy/merging/superpose-clash.ts'
 export { deleteBranch } from './copy/moves/branch-delete.ts'
 export { mergeBranch } from './copy/moves/branch-merge.ts'
 export { switchBranch } from './copy/moves/branch-switch.ts'
-export { bringBackNow } from './copy/moves/bring-back.ts'
 export { commitFilesAt, fileAtRev } from './copy/moves/cloud-reads.ts'
 export { getFiles } from './copy/moves/get-files.ts'
 export { switchSize } from './copy/moves/move-weight.ts'
@@ -108,6 +107,7 @@ export { movingCopy } from './copy/moves/moving-copy.ts'
 export { obliterateFile } from './copy/moves/obliterate.ts'
 export { obliterateNothingDone, obliterateTold, stayedWhere } from './copy/moves/obliterate-report.ts'
 export { clashesWaiting, SUPERPOSED_NOTICE, syncNow } from './copy/moves/pull.ts'
+export { bringBackNow } from './copy/moves/push-erased-back.ts'
 export { pushTo } from './copy/moves/push-to.ts'
 export { pushToFiles } from './copy/moves/push-to-files.ts'
 export { restoreFile } from './copy/moves/restore-file.ts'
@@ -209,7 +209,7 @@ export { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './history/p
 export { saveAt } from './history/save-at.ts'
 export { saveAtTime } from './history/save-at-time.ts'
 export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
-export { savesHeld } from './history/saves-held.ts'
+export { savesHeld } from './history/saves-here.ts'
 export { viewOf, viewRulesOf, viewVerdict } from './history/view-rules-file.ts'
 export { warmHistory } from './history/warm-history.ts'
 export { heldBackWords } from './never-share/held-back.ts'
@@ -219,12 +219,13 @@ export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { neverSharedTest } from './never-share/never-shared-test.ts'
 export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
 export { isHarnessId as hookClient } from './plovertack/harness-traits.ts'
-export { hostedAccess, myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './projects/access.ts'
 export { atSaveOf, atSavePath, STREAM_AT_BYTES } from './projects/at-save-address.ts'
 export { copyOfPath } from './projects/copy-of-path.ts'
+export { hostedAccess } from './projects/hosted-access.ts'
 export { projectTeamOf } from './projects/hosted-project.ts'
 export { rememberedLink } from './projects/link-ids.ts'
 export { addProjectLink, projectLinks, removeProjectLink } from './projects/links.ts'
+export { myRung, RUNG_KEPT_MS } from './projects/my-rung.ts'
 export {
   markOpened,
   rememberTab,
@@ -233,7 +234,9 @@ export {
   setProjectIconSeed,
 } from './projects/project-fields.ts'
 export { defaultHome, receiveParentFor } from './projects/project-names.ts'
+export { projectPeople } from './projects/project-people.ts'
 export { projectTree } from './projects/project-tree.ts'
+export { projectProtect } from './projects/protection.ts'
 export { ASKED_SIGNIN_ENDED, heldForAsker, lastPushOf, nextLastPush } from './projects/push-records.ts'
 export { onPushVerdict, takeVerdicts } from './projects/push-verdicts.ts'
 export { repoIdOf } from './projects/repo-id.ts'

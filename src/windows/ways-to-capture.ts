@@ -1,7 +1,7 @@
 import { appSettings } from '../app/settings.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import type { WaysToCapture } from '../handlers/capture.ts'
-import { captureFullScreen } from '../hdr-capture/full-screen.ts'
+import { captureFullScreen } from '../hdr-capture/capture-full-screen.ts'
 import { pickColorLive } from './color-picker.ts'
 import { captureScreenRegion } from './region-snip.ts'
 

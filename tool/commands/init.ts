@@ -5,7 +5,7 @@ import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
 import { ignoredIn } from '../../src/vault/never-share/ignored-in.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, shown } from '../answers/answer.ts'
-import { unheldWords } from '../answers/unheld-words.ts'
+import { unheldWords } from '../answers/unsavable-words.ts'
 import { makeProject } from '../steps/make-project.ts'
 import { takesHistory } from '../steps/takes-history.ts'
 

@@ -4,7 +4,7 @@ import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
 import { startWatcher } from '../../src/vault/watching/folder-watch.ts'
 import { projectShown } from '../answers/answer.ts'
-import { unheldWords } from '../answers/unheld-words.ts'
+import { unheldWords } from '../answers/unsavable-words.ts'
 
 const LOOK_MS = 2000
 

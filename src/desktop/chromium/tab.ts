@@ -8,8 +8,8 @@ import { type Browser, isStart, type Target } from './browser.ts'
 import { DeveloperTools } from './developer-tools.ts'
 import { failureOf, loadError } from './failures.ts'
 import { BRIDGE_WORLD, Frames } from './frames.ts'
-import { ASK, holdRequests } from './held-requests.ts'
 import { Messages } from './messages.ts'
+import { ASK, holdRequests } from './paused-requests.ts'
 import type { Session } from './protocol.ts'
 
 export type TabSettings = {

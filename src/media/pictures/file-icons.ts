@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { LRUCache } from 'lru-cache'
 import type { Shell } from '../../desktop/desktop.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { imageOp } from './picture-decoder.ts'
+import { imageOp } from './decoder-queue.ts'
 import { keptOrMade } from './thumb-cache.ts'
 
 /** By path alone: a file keeps its icon when its content changes. */

@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises'
 import { addressBytes, pictureAddress } from '../../base/data-address.ts'
 import { fieldsOf } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { imageOp } from './picture-decoder.ts'
+import { imageOp } from './decoder-queue.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
 const MICRO_MAX = 20_000

@@ -2,8 +2,8 @@ import { stat } from 'node:fs/promises'
 import { extname } from 'node:path'
 import { addressBytes } from '../../base/data-address.ts'
 import type { Shell } from '../../desktop/desktop.ts'
+import { imageOp } from './decoder-queue.ts'
 import { ensureMicro } from './micro-previews.ts'
-import { imageOp } from './picture-decoder.ts'
 import { keepPicture, keptOrMade, keptPicture } from './thumb-cache.ts'
 
 const THUMBNAIL_IMAGE_EXTS = '.png .jpg .jpeg .webp .gif .bmp .tif .tiff .avif .svg'.split(' ')

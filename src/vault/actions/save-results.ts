@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
-import { AI_KEYS } from '../../install/ai-tag.ts'
+import { AI_KEYS } from '../../install/detected-agent.ts'
 import { type CommitRun, commitRun } from '../engine/commit-output.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { lastOutputLine, outputLines } from '../engine/last-output-line.ts'

@@ -5,7 +5,7 @@ import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { detectedAgent, sessionOf } from '../../install/ai-tag.ts'
+import { detectedAgent, sessionOf } from '../../install/detected-agent.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { type NewsOrder, parseNewsFirst } from '../team/news-order.ts'
 

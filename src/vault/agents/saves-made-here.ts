@@ -1,7 +1,7 @@
 import { asFields, words } from '../../base/json-of.ts'
-import { AI_KEYS } from '../../install/ai-tag.ts'
 import { commitIdentity, isMineAuthor, myAddresses } from '../../install/author.ts'
-import { savesHeld } from '../history/saves-held.ts'
+import { AI_KEYS } from '../../install/detected-agent.ts'
+import { savesHeld } from '../history/saves-here.ts'
 import type { SinceSave } from '../team/since-of.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { updateRequired } from '../cloud/client-floor.ts'
 import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
-import { heldOpenWords, STACK_LINE } from './held-open.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
+import { heldOpenWords, STACK_LINE } from './open-elsewhere.ts'
 
 /** What online runs tell first, also when they fail then. */
 const BEGINNING =

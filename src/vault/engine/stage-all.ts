@@ -2,7 +2,7 @@ import { kelm, LONG_WORK_MS } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { lacksPiece } from './missing-piece.ts'
 import { stagedAdditions, stagedDeletions, stagedFileCount } from './stage-summary.ts'
-import { unheldIn } from './unheld.ts'
+import { unheldIn } from './unsavable.ts'
 
 /** What a stage answers, and what it came to. */
 export type StageRun = ReturnType<typeof stageRun>

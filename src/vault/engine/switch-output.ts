@@ -1,7 +1,7 @@
 import { editsInTheWay } from './edits-in-the-way.ts'
-import { heldOpenWords } from './held-open.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { jsonLine, kelmRows } from './kelm-rows.ts'
+import { heldOpenWords } from './open-elsewhere.ts'
 import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
 

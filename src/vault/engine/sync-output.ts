@@ -1,6 +1,6 @@
-import { heldOpenWords } from './held-open.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { lacksPiece } from './missing-piece.ts'
+import { heldOpenWords } from './open-elsewhere.ts'
 import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
 

@@ -6,7 +6,7 @@ import { resetForTests as forgetMemos, positionMemo } from '../engine/copy-memos
 import { resetForTests as forgetCache, historyCacheFile } from './history-cache.ts'
 import { getHistoryQuiet, getHistoryWindowQuiet } from './history-window.ts'
 import type { SaveRow } from './save-row.ts'
-import { savesHeld } from './saves-held.ts'
+import { savesHeld } from './saves-here.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

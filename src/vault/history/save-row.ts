@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { plainText } from '../../base/plain-text.ts'
-import { AI_KEYS } from '../../install/ai-tag.ts'
+import { AI_KEYS } from '../../install/detected-agent.ts'
 import type { SaveRow } from '../engine/history-records.ts'
 import { jsonLine, type KelmJsonLine } from '../engine/kelm-rows.ts'
 

@@ -26,7 +26,7 @@ import { outgoing, unsentRange } from './outgoing.ts'
 import { pinOf } from './pin-of.ts'
 import { saveAt } from './save-at.ts'
 import { saveSignature } from './save-signature.ts'
-import { savesHeld } from './saves-held.ts'
+import { savesHeld } from './saves-here.ts'
 
 // One account with two copies of one project: what the one pushes is news for the other.
 const cloud = await startCloud()

@@ -17,10 +17,10 @@ import {
   sessionKey,
   sessionsHeard,
 } from './heard-agents.ts'
-import { type HeldContext, heldContext, joined } from './held-context.ts'
-import { checkClaims } from './kept-claims.ts'
 import { sayPresence, sayPresenceIn } from './presence.ts'
+import { checkClaims } from './renew-claims.ts'
 import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import { type HeldContext, heldContext, joined } from './waiting-context.ts'
 
 /** What the service's status tells of the agents it has heard. */
 export type AgentsHeard = {

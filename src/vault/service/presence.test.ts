@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pathKey } from '../../install/path-key.ts'
 import { hear } from './heard-agents.ts'
-import { projectAround } from './held-projects.ts'
+import { projectAround } from './heard-projects.ts'
 import { mergePresence, sayPresence, sayPresenceIn } from './presence.ts'
 import type { HeldProject, RunningService, Subproject } from './running-service.ts'
 import type { SaidSession, ServiceHost } from './service-host.ts'

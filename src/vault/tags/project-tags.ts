@@ -1,7 +1,7 @@
 import { lifetimeMs } from '../../base/duration.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
-import { tagSession } from '../../install/ai-tag.ts'
+import { tagSession } from '../../install/detected-agent.ts'
 import { branchIdOf } from '../history/position.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { takeRefusedWords } from './refused-calls.ts'

@@ -1,6 +1,6 @@
 import { parseDuration } from '../../base/duration.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { tagSession } from '../../install/ai-tag.ts'
+import { tagSession } from '../../install/detected-agent.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { saveAt } from '../history/save-at.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'

@@ -1,5 +1,5 @@
 import { saveCount } from '../history/position.ts'
-import { savesHeld } from '../history/saves-held.ts'
+import { savesHeld } from '../history/saves-here.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { type BoardThread, type ThreadEntry, threadOfProject } from './board-records.ts'
 

@@ -14,7 +14,7 @@ import { workingFiles } from '../position.ts'
 import type { Run } from '../run.ts'
 import { type DiskChange, keepScan, scan } from '../scan.ts'
 import { pairMoves } from '../staged.ts'
-import { tellUnheld } from '../tell-unheld.ts'
+import { tellUnheld } from '../tell-unsavable.ts'
 import { type Side, savedSide, textOfFile } from '../text-of-file.ts'
 import { readCopy } from '../with-copy.ts'
 

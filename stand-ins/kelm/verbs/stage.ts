@@ -5,7 +5,7 @@ import { namedPaths } from '../named-paths.ts'
 import type { Run } from '../run.ts'
 import { stagePaths } from '../stage-paths.ts'
 import { changedPaths, noteChanged, stageSummary } from '../staged.ts'
-import { tellUnheld } from '../tell-unheld.ts'
+import { tellUnheld } from '../tell-unsavable.ts'
 import { changeCopy } from '../with-copy.ts'
 
 /** Notes paths that are known to have changed; the next `stage .` looks at these alone. */

@@ -11,7 +11,7 @@ import { recover } from '../replace-files.ts'
 import { isOnline, type Run } from '../run.ts'
 import { keepScan, scan, type Unheld } from '../scan.ts'
 import { changedLinks, stagedFiles } from '../staged.ts'
-import { tellUnheld } from '../tell-unheld.ts'
+import { tellUnheld } from '../tell-unsavable.ts'
 import { learn, OutOfReach, withVault } from '../vault.ts'
 import { inCopy } from '../with-copy.ts'
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
+import { unheldAt, unheldWhy } from '../../engine/unsavable.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
@@ -9,9 +9,9 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
 import { readSwaps } from '../record/swaps-record.ts'
-import { heldOutWhy } from '../saving/held-out.ts'
 import { namedChanges, nameKey } from '../saving/named-changes.ts'
 import { inRoot } from '../saving/pick.ts'
+import { heldOutWhy } from '../saving/why-held-out.ts'
 import { nothingToSave, type SaveResult, saveNow, saveTheseFiles } from './save-cycle.ts'
 
 /** The save a person asks for: of the changed files that the names select, or of what is staged. */

@@ -1,5 +1,5 @@
 import type { SaveMade } from '../../engine/commit-output.ts'
-import type { Unheld } from '../../engine/unheld.ts'
+import type { Unheld } from '../../engine/unsavable.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import type { WaitingClash } from '../merging/detect-conflict.ts'
 import { massDeleteWords } from './mass-delete.ts'

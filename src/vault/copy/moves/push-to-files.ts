@@ -5,8 +5,8 @@ import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { heldOutWhy } from '../saving/held-out.ts'
 import { namedChanges } from '../saving/named-changes.ts'
+import { heldOutWhy } from '../saving/why-held-out.ts'
 
 type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
 

@@ -1,7 +1,7 @@
 import { localTime } from '../../../base/local-time.ts'
 import { type CommitRun, commitRefusedFor } from '../../engine/commit-output.ts'
-import { refusalLineOf } from '../../engine/held-open.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../../engine/older-saves.ts'
+import { refusalLineOf } from '../../engine/open-elsewhere.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'

@@ -4,13 +4,13 @@ import { statAt } from '../../../base/stat-at.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/kelm-rows.ts'
 import { pathArg } from '../../engine/path-arg.ts'
-import { unheldAt, unheldWhy } from '../../engine/unheld.ts'
+import { unheldAt, unheldWhy } from '../../engine/unsavable.ts'
 import { fileHistoryQuiet } from '../../history/file-history.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { openedByOthers } from '../../never-share/opened-by-others.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
-import { heldOutWhy } from './held-out.ts'
+import { heldOutWhy } from './why-held-out.ts'
 
 type NeverShareVerdict = {
   /** The rules keep the path out and no save holds it. */

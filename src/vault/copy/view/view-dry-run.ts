@@ -1,7 +1,7 @@
 import { firstFew } from '../../../base/first-few.ts'
-import { heldOpenWords } from '../../engine/held-open.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { wholeRead } from '../../engine/missing-piece.ts'
+import { heldOpenWords } from '../../engine/open-elsewhere.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
 import { readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/view-sync-output.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'

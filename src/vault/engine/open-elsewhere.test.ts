@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { heldOpenWords, refusalLineOf } from './held-open.ts'
+import { heldOpenWords, refusalLineOf } from './open-elsewhere.ts'
 
 const held = (name: string) => `[Error] ${name} is held open by another program: close it and sync again`
 

@@ -2,10 +2,8 @@ import { resolve } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { askSite } from '../cloud/ask-site.ts'
-import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
+import { apiOrigin } from '../cloud/origins.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
-import { resolveHostedAddress } from '../cloud/resolve-address.ts'
-import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import type { May } from './project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from './projects-file.ts'
@@ -99,85 +97,4 @@ function keptRung({ rung, region }: ProjectRecord): Rung | undefined {
 
 function roleIn(value: unknown): 'read' | 'write' | null {
   return value === 'read' || value === 'write' ? value : null
-}
-
-/** Whether anyone with its link may open a project; null when the share site does not say. */
-export async function hostedAccess(root: string): Promise<{ publicLink: boolean } | null> {
-  const repository = repoIdAt(root)
-  const found = repository ? await resolveHostedAddress(repository) : undefined
-  return found?.ok ? { publicLink: found.publicLink } : null
-}
-
-type People =
-  | {
-      ok: true
-      role: unknown
-      runs: boolean
-      repositoryId: string
-      team: unknown
-      publicLink: boolean
-      people: unknown[]
-    }
-  | { ok: false; people: []; error: string }
-
-/** Who can open a project. */
-export async function projectPeople(root: string): Promise<People> {
-  const repository = repoIdAt(root)
-  if (!repository) return { ok: false, people: [], error: 'this project has no repository yet' }
-  const asked = await askSite(`${keptOrigins().auth}/api/vault/people?repository=${repository}`, {
-    signIn: 'sign in to see who can open this',
-  })
-  if (!asked.ok) return { ok: false, people: [], error: asked.error }
-  const { said } = asked
-  return {
-    ok: true,
-    role: said.role,
-    runs: Boolean(said.runs),
-    repositoryId: repository,
-    team: said.team ?? null,
-    publicLink: said.publicLink === true,
-    people: listIn(said.people),
-  }
-}
-
-type Protection =
-  | {
-      ok: true
-      protected: boolean
-      people: unknown[]
-      badges: unknown[]
-      /** Whether the person asking is among those who may push main. */
-      you?: boolean
-    }
-  | { ok: false; error: string; code?: string }
-
-export type ProtectionChange = 'off' | { people?: string[]; badges?: string[] }
-
-/** Reads, or changes, who may push a project's main branch. */
-export async function projectProtect(root: string, change?: ProtectionChange): Promise<Protection> {
-  const repository = repoIdAt(root)
-  if (!repository) return { ok: false, error: 'this project has no repository yet: push it first (`quarn push`)' }
-  const address = `${keptOrigins().auth}/api/vault/protect`
-  const asked = await (change === undefined
-    ? askSite(`${address}?repository=${repository}`)
-    : askSite(address, { body: { repository, ...changeBody(change) } }))
-  if (!asked.ok) return asked
-  // The next engine run must carry a token minted under the new protection.
-  if (change !== undefined) forgetVaultJwt(repository)
-  const { said } = asked
-  return {
-    ok: true,
-    protected: Boolean(said.protected),
-    people: listIn(said.people),
-    badges: listIn(said.badges),
-    ...(typeof said.you === 'boolean' ? { you: said.you } : {}),
-  }
-}
-
-function changeBody(change: ProtectionChange): object {
-  return change === 'off' ? { off: true } : { people: change.people ?? [], badges: change.badges ?? [] }
-}
-
-function listIn(value: unknown): unknown[] {
-  return Array.isArray(value) ? value : []
 }

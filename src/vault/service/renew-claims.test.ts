@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hear } from './heard-agents.ts'
-import { checkClaims, keepClaim } from './kept-claims.ts'
+import { checkClaims, keepClaim } from './renew-claims.ts'
 import type { RunningService } from './running-service.ts'
 
 const claim = vi.fn(async () => true)

@@ -5,7 +5,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
-import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './launcher-shortcuts.ts'
+import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './global-shortcuts.ts'
 import { changeSettings, resetForTests } from './settings.ts'
 import { ensureSummonShortcut } from './summon-shortcut.ts'
 

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { heldOutWhy } from './held-out.ts'
+import { heldOutWhy } from './why-held-out.ts'
 
 test('a file that others named gives a person no command of theirs to copy', async () => {
   const root = tempFolder('copy')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { agentParent, aiTag, detectedAgent, sessionOf, tagSession } from './ai-tag.ts'
+import { agentParent, aiTag, detectedAgent, sessionOf, tagSession } from './detected-agent.ts'
 
 test.each([
   [{ CLAUDECODE: '1', AI_AGENT: 'other' }, 'claude-code'],

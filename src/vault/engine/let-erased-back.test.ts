@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bringBackEnv, bringingBack } from './bringing-back.ts'
+import { bringBackEnv, bringingBack } from './let-erased-back.ts'
 
 test('a push asked for twice at once still brings back what the first one named', async () => {
   let end = () => {}

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { velloranPaths } from '../../install/base-data-folder.ts'
-import { imageOp, JOB_TIMEOUT_MS, resetForTests } from './picture-decoder.ts'
+import { imageOp, JOB_TIMEOUT_MS, resetForTests } from './decoder-queue.ts'
 import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
 const folder = tempFolder()
