@@ -1,4 +1,6 @@
+import type { ComponentType } from 'preact'
 import { ProjectBar } from './parts/bar.tsx'
+import { later } from './parts/later.tsx'
 import { Question } from './parts/question.tsx'
 import { SignIn } from './parts/sign-in.tsx'
 import { Changes } from './screens/changes.tsx'
@@ -6,18 +8,17 @@ import { Files } from './screens/files.tsx'
 import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
 import { Search } from './screens/search.tsx'
-import { Settings } from './screens/settings.tsx'
 import { Talk } from './screens/talk.tsx'
 import { type Screen, screen } from './state/place.ts'
 
-const SCREENS: Record<Screen, () => preact.VNode> = {
+const SCREENS: Record<Screen, ComponentType> = {
   start: FirstStart,
   projects: Projects,
   changes: Changes,
   files: Files,
   talk: Talk,
   search: Search,
-  settings: Settings,
+  settings: later(async () => (await import('./screens/settings.tsx')).Settings),
 }
 
 export function Page() {
