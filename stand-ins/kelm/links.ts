@@ -74,8 +74,21 @@ async function fillAll(run: Run, copy: Copy, links: Link[]): Promise<void> {
   }
 }
 
-/** Fills one folder, `afresh` also with files that it had before and lost. Answers false when the run's token does not open the linked project. */
-export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Link, afresh = false): Promise<boolean> {
+type Filling = {
+  /** Also with files that the folder had before and lost. */
+  afresh?: boolean
+  /** Stops at files that lie in the way of a first filling; otherwise they stay, and the linked project's do not come. */
+  stops?: boolean
+}
+
+/** Fills one folder. Answers false when the run's token does not open the linked project. */
+export async function fillLink(
+  run: Run,
+  copy: Copy,
+  vault: Connection,
+  link: Link,
+  { afresh, stops }: Filling = {},
+): Promise<boolean> {
   const { store } = copy
   const known = afresh ? undefined : filledLinks(copy)[link.path]
   const save = await linkedSave(copy, vault, link, known?.save)
@@ -97,7 +110,7 @@ export async function fillLink(run: Run, copy: Copy, vault: Connection, link: Li
   await changing(run, copy, () => {
     const view = viewText(copy)
     const plan = planChanges(copy, changes())
-    if (!known?.save) stopAtEdits(plan.edited)
+    if (stops && !known?.save) stopAtEdits(plan.edited)
     const { project, source, pin } = link
     const narrowed = known?.save && known.view !== view ? [known.save] : []
     const left = [...new Set([...(known?.left ?? []), ...narrowed])]

@@ -1,7 +1,7 @@
 import type { Branch } from '../store/branches.ts'
-import { fact, setFact, sql } from '../store/database.ts'
+import { fact, type Store, setFact, sql } from '../store/database.ts'
 import { EMPTY_LIST, fileAt } from '../store/file-lists.ts'
-import { needSave, type Save } from '../store/saves.ts'
+import { commonSave, holds, needSave, type Save, savesBeyond } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { stagedState } from './failure.ts'
@@ -36,7 +36,10 @@ export function moveCopy(
   // What the rules kept out is no edit of the project's file that comes to lie there: the next save would take it.
   if (plan && edits === 'keep')
     stopAtEdits(plan.edited.filter(({ path }) => !fileAt(store, from, path) && rules.ignored(path, false)))
-  const files = plan ? plan.files : planReset(copy, rules, from, to, edits === 'clean')
+  const stays = leftOutForLink(store, position.save, save)
+  const files = plan
+    ? plan.files.filter(({ path, hash }) => hash !== undefined || !stays(path))
+    : planReset(copy, rules, from, to, edits === 'clean')
   const state = () => {
     setPosition(copy, branch, save?.id)
     if (reset) forgetStaged(copy)
@@ -45,6 +48,25 @@ export function moveCopy(
   }
   const left = new Set(replaceFiles(copy, files, state, { becomes: to, tell }))
   return files.filter(file => !left.has(file.path))
+}
+
+/**
+ * Whether a merge elsewhere left a file out because one side had given its folder to another project, while the other side
+ * wrote the file. It stays on this disk then, as in a merge made here.
+ */
+function leftOutForLink(store: Store, mine: Save | undefined, to: Save | undefined): (path: string) => boolean {
+  const linked = to?.links.filter(({ path }) => !mine?.links.some(link => link.path === path)) ?? []
+  if (!mine || !to || linked.length === 0 || !holds(store, to.id, mine.id)) return () => false
+  const since = savesBeyond(store, to.id, [mine.id])
+  const folders = linked.map(({ path: folder }) => {
+    const linking = since.find(({ links }) => links.some(({ path }) => path === folder))!
+    return { folder: `${folder}/`, before: commonSave(store, mine.id, linking.id)?.files ?? EMPTY_LIST }
+  })
+  return path =>
+    folders.some(
+      ({ folder, before }) =>
+        path.startsWith(folder) && fileAt(store, before, path)?.hash !== fileAt(store, mine.files, path)?.hash,
+    )
 }
 
 export function forgetStaged(copy: Copy): void {

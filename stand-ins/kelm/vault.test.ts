@@ -390,6 +390,33 @@ test.each(['', 'a.txt'])(
   },
 )
 
+test.each(['before', 'after'])(
+  'what somebody sent into a folder stays on their disk although another project fills it: sent %s the link',
+  async order => {
+    const library = await published({ 'a.c': 'theirs', 'b.c': 'theirs' })
+    cloud.share(library.id, 'bob@example.com', 'read')
+    const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'lib/b.c': 'ours', 'lib/old.c': 'ours' })
+    const both = await vaultToken(cloud, ann, id, [library.id])
+    const send = async (copy: EngineCopy, token: string) =>
+      expect((await copy.online(token, 'push', '--fast-forward-merge')).status).toBe(0)
+    mine.write({ lib: null })
+    await mine.run('stage', '.', '--scan')
+    await mine.online(both, 'link', 'add', 'lib', library.id, '/')
+    await mine.run('commit', 'linked')
+    await theirs.save('theirs', { 'lib/b.c': 'edited', 'lib/c.c': 'new' })
+    if (order === 'after') await send(mine, both)
+    await send(theirs, await vaultToken(cloud, bob, id))
+    if (order === 'before') await send(mine, both)
+    expect((await theirs.online(await vaultToken(cloud, bob, id), 'sync')).status).toBe(0)
+    expect([theirs.names('lib'), theirs.read('lib/b.c')]).toEqual([['a.c', 'b.c', 'c.c'], 'edited'])
+    const unheld = [
+      { path: 'lib/b.c', why: 'filled' },
+      { path: 'lib/c.c', why: 'filled' },
+    ]
+    expect(await theirs.records('fileUnheld', 'diff')).toEqual(unheld)
+  },
+)
+
 test('a linked project fills its folder for those who may open it, and is locked for others', async () => {
   const library = await published({ 'lib/a.c': 'a', top: 't' })
   const { mine, theirs, id } = await shared({ 'a.txt': 'a', 'vendor/lib/old.c': 'moved to the library' })

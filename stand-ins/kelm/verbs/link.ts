@@ -48,7 +48,8 @@ async function add(run: Run, copy: Copy): Promise<void> {
     // The folder is this project's until the link stands, and its files would count as deleted.
     await changing(run, copy, () => keepLinks(copy, [...before.filter(one => one.path !== path), link]))
     try {
-      if (!(await fillLink(run, copy, vault, link))) throw new Failure('you are not authorized to open that project')
+      if (!(await fillLink(run, copy, vault, link, { stops: true })))
+        throw new Failure('you are not authorized to open that project')
     } catch (error) {
       await changing(run, copy, () => keepLinks(copy, before))
       await emptyLink(run, copy, path)

@@ -25,7 +25,7 @@ export async function reset(run: Run): Promise<void> {
       await changing(run, copy, () => resetPath(run, copy, path))
       return
     }
-    const filled = await withVault(run, copy, vault => fillLink(run, copy, vault, link, true))
+    const filled = await withVault(run, copy, vault => fillLink(run, copy, vault, link, { afresh: true }))
     if (!filled) throw new Failure(`${path} is locked: no access to its project`)
   })
 }
