@@ -51,6 +51,7 @@ export const savingChannels = {
   vaultResolve: request('vault:resolve', [project, oneOf(['mine', 'theirs', 'file'], 'file')]),
   vaultSaveNow: request('vault:save-now', [project, textUnlessNull, options({ all: flag, yes: flag })]),
   vaultSetAutoPush: request('vault:set-autopush', [project, flag]),
+  vaultSetAutoVersion: request('vault:set-auto-version', [project, flag]),
   vaultSetIgnoreRules: request('vault:set-ignore-rules', [project, lines]),
   vaultSettle: request('vault:settle', [
     project,

@@ -21,6 +21,7 @@ import {
   resolveConflict,
   resolveThree,
   setAutoPush,
+  setAutoVersion,
   setIgnoreRules,
   settleChoiceOf,
   settleSuperposition,
@@ -58,6 +59,7 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
       bringBack.length > 0 ? bringBackNow(project, bringBack) : pushNow(project),
     ),
     vaultSetAutoPush: withState('set', setAutoPush),
+    vaultSetAutoVersion: withState('set', setAutoVersion),
     vaultGetFiles: async (person, project, { open, ...options }) => {
       const { to } = options
       const allowed = to ? await guardedOps(person, [{ op: 'mkdir', path: to }]) : undefined

@@ -19,7 +19,7 @@ import { loadProjects, projectsNow, recordAt } from './projects/projects-file.ts
 import { markUnpushed } from './projects/push-records.ts'
 import { whyAway } from './projects/why-away.ts'
 import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
-import { startWatcher, stopWatcher } from './watching/folder-watch.ts'
+import { endAutomaticSaves, startWatcher, stopWatcher, type WatchSpec } from './watching/folder-watch.ts'
 import { armFollow } from './watching/follow-tick.ts'
 
 const LOOK_MS = 5000
@@ -29,11 +29,16 @@ const LIST_MS = 1000
 const fewLooks = atMost(4)
 
 let resumed = false
+let savesAll = false
 
-/** Takes up every project again, once per process: what changed meanwhile is saved, and each folder is watched. */
-export async function resumeProjects(): Promise<void> {
+/**
+ * Takes up every project again, once per process: what changed meanwhile is saved, and each folder is watched. With
+ * `all`, each project makes its saves by itself here, whatever it is set to.
+ */
+export async function resumeProjects({ all = false } = {}): Promise<void> {
   if (resumed) return
   resumed = true
+  savesAll = all
   inBackground('[runner] the runs held here were not taken up', takeUpRunners())
   const listed = projectsNow()
   inBackground('[vault] the list of projects is not followed', followList(listed))
@@ -50,7 +55,7 @@ export async function resumeProjects(): Promise<void> {
   }
 }
 
-/** Other programs put projects on the list, move them, and take them off it. */
+/** Other programs put projects on the list, move them, take them off it, and set when they are saved. */
 async function followList(listed: Readonly<ProjectsFile>): Promise<void> {
   while (!stopSignal().aborted) {
     await wait(LIST_MS, undefined, { ref: false })
@@ -58,21 +63,30 @@ async function followList(listed: Readonly<ProjectsFile>): Promise<void> {
     if (now === listed) continue
     const [before, after] = [listed, now].map(({ projects }) => new Map(projects.map(record => [record.path, record])))
     listed = now
-    const [gone, come] = [without(before!, after!), without(after!, before!)]
-    for (const { path } of gone) {
+    const gone = [...before!.keys()].filter(path => !after!.has(path))
+    for (const path of gone) {
       stopWatcher(path)
       forgetProjectCaches(path)
     }
-    for (const { path, autoVersion, idleMs } of come) {
+    const others = [...after!.values()].filter(record => !isWatchedAlike(record, before!.get(record.path)))
+    for (const record of others) {
       // Whoever makes it a project in this process also has it watched.
-      if (runtimeOf(path).status !== 'importing') startWatcher({ path, autoVersion: autoVersion === true, idleMs })
+      if (!before!.has(record.path) && runtimeOf(record.path).status === 'importing') continue
+      const spec = watchOf(record)
+      if (!spec.autoVersion) endAutomaticSaves(spec.path)
+      startWatcher(spec)
     }
-    if (gone.length + come.length > 0) tellLiveChanged('')
+    if (gone.length + others.length > 0) tellLiveChanged('')
   }
 }
 
-const without = <Value>(all: Map<string, Value>, others: Map<string, Value>) =>
-  [...all].flatMap(([path, value]) => (others.has(path) ? [] : [value]))
+function isWatchedAlike(record: ProjectRecord, before: ProjectRecord | undefined): boolean {
+  return before !== undefined && before.autoVersion === record.autoVersion && before.idleMs === record.idleMs
+}
+
+function watchOf({ path, autoVersion, idleMs }: ProjectRecord): WatchSpec {
+  return { path, autoVersion: savesAll || autoVersion === true, idleMs }
+}
 
 /** The project's drive may be connected later. */
 async function resumeOnceThere(path: string): Promise<void> {
@@ -87,8 +101,8 @@ async function resumeOnceThere(path: string): Promise<void> {
 }
 
 async function resumeProject(record: Readonly<ProjectRecord>): Promise<void> {
-  const { path, idleMs } = record
-  const spec = { path, autoVersion: record.autoVersion === true, idleMs }
+  const { path } = record
+  const spec = watchOf(record)
   const entry = runtimeOf(path)
   // Whoever makes it a project just now also has it watched.
   if (entry.status === 'importing') return
@@ -127,4 +141,5 @@ function inBackground(what: string, work: Promise<unknown>): void {
 
 export function resetForTests(): void {
   resumed = false
+  savesAll = false
 }

@@ -6,6 +6,7 @@ import {
   downloadLimitGet,
   downloadLimitSet,
   setAutoPush,
+  setAutoVersion,
   setIdleThreshold,
 } from '../../src/vault/index.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
@@ -44,8 +45,13 @@ const PROJECT: Record<string, Setting> = {
     read: ({ root }) => onOff(recordOf(root)?.autoPush === true),
     set: (text, { root }) => switched(text, on => setAutoPush(root, on)),
   },
+  'auto-save': {
+    does: 'the project saves itself while Velloran runs: on or off',
+    read: ({ root }) => onOff(recordOf(root)?.autoVersion === true),
+    set: (text, { root }) => switched(text, on => setAutoVersion(root, on)),
+  },
   'quiet-time': {
-    does: 'how long after your last change `quarn start` saves: 15 to 1800 seconds',
+    does: 'how long after your last change a project saves itself: 15 to 1800 seconds',
     read: ({ root }) => `${(recordOf(root)?.idleMs ?? 180_000) / 1000} s`,
     set(text, { root }) {
       const seconds = Number(/^(\d+) ?s?$/.exec(text)?.[1])

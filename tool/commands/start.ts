@@ -17,7 +17,7 @@ import { keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.
 import { makeProject } from '../steps/make-project.ts'
 import { runWithWindow } from '../steps/run-with-window.ts'
 import { signedInAs, signInWith } from '../steps/sign-in.ts'
-import { watchAll } from '../steps/watch-all.ts'
+import { tellSaves } from '../steps/tell-saves.ts'
 
 /** How the address of an account of the cloud on this machine ends. */
 const HERE = '@localhost'
@@ -73,8 +73,8 @@ async function untilStopped(): Promise<void> {
   const tool = isDevelopmentBuild() ? 'bin/quarn' : 'quarn'
   // The background service hears the projects' news for every process; without one this process does.
   linkToService(autostartScript())
-  await resumeProjects()
-  const stopWatching = watchAll()
+  await resumeProjects({ all: true })
+  const stopTelling = tellSaves()
   const { projects } = projectsNow()
   answer({ ok: true, projects }, () => [
     projects.length > 0
@@ -90,5 +90,5 @@ async function untilStopped(): Promise<void> {
   await new Promise(stop => {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
   })
-  stopWatching()
+  stopTelling()
 }

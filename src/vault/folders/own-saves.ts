@@ -1,9 +1,9 @@
 import { setQuietTime } from '../copy/cycle/quiet-time.ts'
 import { type FieldSet, IDLE_CEIL_MS, IDLE_FLOOR_MS, NO_PROJECT } from '../projects/project-fields.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
-import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
+import { endAutomaticSaves, startWatcher } from '../watching/folder-watch.ts'
 
-/** Switches automatic saves. */
+/** Switches automatic saves. The folder stays watched without them, or nobody would hear of what waits to be saved. */
 export function setAutoVersion(root: string, on: boolean): FieldSet {
   const record = recordAt(root)
   if (!record) return NO_PROJECT
@@ -11,7 +11,7 @@ export function setAutoVersion(root: string, on: boolean): FieldSet {
     changed.autoVersion = on
   })
   if (saved.ok && on) startWatcher({ path: root, autoVersion: on, idleMs: record.idleMs })
-  else if (saved.ok) stopWatcher(root)
+  else if (saved.ok) endAutomaticSaves(root)
   return saved
 }
 

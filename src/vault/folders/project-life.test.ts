@@ -17,11 +17,11 @@ import { folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { setQuietTime } from '../copy/cycle/quiet-time.ts'
+import { quietTimeNow, setQuietTime } from '../copy/cycle/quiet-time.ts'
 import { swapSuperposition } from '../copy/record/swap.ts'
 import { stopVault } from '../engine/stopping.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
-import { loadProjects } from '../projects/projects-file.ts'
+import { changeProject, loadProjects } from '../projects/projects-file.ts'
 import * as resuming from '../resume-projects.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
@@ -160,6 +160,13 @@ test('after a restart each project is taken up again: what changed meanwhile is 
   for (const folder of [missing, drive]) renameSync(`${folder}-away`, folder)
   await vi.waitUntil(() => isWatched(missing) && isWatched(drive), 120_000)
   expect(runtime.get(drive)).toMatchObject({ status: 'ready' })
+
+  // Another program switches whether it makes its saves by itself.
+  for (const autoVersion of [true, false]) {
+    changeProject(path, record => Object.assign(record, { autoVersion }))
+    await vi.waitUntil(() => quietTimeNow(path).timer === autoVersion, 10_000)
+  }
+  expect(isWatched(path)).toBe(true)
 })
 
 test('a project moves with its history, never onto things that lie at the target', async () => {

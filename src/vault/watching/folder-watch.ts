@@ -39,10 +39,11 @@ let looks: NodeJS.Timeout | undefined
 
 /**
  * Keeps a project alive: its folder is watched, an owed push is retried, and its news from the vault are heard. A
- * project that makes its saves by itself goes on doing so until `stopWatcher`.
+ * project that makes its saves by itself goes on doing so until `endAutomaticSaves` or `stopWatcher`.
  */
 export function startWatcher(spec: WatchSpec): void {
   const { path: root } = spec
+  const savedByHand = specs.get(root)?.autoVersion === false
   const idleMs = spec.idleMs ?? persistedIdleFor(root) ?? IDLE_DEFAULT_MS
   setQuietTime(root, Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, idleMs)))
   const autoVersion = spec.autoVersion || specs.get(root)?.autoVersion === true
@@ -53,6 +54,18 @@ export function startWatcher(spec: WatchSpec): void {
   looks ??= setInterval(() => specs.forEach(spec => void renewWatch(spec)), LOOK_MS).unref()
   if (autoVersion) armFollow(root)
   startDoorbell(root)
+  if (!autoVersion || !savedByHand) return
+  // What changed until now was told, and not kept for a save.
+  changesAreHeard(root)
+  scheduleCycle(root, [])
+}
+
+/** The project's saves are made by hand from now on; its folder stays watched. */
+export function endAutomaticSaves(root: string): void {
+  const spec = specs.get(root)
+  if (!spec?.autoVersion) return
+  specs.set(root, { ...spec, autoVersion: false })
+  stopQuietTimer(root)
 }
 
 /** When the vault ends. */
