@@ -4,6 +4,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
 import { superpositionsLabelled, superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
+import type { SettleChoice } from '../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { commitPaths } from '../src/vault/copy/cycle/commit-paths.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
@@ -181,6 +182,32 @@ test('a file that others let through the never-share list stays here until its p
   await sync(bob)
   expect([bob.read('offer.txt'), bob.read('drafts/b.txt')]).toEqual(['hers', null])
 })
+
+test.each([
+  ['this copy', 'kept', 'mine', ['kept the saved version', 'kept mine']],
+  ['this copy', 'theirs', 'theirs', ['kept theirs', 'kept theirs']],
+  ['the vault', 'kept', 'mine', ['kept the saved version', 'kept mine']],
+] as const)(
+  'a clash that two people settle at once, each their own way, is open again, merged by %s: %s and %s',
+  async (merger, anns, bobs, [standing, other]) => {
+    const [ann, bob] = await clashing(`Twice${merger.length}${anns}`)
+    await sync(ann)
+    const settle = (copy: SharedCopy, choice: SettleChoice) =>
+      copy.does(root => settleSuperposition(root, ['a.txt'], choice))
+    expect(await settle(ann, anns)).toMatchObject({ ok: true, open: 0, pushed: true })
+    if (merger === 'the vault') await cloud.switches({ pushes: { times: 1, whenBehind: 'later' } })
+    const error = expect.stringContaining('two versions wait again: a.txt')
+    expect(await settle(bob, bobs)).toMatchObject(merger === 'the vault' ? { ok: true } : { ok: false, error })
+    const settledTwice = { standing: { by: 'ann', choice: standing }, others: [{ by: 'bob', choice: other }] }
+    for (const copy of [ann, bob]) {
+      await vi.waitFor(async () => {
+        await sync(copy)
+        expect((await copy.does(superpositionsLabelled)).open).toMatchObject([{ path: 'a.txt', settledTwice }])
+      }, 60_000)
+    }
+    expect(await ann.does(root => resolveThree(root, 'a.txt'))).toMatchObject({ merged: true, conflicts: 1 })
+  },
+)
 
 test.each(['this copy', 'the vault'])(
   'who writes on in their own version while the clash is settled finds those pages in a file beside it, merged by %s',

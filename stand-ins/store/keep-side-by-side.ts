@@ -1,32 +1,21 @@
 import { fittedName } from '../../src/base/fitted-name.ts'
+import { byPath, type ClashRecord, RECORD, readRecord, type Version } from './clash-record.ts'
 import type { Store } from './database.ts'
 import { type FileEntry, fileAt } from './file-lists.ts'
 import { hashOf, newId } from './hashes.ts'
 import type { Merge } from './merge-saves.ts'
-import { keepBytes, readPiece } from './pieces.ts'
+import { keepBytes } from './pieces.ts'
 import { metadataOf, type Save } from './saves.ts'
 
-const RECORD = '.velloran/superposed'
 const VERSIONS = '.velloran/versions/'
-
-type Version = {
-  by: string
-  whoId?: string
-  save: string
-  at: string | null
-  deleted?: true
-  base?: string
-  against: string
-}
-type Entry = { kept: { by: string; whoId?: string; save: string }; versions: Version[] }
-type ClashRecord = { v: 1; paths: Record<string, Entry>; settled?: string[] }
 
 /**
  * Turns the clashes of a merge into files of the project: the branch's version stays at the path, the pushed one is set
  * aside beside the record that names both, as every copy of the project reads it.
  */
 export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, merged }: Merge): void {
-  const record = joinRecords(readRecord(store, base), readRecord(store, kept), readRecord(store, other))
+  const before = readRecord(store, base)
+  const record = joinRecords(before, readRecord(store, kept), readRecord(store, other))
   const taken = (path: string) => merged.edits.get(path) !== undefined || fileAt(store, kept.files, path) !== undefined
   for (const { path, mine, theirs } of merged.clashes) {
     if (path === RECORD || (!mine && !theirs)) continue
@@ -37,11 +26,14 @@ export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, 
       merged.edits.set(freePath(path.slice(VERSIONS.length), taken), { ...aside, id: newId() })
       continue
     }
+    // A clash that both sides settled, each their own way, has the origin that it had.
+    const settled = record.paths[path] ? undefined : before.paths[path]
+    const origin = settled?.versions.find(version => version.base)?.base ?? base?.id
     const entry = (record.paths[path] ??= { kept: { ...makerOf(kept), save: kept.id }, versions: [] })
     const version = {
       ...makerOf(mine ? other : kept),
       save: mine ? other.id : kept.id,
-      ...(base ? { base: base.id } : {}),
+      ...(origin ? { base: origin } : {}),
     }
     const against = mine ? kept.id : other.id
     if (mine && theirs) {
@@ -65,24 +57,6 @@ function isListed({ paths }: ClashRecord, place: string): boolean {
 
 function freePath(path: string, taken: (path: string) => boolean): string {
   return taken(path) ? firstFree(path, '', taken) : path
-}
-
-function readRecord(store: Store, save: Save | undefined): ClashRecord {
-  const file = save && fileAt(store, save.files, RECORD)
-  const bytes = file && readPiece(store, file.hash)
-  try {
-    const record = JSON.parse(bytes?.toString() ?? '') as ClashRecord
-    if (record.v === 1 && typeof record.paths === 'object' && !Array.isArray(record.paths))
-      return { ...record, paths: byPath(record.paths) }
-  } catch {
-    // A record that does not read is an empty one, here as in every copy.
-  }
-  return { v: 1, paths: byPath() }
-}
-
-/** A project may have a file called `constructor`. */
-function byPath(...entries: ClashRecord['paths'][]): ClashRecord['paths'] {
-  return Object.assign(Object.create(null), ...entries)
 }
 
 function joinRecords(base: ClashRecord, a: ClashRecord, b: ClashRecord): ClashRecord {

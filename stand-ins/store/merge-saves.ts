@@ -2,6 +2,7 @@ import type { Store } from './database.ts'
 import { EMPTY_LIST, editList } from './file-lists.ts'
 import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
 import { commonSave, type Link, makeSave, type Save } from './saves.ts'
+import { withSettledApart } from './settled-apart.ts'
 import { withoutSettled } from './settled-paths.ts'
 
 /** Two saves of which neither holds the other: what they had in common, what a merge changes on the first side, and its links. */
@@ -9,9 +10,10 @@ export type Merge = { base: Save | undefined; mine: Save; theirs: Save; merged: 
 
 export function mergeSaves(store: Store, mine: Save, theirs: Save): Merge {
   const base = commonSave(store, mine.id, theirs.id)
-  const merged = mergeLists(store, base?.files ?? EMPTY_LIST, mine.files, theirs.files)
+  const lists = mergeLists(store, base?.files ?? EMPTY_LIST, mine.files, theirs.files)
+  const merged = withSettledApart(store, withoutSettled(store, lists, mine.id, theirs.id), base, mine, theirs)
   const links = mergeLinks(base?.links ?? [], mine.links, theirs.links)
-  return { base, mine, theirs, merged: withoutLinked(withoutSettled(store, merged, mine.id, theirs.id), links), links }
+  return { base, mine, theirs, merged: withoutLinked(merged, links), links }
 }
 
 /** What either side wrote into a folder that another project fills now stays on its own disk, and comes to no other. */

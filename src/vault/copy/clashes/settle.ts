@@ -1,5 +1,6 @@
+import { firstFew } from '../../../base/first-few.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
-import { myIdentityIds } from '../../../install/author.ts'
+import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
@@ -92,7 +93,9 @@ async function settle(
     const drops = plans.flatMap(plan => plan.drop ?? [])
     if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: await dropWords(root, drops) }
     const staged = applyAll(root, plans)
-    await saveSettling(root, staged, messageFor(plans, choice))
+    // Kept by its place, one's own is still one's own.
+    const isOwn = choice === 'other' && plans.every(({ side }) => isMineId(side?.whoId, here.myIds))
+    await saveSettling(root, staged, messageFor(plans, isOwn ? 'mine' : choice))
   } finally {
     dropTmp(...plans.flatMap(plan => plan.kept ?? []))
   }
@@ -102,7 +105,11 @@ async function settle(
   runtime.lastVersionAt = Date.now()
   tellTreeChanged(root)
   await refreshVersionCount(root)
-  return { ok: true, settled: paths, open: Object.keys(readSuperposed(root).paths).length, pushed }
+  const open = Object.keys(readSuperposed(root).paths)
+  const again = paths.filter(path => open.includes(path))
+  const both = 'others settled or changed this at the same moment, so two versions wait again'
+  if (again.length > 0) return { ok: false, error: `${both}: ${firstFew(again)}` }
+  return { ok: true, settled: paths, open: open.length, pushed }
 }
 
 /** Settles the files one by one, noting each in both records at once, so that a failure leaves the others open and whole. */

@@ -1,4 +1,5 @@
 import { saveAt } from '../../history/save-at.ts'
+import { makerOf } from '../record/save-maker.ts'
 import type { LabelledSides } from './clash-labels.ts'
 
 /** One of several people's settlings of the same clash. */
@@ -19,14 +20,11 @@ export async function settledTwiceOf(
   return found.length > 0 ? { standing, others: found } : null
 }
 
-async function settledSide(
-  root: string,
-  path: string,
-  { label, save }: { label: string; save: string },
-): Promise<SettledSide | null> {
+/** Who settled it, which need not be who wrote the version that they kept. */
+async function settledSide(root: string, path: string, { save }: { save: string }): Promise<SettledSide | null> {
   const row = await saveAt(root, save, { localOnly: true })
   const choice = row ? settlingWords(row.message.trim(), path) : null
-  return choice ? { by: label, choice, save } : null
+  return choice ? { by: (await makerOf(root, save)).by, choice, save } : null
 }
 
 /** What a settling's save message says was kept. */

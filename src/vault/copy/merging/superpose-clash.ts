@@ -179,7 +179,7 @@ function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashi
   }
   for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {
     const known = record.paths[file.path]
-    const split = splitFile(root, sides, file, taken)
+    const split = splitFile(root, known ? sides : comingFrom(sides, file.path), file, taken)
     const entry: ClashEntry = { ...known, kept: split.kept, versions: [...(known?.versions ?? []), split.version] }
     const problem = entryProblem(file.path, entry)
     if (problem) throw new Error(`${file.path} cannot be kept in two versions: ${problem}`)
@@ -206,6 +206,12 @@ function joinedList(root: string, files: ClashFile[], scratch: string[]): Write 
   scratch.push(from)
   writeFileSync(from, joined)
   return { from, to: DOT_IGNORE }
+}
+
+/** A clash that both sides settled, each their own way, is open again: its versions come from where they came from then. */
+function comingFrom(sides: Sides, path: string): Sides {
+  const origin = sides.base.paths[path]?.versions.find(version => version.base)?.base
+  return origin ? { ...sides, ancestor: origin } : sides
 }
 
 type Split = { kept: ClashEntry['kept']; version: OtherVersion; writes: Plan['writes'] }
