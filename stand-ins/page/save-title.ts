@@ -8,6 +8,7 @@ const MOST = 200
 const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^auto: changes while away$/, () => 'While Velloran was closed'],
   [/^merge$/, () => "Together with others' saves"],
+  [/^Merge (.+) into main$/, line => `${line} came into the main line`],
   [/^restored #(\d+)$/, version => `Back to save ${version}`],
   [/^restored (.+)$/, path => `Restored ${nameOf(path)}`],
   [/^superposition: (.+) kept in two versions\b/, path => `${nameOf(path)} in two versions`],

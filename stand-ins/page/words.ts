@@ -70,7 +70,7 @@ export function nameIn(author: string | undefined): string {
 
 /**
  * A name, or the word of somebody's that file names have in its place: "benode" for Ben Ode, if he is among the people. Its
- * mark only tells people of one name apart.
+ * mark only tells people of one name apart. Where one person made both versions, the lines have these words.
  */
 export function called(label: string, all: string[] = [label], people: Iterable<string> = []): string {
   const bare = (word: string) => word.replace(/-[0-9a-f]{4}$/, '')
@@ -80,6 +80,7 @@ export function called(label: string, all: string[] = [label], people: Iterable<
       .replace(/[^\p{L}\p{N}]/gu, '')
       .toLowerCase()
   const name = bare(label)
+  if (name === 'main') return 'the main line'
   if (all.some(other => other !== label && bare(other) === name)) return capital(label)
   return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
 }

@@ -28,7 +28,7 @@ test('the window shows what a terminal does, also with projects that this makes,
   await page.sees('Everything sent')
   await terminal.quarn('branch plans new draft')
   await terminal.quarn('branch plans switch draft')
-  await page.sees('This branch is only on this computer')
+  await page.sees('on draft')
   await page.click('.sync')
   await page.sees('Everything sent')
 

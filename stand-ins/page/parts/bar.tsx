@@ -3,11 +3,14 @@ import { useEffect, useState } from 'preact/hooks'
 import { frame } from '../bridge.ts'
 import { keyName } from '../keys.ts'
 import { nameOf } from '../paths.ts'
+import { deleteLine, goTo, isApart, isTrying, line, lineCalled, lines } from '../state/apart.ts'
 import { isNews } from '../state/heard.ts'
 import { openProject } from '../state/open-project.ts'
 import { file, go, leave, project, type Screen, screen } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
+import { newest } from '../state/time.ts'
 import { Icon } from './icon.tsx'
+import { TryApart } from './lines.tsx'
 import { Menu } from './menu.tsx'
 import { SendButton } from './send-button.tsx'
 
@@ -55,13 +58,11 @@ const LATEST = 12
 
 export function ProjectBar() {
   const name = current.value?.name ?? nameOf(project.value ?? '')
-  const branch = current.value?.branchList?.current
   const others = () =>
-    (projects.value?.projects ?? []).slice(0, LATEST).map(({ path, name: label }) => ({
-      label,
-      chosen: path === project.value,
-      act: () => openProject(path),
-    }))
+    (projects.value?.projects ?? [])
+      .filter(({ path }) => path !== project.value)
+      .slice(0, LATEST)
+      .map(({ path, name: label }) => ({ label, act: () => openProject(path) }))
   return (
     <Bar>
       <button
@@ -77,11 +78,16 @@ export function ProjectBar() {
         class="name"
         label={`${name}: another project`}
         title="Another project"
-        items={() => [...others(), { label: 'Settings of this project', act: () => go('settings') }]}
+        items={() => [
+          ...linesOfProject(),
+          'rule',
+          ...others(),
+          'rule',
+          { label: 'Settings of this project', act: () => go('settings') },
+        ]}
       >
         <h1 class="cut">{name}</h1>
-        {/* Only a terminal or an agent leaves the usual one. */}
-        {branch && branch !== 'main' && <small class="cut wide">on {branch}</small>}
+        {isApart.value && <small class="cut wide">on {line.value}</small>}
         <Icon name="down" />
       </Menu>
       <nav aria-label="Project">
@@ -101,8 +107,19 @@ export function ProjectBar() {
       <div class="gap" />
       <SendButton />
       <FindButton />
+      <TryApart />
     </Bar>
   )
+}
+
+/** The lines of the project, where it has more than one, and the way to a new one. */
+function linesOfProject() {
+  const all = lines.value.length > 1 ? lines.value : []
+  return [
+    ...all.map(name => ({ label: lineCalled(name), chosen: name === line.value, act: () => void goTo(name) })),
+    newest.value && { label: 'Try something apart…', act: () => (isTrying.value = true) },
+    isApart.value && { label: `Delete ${line.value}…`, act: () => void deleteLine(line.value) },
+  ]
 }
 
 export function FindButton() {

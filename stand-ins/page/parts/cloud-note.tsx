@@ -17,11 +17,11 @@ export function CloudNote() {
       </Note>
     )
   }
-  if (state === 'failed' && error) {
-    const isNew = error.includes('no such branch')
+  // A line of its own may be on this computer alone.
+  if (state === 'failed' && error && !error.includes('no such branch')) {
     return (
       <Note icon="offline">
-        <span>{isNew ? 'This branch is only on this computer until you send it.' : sentence(error)}</span>
+        <span>{sentence(error)}</span>
       </Note>
     )
   }

@@ -1,8 +1,10 @@
 import type { Save } from '../bridge.ts'
 import { formerly, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
+import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { bringBack } from '../state/bring-back.ts'
 import { changed } from '../state/changes.ts'
+import type { Version } from '../state/content.ts'
 import { getHere } from '../state/holdings.ts'
 import { project } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
@@ -25,7 +27,8 @@ export function FileStage({ path }: { path: string }) {
   const now = changed.value?.find(({ rel }) => rel === path)
   const change = save ? inSave?.find(one => one.path === path) : now && { path, change: now.change, from: now.from }
   const [around, alone] = [useSides(path, change, save), useAlone(path)]
-  const { earlier, later } = isAlone.value ? alone : around
+  const differing = save || now ? undefined : apart.value?.files.find(one => one.path === path)
+  const { earlier, later } = isAlone.value ? alone : differing ? besideMain(differing, apart.value!) : around
   const old = later?.of.save ? later : earlier
   return (
     <section class="stage" aria-label={nameOf(path)}>
@@ -73,6 +76,20 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
       title: save ? `Save ${save.version}` : 'Now',
       about: save ? `${day(timeOf(save))}, ${nameIn(save.author)}` : nowTold(path),
     },
+  }
+}
+
+/** The file on the main line, and on the one that is tried apart. */
+function besideMain(change: Change, { main, own }: Apart): Sides {
+  const { earlier, later } = versionsOf(change, undefined, main.signature)
+  const side = (of: Version, title: string, save: Save | undefined): Side => ({
+    of,
+    title,
+    about: save ? `save ${save.version}, ${nameIn(save.author)}, ${day(timeOf(save))}` : '',
+  })
+  return {
+    earlier: earlier && side(earlier, lineCalled(MAIN), main),
+    later: later && side(later, line.value, own[0]),
   }
 }
 

@@ -2,10 +2,12 @@ import { signal } from '@preact/signals'
 import type { ChangedFile, Clash } from '../bridge.ts'
 import { byFolder, type Group } from '../by-folder.ts'
 import { formerly } from '../paths.ts'
+import { apart } from '../state/apart.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
 import { changed, leftOut, tick } from '../state/changes.ts'
 import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
+import { type Change, versionsOf } from '../state/sides.ts'
 import { newest } from '../state/time.ts'
 import { count } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
@@ -15,6 +17,8 @@ type Row =
   | { part: string }
   | { clash: Clash }
   | { file: ChangedFile }
+  /** A saved file that differs from the main line. */
+  | { apart: Change }
   /** Very many files of a folder with the same change. */
   | { group: Group; isOpen: boolean }
 
@@ -23,8 +27,8 @@ export const open = signal<ReadonlySet<string>>(new Set())
 
 const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 
-/** The files in two versions, and the changed ones; very many of a folder come as one row. */
-export function rowsOf(inTwo: Clash[], files: ChangedFile[]): Row[] {
+/** The files in two versions, and the changed ones; very many of a folder come as one row. Then what is saved, and apart. */
+export function rowsOf(inTwo: Clash[], files: ChangedFile[], differing: Change[]): Row[] {
   const groups = byFolder(files)
   const rows: Row[] = inTwo.map(clash => ({ clash }))
   if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
@@ -33,11 +37,18 @@ export function rowsOf(inTwo: Clash[], files: ChangedFile[]): Row[] {
     rows.push({ group, isOpen }, ...(isOpen ? group.files.map(file => ({ file })) : []))
   }
   for (const { files: some, isLarge } of groups) if (!isLarge) rows.push(...some.map(file => ({ file })))
+  const waiting = new Set([...files.map(({ rel }) => rel), ...inTwo.map(({ path }) => path)])
+  const saved = differing.filter(({ path }) => !waiting.has(path))
+  if (rows.length > 0 && saved.length > 0) rows.push({ part: 'Differs from the main line' })
+  rows.push(...saved.map(apart => ({ apart })))
   return rows
 }
 
-export const pathIn = (row: Row): string | undefined =>
-  'clash' in row ? row.clash.path : 'file' in row ? row.file.rel : undefined
+export function pathIn(row: Row): string | undefined {
+  if ('clash' in row) return row.clash.path
+  if ('apart' in row) return row.apart.path
+  return 'file' in row ? row.file.rel : undefined
+}
 export const keyOf = (row: Row): string | undefined =>
   'group' in row ? keyOfGroup(row.group) : 'part' in row ? row.part : pathIn(row)
 
@@ -51,6 +62,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     const who = peopleIn(choicesOf(row.clash))
     return <FileRow path={path} thumb={{ path }} about={who} what={what} isDoor={door === path} />
   }
+  if ('apart' in row) return <ApartRow change={row.apart} isDoor={door === row.apart.path} />
   const { rel, change, from } = row.file
   const isDoor = door === rel
   const thumb = change === 'D' ? { path: rel, ...(newest.value && { save: newest.value.signature }) } : { path: rel }
@@ -65,6 +77,21 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     >
       <Tick label={`Save ${rel}`} paths={[rel]} isDoor={isDoor} />
     </FileRow>
+  )
+}
+
+function ApartRow({ change, isDoor }: { change: Change; isDoor: boolean }) {
+  const { earlier, later } = versionsOf(change, undefined, apart.value?.main.signature)
+  const { path, from } = change
+  return (
+    <FileRow
+      path={path}
+      thumb={later ?? earlier ?? { path }}
+      stamp={changed.value}
+      about={formerly(path, from)}
+      what={whatOf(change.change) ?? ''}
+      isDoor={isDoor}
+    />
   )
 }
 

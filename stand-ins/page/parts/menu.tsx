@@ -1,7 +1,8 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useRef, useState } from 'preact/hooks'
 
-type Item = { label: string; act(): void; chosen?: boolean } | undefined | false
+/** Something to do, with the key that does the same everywhere; a rule stands between groups. */
+type Item = { label: string; act(): void; chosen?: boolean; keys?: string | undefined } | 'rule' | undefined | false
 
 type Given = { label: string; title?: string; children: ComponentChildren; items(): Item[]; class?: string }
 
@@ -53,8 +54,10 @@ export function Menu({ label, title, children, items, class: name = '' }: Given)
       </button>
       {isOpen && (
         <div role="menu" aria-label={label}>
-          {items().map(
-            item =>
+          {items().map((item, at) =>
+            item === 'rule' ? (
+              <hr key={at} />
+            ) : (
               item && (
                 <button
                   type="button"
@@ -67,9 +70,11 @@ export function Menu({ label, title, children, items, class: name = '' }: Given)
                     item.act()
                   }}
                 >
-                  <span class="cut">{item.label}</span>
+                  <span class="cut grow">{item.label}</span>
+                  {item.keys && <kbd>{item.keys}</kbd>}
                 </button>
-              ),
+              )
+            ),
           )}
         </div>
       )}

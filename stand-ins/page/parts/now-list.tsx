@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'preact/hooks'
+import { apart, isApart, line } from '../state/apart.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
 import { changed, clashes, unknown } from '../state/changes.ts'
 import { versionsTold } from '../state/clash.ts'
@@ -12,6 +13,7 @@ import { latest } from '../state/time.ts'
 import { count } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
 import { LatestSaves } from './latest-saves.tsx'
+import { Lines, WaysToMain } from './lines.tsx'
 import { keyOf, ListRow, open, pathIn, rowsOf } from './list-rows.tsx'
 import { NoFiles } from './no-files.tsx'
 import { Empty, Ghosts, Refusal } from './note.tsx'
@@ -24,7 +26,11 @@ import { WaitingMerge } from './waiting-merge.tsx'
 
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
-  const rows = useMemo(() => rowsOf(clashes.value, changed.value ?? []), [clashes.value, changed.value, open.value])
+  const differing = apart.value?.files ?? []
+  const rows = useMemo(
+    () => rowsOf(clashes.value, changed.value ?? [], differing),
+    [clashes.value, changed.value, apart.value, open.value],
+  )
   const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {
     order.value = paths
@@ -39,10 +45,11 @@ export function NowList() {
         <h2 class="grow">
           {isEmpty && !toGet.value && latest.value?.length !== 0 ? 'Everything is saved.' : headOfChanges()}
         </h2>
-        <small>{rows.length > 0 && count(clashes.value.length || many!, 'file')}</small>
+        <small>{rows.length > 0 && count(clashes.value.length || many || differing.length, 'file')}</small>
       </div>
       {!isInTrouble() && <CloudNote />}
       <Told />
+      <Lines />
       <WaitingMerge />
       <Refusal of={get} />
       <Refusal of={send} />
@@ -62,13 +69,15 @@ export function NowList() {
       )}
       <Sending />
       {(!!many || (many === 0 && message.value !== '')) && <SaveForm />}
+      {isApart.value && <WaysToMain />}
     </section>
   )
 }
 
 function headOfChanges(): string {
   if (clashes.value.length > 0) return `In ${versionsTold(clashes.value)}`
-  return changed.value?.length ? 'Not saved yet' : 'Changes'
+  if (changed.value?.length) return 'Not saved yet'
+  return isApart.value ? line.value : 'Changes'
 }
 
 function Importing() {

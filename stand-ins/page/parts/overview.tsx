@@ -3,6 +3,7 @@ import type { Save } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { folderOf, formerly, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
+import { apart, line } from '../state/apart.ts'
 import { changed, clashes } from '../state/changes.ts'
 import { placeForLook, textAt, type Version, weightOf } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
@@ -25,19 +26,24 @@ const LATE = 12
 export function Overview() {
   const isSaved = changed.value?.length === 0 && clashes.value.length === 0
   const { answer } = useAnswer(changeShown, [shown.value?.signature, isSaved, newest.value?.signature])
-  const save = shown.value ?? (isSaved ? (answer?.save ?? newest.value) : undefined)
+  const beside = !shown.value && isSaved && apart.value?.files.length ? apart.value : undefined
+  const save = beside ? undefined : (shown.value ?? (isSaved ? (answer?.save ?? newest.value) : undefined))
   useEffect(offerClash, [clashes.value])
-  const files: Change[] = save
-    ? (answer?.files ?? [])
-    : (changed.value ?? []).map(({ rel, change, from }) => ({ path: rel, change, ...(from && { from }) }))
+  const files: Change[] = beside
+    ? beside.files
+    : save
+      ? (answer?.files ?? [])
+      : (changed.value ?? []).map(({ rel, change, from }) => ({ path: rel, change, ...(from && { from }) }))
   if (files.length === 0) return <section class="stage" aria-label="What changed" />
   return (
     <section class="stage" aria-label="What changed">
       <div class="head">
-        <span class="grow soft cut">{told(save, files)}</span>
+        <span class="grow soft cut">
+          {beside ? `The main line is on the left, ${line.value} on the right.` : told(save, files)}
+        </span>
       </div>
       <Rows class="sheet" label="What changed" items={files} height={TILE_HEIGHT} least={TILE_LEAST} gap={12}>
-        {change => <Tile key={change.path} change={change} save={save} />}
+        {change => <Tile key={change.path} change={change} save={save} base={beside?.main.signature} />}
       </Rows>
     </section>
   )
@@ -77,8 +83,8 @@ function offerClash(): void {
   if (open[0]) choose(open[0].path)
 }
 
-function Tile({ change, save }: { change: Change; save: Save | undefined }) {
-  const { earlier, later } = versionsOf(change, save)
+function Tile({ change, save, base }: { change: Change; save: Save | undefined; base: string | undefined }) {
+  const { earlier, later } = versionsOf(change, save, base)
   const stamp = save ? undefined : changed.value
   const { answer, failed } = useAnswer(
     () => inTurn(() => glance(earlier, later)),

@@ -1,11 +1,12 @@
 import { useMemo, useRef } from 'preact/hooks'
 import { nameOf } from '../paths.ts'
 import { titleOf } from '../save-title.ts'
+import { apart, line } from '../state/apart.ts'
 import { file } from '../state/place.ts'
 import { at, isDragging, isSeeking, newest, tally, timeOf, toMoment, toNow, toNumber, unfound } from '../state/time.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
 import { scaleOf } from '../time-scale.ts'
-import { nameIn, sentence, when } from '../words.ts'
+import { count, day, nameIn, sentence, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
 import { Icon } from './icon.tsx'
 import { Pick } from './pick.tsx'
@@ -73,6 +74,11 @@ const Place = ({ name, about }: { name: string; about: string }) => (
 function about(): string {
   const save = at.value
   if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${nameIn(save.author)}, ${when(timeOf(save))}`}`
+  if (apart.value?.left) {
+    const { own, left } = apart.value
+    if (own.length === 0) return `on ${line.value}, which has no saves of its own yet`
+    return `on ${line.value}, ${count(own.length, 'save')} since it left the main line, ${day(timeOf(left))}`
+  }
   const { version, author } = newest.value!
   return `after save ${version}, ${nameIn(author)}, ${when(timeOf(newest.value!))}`
 }
@@ -97,13 +103,17 @@ function Track() {
     asked.current.timer = setTimeout(ask, Math.max(0, asked.current.time + ASK_MS - Date.now()))
   }
   const bar = (x: number, high: number) => `M${(x * FINE).toFixed(1)} 20v${(-20 * high).toFixed(1)}`
+  const mine = apart.value?.own ?? changes.value
+  // Where saves stand by their numbers, the main line's would stand among these.
+  const theirs = 'time' in scale.lies(0) && apart.value?.theirs
   const label = at.value ? `Save ${at.value.version} ${about()}` : `Now ${about()}`
   return (
     <div class="track" style={{ '--at': `${here * 100}%` }}>
       <svg viewBox={`0 0 ${FINE} 20`} preserveAspectRatio="none" aria-hidden="true">
         <path class="axis" d={`M0 20H${FINE}`} />
         <path d={scale.bars.map(({ at: x, high }) => bar(x, high)).join('')} />
-        {changes.value && <path class="mine" d={changes.value.map(one => bar(scale.of(one), 0.95)).join('')} />}
+        {theirs && <path class="theirs" d={theirs.map(one => bar(scale.of(one), 0.95)).join('')} />}
+        {mine && <path class="mine" d={mine.map(one => bar(scale.of(one), 0.95)).join('')} />}
       </svg>
       {scale.labels.map(({ at: x, text }, index) => (
         <span key={x} class={index % 2 === 1 ? 'wide' : ''} style={{ left: `${x * 100}%` }}>

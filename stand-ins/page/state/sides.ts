@@ -8,8 +8,11 @@ import { newest } from './time.ts'
 export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string }
 
 /** The file before and after the change; a side is missing where there was none. Without a save, after is now. */
-export function versionsOf({ path, change, from = path }: Change, save: Save | undefined) {
-  const base = save ? save.parents[0] : newest.value?.signature
+export function versionsOf(
+  { path, change, from = path }: Change,
+  save: Save | undefined,
+  base = save ? save.parents[0] : newest.value?.signature,
+) {
   const earlier: Version | undefined = change === 'A' || !base ? undefined : { path: from, save: base }
   const later: Version | undefined = change === 'D' ? undefined : { path, ...(save && { save: save.signature }) }
   return { earlier, later }

@@ -1,0 +1,155 @@
+import { computed, effect, signal } from '@preact/signals'
+import { type Save, velloran } from '../bridge.ts'
+import { count } from '../words.ts'
+import { action } from './action.ts'
+import { ofProject, onceMore } from './of-project.ts'
+import { refreshProject } from './open-project.ts'
+import { choose, project } from './place.ts'
+import { current, refreshProjects } from './projects.ts'
+import { sure } from './question.ts'
+import { send } from './sending.ts'
+import { type Change, filesOf } from './sides.ts'
+import { latest, newest, refreshTime, toNow } from './time.ts'
+import { tell } from './told.ts'
+
+/** The line where everybody meets. */
+export const MAIN = 'main'
+const LOOKED_AT = 500
+
+/** The lines of the open project, and the one it is on. */
+export const lines = computed(() => {
+  const names = current.value?.branchList?.names ?? []
+  return [MAIN, ...names.filter(name => name !== MAIN)]
+})
+export const line = computed(() => newest.value?.branch ?? current.value?.branchList?.current ?? MAIN)
+export const isApart = computed(() => line.value !== MAIN)
+
+export const lineCalled = (name: string): string => (name === MAIN ? 'Main line' : name)
+
+/** How a line of its own differs from the main one. */
+export type Apart = {
+  /** The newest save of the main line. */
+  main: Save
+  /** The save that both lines had last. */
+  left: Save | undefined
+  /** The saves made since, here and there. */
+  own: Save[]
+  theirs: Save[]
+  /** What bringing it in would change there. */
+  files: Change[]
+}
+
+/** Whether somebody is asked how a new line is called. */
+export const isTrying = signal(false)
+
+/** Undefined on the main line, and until it is known. */
+export const apart = signal<Apart | undefined>()
+
+const refreshApart = onceMore(() =>
+  ofProject(
+    async root => {
+      if (!isApart.peek()) return undefined
+      const { rows } = await velloran.vaultHistoryWindow(root, 'all', LOOKED_AT)
+      return comparedWithMain(rows)
+    },
+    found => void (apart.value = found),
+  ),
+)
+
+effect(() => {
+  if (!isApart.value) apart.value = undefined
+  else if (latest.value) void refreshApart().catch(() => {})
+})
+
+/** The list of projects tells their lines as they were when somebody last asked. */
+const opened = computed(() => latest.value && project.value)
+effect(() => {
+  if (opened.value) void velloran.vaultBranches(opened.value).then(refreshProjects, () => {})
+})
+
+async function comparedWithMain(rows: readonly Save[]): Promise<Apart | undefined> {
+  const here = rows.find(({ signature }) => signature === newest.peek()?.signature)
+  const main = rows.find(({ branch }) => branch === MAIN)
+  if (!here || !main) return undefined
+  const [inThis, inMain] = [upTo(here, rows), upTo(main, rows)]
+  const own = rows.filter(({ signature }) => inThis.has(signature) && !inMain.has(signature))
+  const theirs = rows.filter(({ signature }) => inMain.has(signature) && !inThis.has(signature))
+  const left = rows.find(({ signature }) => inMain.has(signature) && inThis.has(signature))
+  const lines = { main, left, own, theirs }
+  if (own.length === 0) return { ...lines, files: [] }
+  const since = (save: Save) => filesOf({ ...here, parents: [save.signature] })
+  const [files, made] = await Promise.all([since(main), left && since(left)])
+  // What only changed on the main line stays there as it is.
+  const mine = new Set(made?.map(({ path }) => path))
+  return { ...lines, files: made ? files.filter(({ path }) => mine.has(path)) : files }
+}
+
+/** The ids of a save and of all that it came from. */
+function upTo(last: Save, rows: readonly Save[]): Set<string> {
+  const known = new Map(rows.map(row => [row.signature, row]))
+  const found = new Set<string>()
+  const open = [last.signature]
+  for (let id = open.pop(); id; id = open.pop()) {
+    if (found.has(id)) continue
+    found.add(id)
+    open.push(...(known.get(id)?.parents ?? []))
+  }
+  return found
+}
+
+/** Goes to another line of the project. `yes` gets its files whatever they weigh. */
+export const goTo = action((name: string, yes?: boolean) => switchTo(name, yes))
+
+/** Begins a line of its own. What is not saved yet comes along. */
+export const tryApart = action(async (name: string) => {
+  const made = await velloran.vaultCreateBranch(project.peek()!, name)
+  const answer = made.ok ? await switchTo(made.branch) : made
+  if (answer.ok) isTrying.value = false
+  return answer
+})
+
+/** Brings all of the line into the main one, and goes there. */
+export const bringIn = action(async () => {
+  const [root, from, many] = [project.peek()!, line.peek(), apart.peek()?.files.length ?? 0]
+  if (!current.peek()?.vaultAt) {
+    const text = 'Lines come together in the cloud. Nobody else sees the project there until you let them in.'
+    if (!(await sure(`Send ${current.peek()?.name} first?`, text, 'Send it'))) return undefined
+    await send()
+    if (!current.peek()?.vaultAt) return undefined
+  }
+  const there = await switchTo(MAIN)
+  if (!there.ok) return there
+  const answer = await velloran.vaultMergeBranch(root, from)
+  // Where nothing came of it, one goes on as before.
+  if (!answer.ok && answer.code !== 'merge_conflict') await switchTo(from)
+  else refreshProject()
+  if (answer.ok) tell(`${count(many, 'file')} of ${from} came into the main line.`)
+  return answer
+})
+
+export const deleteLine = action(async (name: string) => {
+  const text = 'It goes for everybody on the project, with all that the main line lacks.'
+  if (!(await sure(`Delete ${name}?`, text, 'Delete it'))) return undefined
+  const there = line.peek() === name ? await switchTo(MAIN) : undefined
+  if (there?.ok === false) return there
+  const answer = await velloran.vaultDeleteBranch(project.peek()!, name)
+  await refreshProjects()
+  return answer
+})
+
+async function switchTo(name: string, yes?: boolean) {
+  const answer = await velloran.vaultSwitchBranch(project.peek()!, name, { yes: yes === true })
+  if (answer.ok) {
+    toNow()
+    choose(undefined)
+  }
+  refreshProject()
+  await Promise.all([refreshProjects(), refreshTime()])
+  return answer
+}
+
+// What stood in the way may be saved by now, and is nothing to another project.
+const stand = computed(() => `${project.value} ${newest.value?.signature}`)
+effect(() => {
+  if (stand.value) for (const { forget } of [goTo, bringIn, deleteLine]) forget()
+})
