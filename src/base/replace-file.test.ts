@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, closeSync, openSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -6,7 +6,7 @@ import { replaceFile, replaceOrOverwrite } from './replace-file.ts'
 
 vi.mock('node:fs', async original => {
   const fs = await original<typeof import('node:fs')>()
-  return { ...fs, writeFileSync: vi.fn(fs.writeFileSync) }
+  return { ...fs, writeFileSync: vi.fn(fs.writeFileSync), renameSync: vi.fn(fs.renameSync) }
 })
 
 test('whoever reads a file while it is replaced goes on in the old one', () => {
@@ -31,4 +31,23 @@ test.each([
     replaceOrOverwrite(file, 'new')
   } catch {}
   expect(readFileSync(file, 'utf8')).toBe(held)
+})
+
+test.each([
+  ['', 'new'],
+  ['and is open elsewhere', 'old'],
+])('a file that may only be read is replaced where the system refuses that, unless it %s', (held, text) => {
+  const file = join(tempFolder(), 'notes.txt')
+  writeFileSync(file, 'old')
+  chmodSync(file, 0o444)
+  const rename = vi.mocked(renameSync).getMockImplementation()!
+  vi.mocked(renameSync).mockImplementation((from, to) => {
+    if (held || !(statSync(to).mode & 0o200)) throw Object.assign(new Error('EPERM'), { code: 'EPERM' })
+    rename(from, to)
+  })
+  try {
+    replaceFile(file, 'new')
+  } catch {}
+  vi.mocked(renameSync).mockImplementation(rename)
+  expect([readFileSync(file, 'utf8'), (statSync(file).mode & 0o200) === 0]).toEqual([text, text === 'old'])
 })

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -72,11 +72,28 @@ const folderTries = () => (process.platform === 'win32' ? FOLDER_TRIES : 1)
 export function renameOver(from: string, to: string, tries = RENAME_TRIES, waitMs = RENAME_WAIT_MS): void {
   for (let attempt = 1; ; attempt++) {
     try {
-      renameSync(from, to)
+      renameOnce(from, to)
       return
     } catch (error) {
       if (attempt >= tries || !isHeld(error)) throw error
       sleepSync(waitMs)
+    }
+  }
+}
+
+/** Windows also refuses to put anything in the place of a file that is only to be read. */
+function renameOnce(from: string, to: string): void {
+  try {
+    renameSync(from, to)
+  } catch (error) {
+    const mode = isHeld(error) ? statSync(to, { throwIfNoEntry: false })?.mode : undefined
+    if (mode === undefined || mode & 0o200) throw error
+    chmodSync(to, mode | 0o200)
+    try {
+      renameSync(from, to)
+    } catch (again) {
+      chmodSync(to, mode)
+      throw again
     }
   }
 }

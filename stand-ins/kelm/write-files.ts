@@ -1,17 +1,8 @@
-import {
-  copyFileSync,
-  existsSync,
-  linkSync,
-  mkdirSync,
-  renameSync,
-  rmdirSync,
-  rmSync,
-  type Stats,
-  unlinkSync,
-} from 'node:fs'
+import { copyFileSync, existsSync, linkSync, mkdirSync, rmdirSync, rmSync, type Stats, unlinkSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../src/base/drop-empty-folders.ts'
 import { flushToDiskSync } from '../../src/base/flush-to-disk.ts'
+import { renameOver } from '../../src/base/replace-file.ts'
 import { folderAt } from '../store/file-lists.ts'
 import { hasPiece, writePiece } from '../store/pieces.ts'
 import type { Copy } from './copy.ts'
@@ -112,7 +103,7 @@ export function writeFiles(
     stopIfChanged(copy, file)
     setAside(copy, file)
     clearWay(copy, file.path)
-    if (!isTaken(() => moveTo(incoming, join(copy.folder, file.path)))) {
+    if (!isTaken(() => renameOver(incoming, join(copy.folder, file.path), TRIES, 150))) {
       left.push(file.path)
       continue
     }
@@ -134,6 +125,9 @@ export function writeFiles(
 
 /** With more of them a person would wait for the disk. */
 const FLUSHED_MOST = 100
+
+/** Windows refuses to replace a file that another program has open; one that only looks through it is soon done. */
+const TRIES = process.platform === 'win32' ? 10 : 1
 
 const NONE_READY: ReturnType<typeof placeReady> = { isPlaced: () => false, seen: new Map() }
 
@@ -180,19 +174,6 @@ function hasRoom(copy: Copy, path: string, becomes: string): boolean {
   if (!entryAt(copy, there)?.isDirectory() || folderAt(copy.store, becomes, there)) return false
   respell(copy, there, path)
   return hasRoom(copy, path, becomes)
-}
-
-/** Windows refuses to replace a file that another program has open; one that only looks through it is soon done. */
-function moveTo(from: string, to: string): void {
-  for (let tries = process.platform === 'win32' ? 10 : 1; ; tries--) {
-    try {
-      renameSync(from, to)
-      return
-    } catch (error) {
-      if (tries === 1 || !/^(?:EBUSY|EPERM|EACCES)$/.test(String((error as NodeJS.ErrnoException).code))) throw error
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 150)
-    }
-  }
 }
 
 /** A person may save a file while others are being replaced. */
