@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { heldOpenWords, refusalLineOf } from './open-elsewhere.ts'
+import { heldOpenHere, heldOpenWords, refusalLineOf } from './open-elsewhere.ts'
 
 const held = (name: string) => `[Error] ${name} is held open by another program: close it and sync again`
 
@@ -21,4 +21,21 @@ test.each([
   ['[Error] one\n[Error] two\nmore', 'two'],
 ])('a refusal is told in one line', (out, line) => {
   expect(refusalLineOf(out, 'the reset')).toBe(line)
+})
+
+test.each([
+  [
+    'linux',
+    { code: 'EBUSY', path: '/copy/.quarn/velloran-tmp/x', dest: '/copy/docs/a.txt' },
+    'docs/a.txt is held open',
+  ],
+  [
+    'win32',
+    { code: 'EPERM', syscall: 'rename', path: '/copy/a.txt', dest: '/copy/.quarn/aside/a.txt' },
+    'a.txt is held',
+  ],
+  ['linux', { code: 'EPERM', syscall: 'rename', path: '/copy/a.txt', dest: '/copy/b.txt' }, undefined],
+] as const)('on %s %j says that %s', (platform, error, words) => {
+  const said = heldOpenHere('/copy', Object.assign(new Error('not allowed'), error), platform)
+  expect(said).toEqual(words && expect.stringContaining(words))
 })

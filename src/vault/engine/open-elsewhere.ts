@@ -1,4 +1,6 @@
+import { relative } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
+import { DOT } from './vault-paths.ts'
 
 const HELD_OPEN = ' is held open by another program: close it and sync again'
 const UNREADABLE = / can't be read(?: \([^)]*\))?: nothing was changed$/
@@ -13,6 +15,16 @@ export function heldOpenWords(output: string): string | undefined {
   if (names.length === 1) return `${names[0]}${HELD_OPEN}`
   if (names.length > 1) return `${firstFew(names)} are held open by another program: close them and sync again`
   return lines.find(line => UNREADABLE.test(line))
+}
+
+/** The same for a step of our own that failed: it names the file of the copy that the step was about. */
+export function heldOpenHere(root: string, error: unknown, platform = process.platform): string | undefined {
+  const { code = '', syscall, path = '', dest = '' } = error as NodeJS.ErrnoException & { dest?: string }
+  const isRefused = platform === 'win32' && syscall === 'rename' && (code === 'EPERM' || code === 'EACCES')
+  if (!isRefused && code !== 'EBUSY' && code !== 'ETXTBSY') return undefined
+  const names = [dest, path].map(file => relative(root, file).replaceAll('\\', '/'))
+  const name = names.find(file => !file.startsWith('..') && !file.startsWith(`${DOT}/`))
+  return name && `${name} is held open by another program: close it and try again`
 }
 
 /** The engine's refusal as one sentence about `what`. */

@@ -4,6 +4,7 @@ import { inSteps } from '../../../base/pause.ts'
 import { statAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
+import { heldOpenHere } from '../../engine/open-elsewhere.ts'
 import { underNamed } from '../../engine/staged-status.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -30,7 +31,7 @@ async function restoreLastSavedOnce(folder: string, files: readonly string[]): P
     const restored = await holdingCopy(root, () => takeBack(root, [...files]))
     return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
-    return { ok: false, error: `nothing was restored: ${(error as Error).message}` }
+    return { ok: false, error: heldOpenHere(root, error) ?? `nothing was restored: ${(error as Error).message}` }
   }
 }
 

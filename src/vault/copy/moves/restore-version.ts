@@ -4,6 +4,7 @@ import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { kelm } from '../../engine/kelm.ts'
+import { heldOpenHere } from '../../engine/open-elsewhere.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { type SyncRun, syncRun } from '../../engine/sync-output.ts'
 import type { Unsaved } from '../../engine/unsaved.ts'
@@ -57,7 +58,7 @@ async function restoreVersionRun(root: string, save: string): Promise<VersionRes
     const restored = await holdingCopy(root, project => goBack(root, project, save), 0)
     return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
-    return { ok: false, error: `nothing was restored: ${(error as Error).message}` }
+    return { ok: false, error: heldOpenHere(root, error) ?? `nothing was restored: ${(error as Error).message}` }
   }
 }
 

@@ -9,6 +9,7 @@ import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
+import { heldOpenHere } from '../../engine/open-elsewhere.ts'
 import { readPosition } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
@@ -159,6 +160,7 @@ async function writeRows(
 ): Promise<PullResult> {
   const done = new Set<DiffRow>()
   const erased = new Set<DiffRow>()
+  let heldOpen: string | undefined
   const remove = (path: string) => {
     if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
     const place = savedPlace(root, path)
@@ -170,6 +172,7 @@ async function writeRows(
       await step()
       done.add(row)
     } catch (error) {
+      heldOpen ??= heldOpenHere(root, error)
       console.warn(`[take] ${root}: ${row.path} was not taken: ${(error as Error).message}`)
     }
   }
@@ -190,7 +193,8 @@ async function writeRows(
   const failed = pathsWhere(row => !done.has(row))
   if (failed.length === 0) return { ok: true, ...result }
   const others = changed ? `; ${taken.length} other ${taken.length === 1 ? 'file was' : 'files were'} taken` : ''
-  return { ok: false, ...result, error: `could not take ${firstFew(failed)} from that save${others}` }
+  const why = heldOpen ?? `could not take ${firstFew(failed)} from that save`
+  return { ok: false, ...result, error: `${why}${others}` }
 }
 
 /** False for a file whose text was erased from the history: it is left as it is. */
