@@ -42,7 +42,7 @@ export const branchesHandlers = {
   vaultTidy: (project, { dry }) => tidyProject(project, { dry, wait: true }),
   vaultRestore: restoreVersion,
   vaultRestoreAsSave: restoreAsSave,
-  vaultRestoreFile: restoreFile,
+  vaultRestoreFile: (project, file, save) => restoreFile(project, file, save, { savesFirst: true }),
   vaultObliterate: obliterateFile,
   vaultCacheLimits: cacheLimits,
   vaultSetCacheLimits: setCacheLimits,

@@ -12,7 +12,9 @@ import { isAlone } from './versions.ts'
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = action(async (path: string, save: string, was: string) => {
   const answer = await velloran.vaultRestoreFile(project.peek()!, path, save)
-  if (answer.ok) await isBack(`${nameOf(path)} is as it was ${was}.`)
+  const aside = 'setAside' in answer && answer.setAside
+  const kept = aside ? ` What it was now is in no save, and lies in ${aside.folder}.` : ''
+  if (answer.ok) await isBack(`${nameOf(path)} is as it was ${was}.${kept}`)
   return answer
 })
 

@@ -8,6 +8,7 @@ import { whileTyping } from '../../../../test/support/while-typing.ts'
 import { outgoing } from '../../history/outgoing.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { changeProject } from '../../projects/projects-file.ts'
+import { textAtRevision } from '../record/file-at.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { type FileRestored, restoreFile } from './restore-file.ts'
 import { restoreLastSaved } from './restore-last-saved.ts'
@@ -38,6 +39,22 @@ test('one file goes back and is saved so; an unsaved edit of it is kept aside', 
   expect(await restoreFile(copy.root, '../x', second)).toEqual({ ok: false, error: 'that file is not in this project' })
   setViewRules(copy.root, ['/b.txt'])
   expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false, code: 'out_of_view' })
+})
+
+test('asked to, it saves first what was written there, and sets aside only what no save takes', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1', 'own.txt': 'shared once' })
+  copy.save('second', { 'own.txt': null, '.quarnignore': 'own.txt\n' })
+  copy.write({ 'a.txt': 'a chapter more', 'b.txt': 'b2', 'own.txt': 'never shared' })
+  expect(await restoreFile(copy.root, 'a.txt', first, { savesFirst: true })).toEqual({ ok: true })
+  expect(['a.txt', 'b.txt'].map(copy.text)).toEqual(['a1', 'b2'])
+  const before = /"revision":"(\w+)"/.exec(copy.kelm('--json', 'history', '1', '--revision', '3'))![1]!
+  expect(await textAtRevision(copy.root, 'a.txt', before)).toBe('a chapter more')
+  expect(await textAtRevision(copy.root, 'b.txt', before)).toBe('b1')
+  expect(await restoreFile(copy.root, 'own.txt', first, { savesFirst: true })).toMatchObject({
+    ok: true,
+    setAside: { files: ['own.txt'] },
+  })
 })
 
 test('what somebody types while a file is restored is never written over', async () => {

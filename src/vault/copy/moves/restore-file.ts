@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
+import { heldOpenHere } from '../../engine/open-elsewhere.ts'
 import { pathArg } from '../../engine/path-arg.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
@@ -18,6 +19,7 @@ import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { commitPaths } from '../cycle/commit-paths.ts'
 import { fileAt, isErasedAt } from '../record/file-at.ts'
 import { fileOnTheWay } from '../record/file-on-the-way.ts'
 import { fileSha256 } from '../record/file-sha256.ts'
@@ -47,6 +49,8 @@ export type FileRestored = {
 }
 
 type RestoreFileOptions = {
+  /** Saves first what was written there, so that the history has it. What no save takes goes aside. */
+  savesFirst?: boolean
   /** The digest of what another save holds of the file, so that it need not be kept when it is written over. */
   known?: string
 }
@@ -62,16 +66,16 @@ async function restoreFileOnce(
   folder: string,
   file: string,
   save: string,
-  { known }: RestoreFileOptions = {},
+  options: RestoreFileOptions = {},
 ): Promise<FileRestored> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
   const root = resolve(folder)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   const rel = rootFor(root, file, false)?.rel
   if (rel === undefined) return { ok: false, error: NOT_IN_PROJECT }
-  if (!namesNeverShare([rel])) return restoreFileRun(root, rel, save, known)
+  if (!namesNeverShare([rel])) return restoreFileRun(root, rel, save, options)
   const before = neverShareLines(root)
-  const restored = await restoreFileRun(root, rel, save, known)
+  const restored = await restoreFileRun(root, rel, save, options)
   const dropped = droppedNeverShare(root, before)
   return dropped.length > 0 ? { ...restored, droppedNeverShare: dropped } : restored
 }
@@ -80,7 +84,7 @@ async function restoreFileRun(
   root: string,
   file: string,
   save: string,
-  known: string | undefined,
+  { known, savesFirst }: RestoreFileOptions,
 ): Promise<FileRestored> {
   await awaitOurPush(root)
   const view = viewVerdict(root, file)
@@ -90,7 +94,9 @@ async function restoreFileRun(
   }
   if ((await filledTest(root))(file)) return { ok: false, error: filledWords([file]) }
   try {
-    savedPlace(root, file, 'a restored file')
+    const place = savedPlace(root, file, 'a restored file')
+    if (savesFirst && existsSync(place) && !(await copyStatus(root)).mergeWaits)
+      await commitPaths(root, [place], `${basename(file)} before an earlier version came back`)
     const restored = await holdingCopy(root, async project => {
       const { setAside, ...reset } = await resetFile(root, file, save, known)
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
@@ -98,7 +104,8 @@ async function restoreFileRun(
     })
     return restored ?? { ok: false, error: 'busy, try again in a moment' }
   } catch (error) {
-    return { ok: false, error: `${file} was not restored: ${(error as Error).message}` }
+    const why = heldOpenHere(root, error) ?? `${file} was not restored: ${(error as Error).message}`
+    return { ok: false, error: why }
   }
 }
 
