@@ -10,6 +10,7 @@ test.each([
   ["superposition: 3 files kept in two versions (Ben's beside them)", '3 files in two versions'],
   ['settled a/Dawn.jpg: kept both as two files', 'Dawn.jpg: kept both as two files'],
   ['auto: wind', 'Wind'],
+  ['checkpoint: a.txt, b.txt', 'Saved by itself'],
   ['Merge Night map into main', 'Night map came into the main line'],
   ['merge', "Together with others' saves"],
 ])('a save with the message "%s" is called "%s"', (message, title) => {

@@ -7,6 +7,7 @@ const MOST = 200
 /** What Velloran writes into saves of its own, and how a person would say it. A list shows no room for whole paths. */
 const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^auto: changes while away$/, () => 'While Velloran was closed'],
+  [/^checkpoint: /, () => 'Saved by itself'],
   [/^merge$/, () => "Together with others' saves"],
   [/^Merge (.+) into main$/, line => `${line} came into the main line`],
   [/^restored #(\d+)$/, version => `Back to save ${version}`],

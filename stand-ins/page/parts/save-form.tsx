@@ -1,7 +1,9 @@
 import { keyName } from '../keys.ts'
 import { changed, ticked } from '../state/changes.ts'
+import { current, quietTime } from '../state/projects.ts'
 import { message, save, setMessage } from '../state/saving.ts'
 import { count } from '../words.ts'
+import { Icon } from './icon.tsx'
 import { showGone } from './list-rows.tsx'
 import { Refusal } from './note.tsx'
 
@@ -39,15 +41,22 @@ export function SaveForm() {
       {changed.value?.length === 0 ? (
         <small role="status">Velloran has just saved by itself. These words wait for your next save.</small>
       ) : (
-        <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
-          {save.busy.value ? (
-            'Saving'
-          ) : (
-            <>
-              Save {count(many, 'file')} <kbd>{keyName('S')}</kbd>
-            </>
+        <>
+          {current.value?.autoVersion && (
+            <small class="row">
+              <Icon name="save" /> Saved by itself after {quietTime(current.value).replace(' ', ' quiet ')}
+            </small>
           )}
-        </button>
+          <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
+            {save.busy.value ? (
+              'Saving'
+            ) : (
+              <>
+                Save {count(many, 'file')} <kbd>{keyName('S')}</kbd>
+              </>
+            )}
+          </button>
+        </>
       )}
     </form>
   )

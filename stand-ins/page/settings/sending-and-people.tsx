@@ -2,20 +2,31 @@ import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
 import { action } from '../state/action.ts'
 import { project } from '../state/place.ts'
-import { current, refreshProjects, take } from '../state/projects.ts'
+import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
 import { send } from '../state/sending.ts'
 import { longDay, sentence, when } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 import { People } from './people.tsx'
 
-/** Sending, who can open the project, and leaving the cloud. */
+/** Saving and sending, who can open the project, and leaving the cloud. */
 export function SendingAndPeople() {
   const at = current.value
   if (!at) return null
   const isSent = at.vaultAt !== undefined
   return (
     <>
+      <section>
+        <h2>Saving</h2>
+        <Switch
+          title="Save by itself"
+          about={`Once nothing has changed for ${quietTime(at)}.`}
+          on={at.autoVersion === true}
+          busy={autoVersion.busy.value}
+          turn={autoVersion}
+        />
+        <Refusal of={autoVersion} />
+      </section>
       <section>
         <h2>Sending</h2>
         <Switch
@@ -44,6 +55,12 @@ function sentTold(): string {
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
   return lastPush ? `Everything was sent ${when(lastPush.at)}.` : 'Everything is sent.'
 }
+
+const autoVersion = action(async (on: boolean) => {
+  const { set, ...state } = await velloran.vaultSetAutoVersion(project.peek()!, on)
+  take(state)
+  return set
+})
 
 const autoPush = action(async (on: boolean) => {
   const { set, ...state } = await velloran.vaultSetAutoPush(project.peek()!, on)

@@ -1,11 +1,17 @@
 import { computed } from '@preact/signals'
-import { type ProjectsState, velloran } from '../bridge.ts'
+import { type Project, type ProjectsState, velloran } from '../bridge.ts'
+import { count } from '../words.ts'
 import { kept } from './kept.ts'
 import { project } from './place.ts'
 
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
 export const projects = kept<ProjectsState | undefined>('projects', undefined)
 export const current = computed(() => projects.value?.projects.find(({ path }) => path === project.value))
+
+/** For how long the files of a project must be left alone before it saves them by itself: "3 minutes". */
+export function quietTime({ idleMs = 180_000 }: Project): string {
+  return idleMs < 90_000 ? count(Math.round(idleMs / 1000), 'second') : count(Math.round(idleMs / 60_000), 'minute')
+}
 
 export async function refreshProjects(): Promise<void> {
   take(await velloran.vaultProjectsState())
