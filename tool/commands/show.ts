@@ -65,7 +65,7 @@ async function writeTo(output: string, from: string): Promise<void> {
   const temporary = `${place}.${process.pid}.tmp`
   try {
     copyFileSync(from, temporary)
-    if (there) chmodSync(temporary, there.mode)
+    chmodSync(temporary, there ? there.mode : statSync(from).mode | 0o200)
     renameOver(temporary, place)
   } catch (error) {
     if (isDiskFull(error)) throw error

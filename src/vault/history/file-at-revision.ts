@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { renameOver } from '../../base/replace-file.ts'
 import { scrubKelm } from '../engine/scrub.ts'
@@ -57,6 +57,8 @@ async function writeShadow(
     )
     if (file === 'written') {
       mkdirSync(dirname(target), { recursive: true })
+      // Whoever opens it and writes on is told by their program: the history does not change, and the cache goes again.
+      chmodSync(temporary, statSync(temporary).mode & ~0o222)
       renameOver(temporary, target)
       return undefined
     }

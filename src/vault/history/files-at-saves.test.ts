@@ -1,4 +1,4 @@
-import { readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
@@ -89,7 +89,10 @@ test('a history that cannot be read is not taken for a file never saved', async 
 test('any file at any save, once from the engine and then from the cache', async () => {
   const old = await fileAtRevision(copy.root, 'a.txt', first)
   expect(old.ok && readFileSync(old.path, 'utf8')).toBe('one\ntwo\n')
-  writeFileSync(old.ok ? old.path : '', 'kept')
+  const place = old.ok ? old.path : ''
+  expect(statSync(place).mode & 0o222).toBe(0)
+  chmodSync(place, 0o600)
+  writeFileSync(place, 'kept')
   const again = await fileAtRevision(copy.root, 'a.txt', first.slice(0, 16))
   expect(again).toEqual(old)
   expect(await fileAtRevision(copy.root, 'a.txt', third)).toEqual({ ok: false, error: 'not in that version' })

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultDir } from '../engine/vault-paths.ts'
@@ -27,7 +27,16 @@ function nameOf(root: string): string {
 export function forgetShadows(root: string): void {
   if (!existsSync(shadowRoot())) return
   const own = readdirSync(shadowRoot()).filter(name => name.startsWith(`${nameOf(root)}-`))
-  for (const name of own) rmSync(join(shadowRoot(), name), { recursive: true, force: true, maxRetries: 5 })
+  for (const name of own) drop(join(shadowRoot(), name))
+}
+
+/** Windows deletes no file that may only be read. */
+function drop(folder: string): void {
+  if (process.platform === 'win32' && statSync(folder).isDirectory()) {
+    for (const entry of readdirSync(folder, { recursive: true, withFileTypes: true }))
+      if (entry.isFile()) chmodSync(join(entry.parentPath, entry.name), 0o600)
+  }
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 
 export function isShadowed(root: string, save: string): boolean {
@@ -65,7 +74,7 @@ export function pruneShadow(written: string, budget: number): void {
     if (total <= budget) break
     if (folder.path === written || Date.now() - folder.usedAt < IN_USE_MS) continue
     try {
-      rmSync(folder.path, { recursive: true, force: true })
+      drop(folder.path)
       total -= folder.bytes
     } catch {
       // The next file written tries again.

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Content, contentOf } from '../state/content.ts'
-import { openFile } from '../state/open-outside.ts'
+import { openVersion } from '../state/open-outside.ts'
 import { Icon } from './icon.tsx'
 import { LongText } from './long-text.tsx'
 import { Ghosts, Unread } from './note.tsx'
@@ -97,7 +97,7 @@ function One({ content, side, hue }: { content: Content; side: Side; hue: Hue })
         <div class="view closed">
           {content.kind === 'other' && content.src ? <img src={content.src} alt="" /> : <Icon name="file" />}
           <p>Its own program shows what is in it.</p>
-          <button type="button" onClick={() => openFile(content.place)}>
+          <button type="button" onClick={() => openVersion(side.of, content.place)}>
             Open
           </button>
         </div>

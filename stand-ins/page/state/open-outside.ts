@@ -1,5 +1,11 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { onDisk } from '../paths.ts'
+import { changed } from './changes.ts'
+import type { Version } from './content.ts'
+import { project } from './place.ts'
+import { newest } from './time.ts'
+import { changes } from './versions.ts'
 
 /** What was just given to another program, which takes a moment to show it. */
 export const opening = signal<string | undefined>()
@@ -19,3 +25,10 @@ function openBy(open: (place: string) => unknown): (place: string) => void {
 export const openFile = openBy(velloran?.openFile)
 export const openFolder = openBy(velloran?.vaultOpenFolder)
 export const showInFolder = openBy(velloran?.revealFile)
+
+/** Opens a version that lies at `place`; the file itself where it is that still, since people write on in what they open. */
+export function openVersion({ path, save }: Version, place: string): void {
+  const isLast = save === newest.value?.signature || save === changes.value?.[0]?.signature
+  const isNow = isLast && changed.value?.every(({ rel }) => rel !== path)
+  openFile(isNow ? onDisk(project.value!, path) : place)
+}
