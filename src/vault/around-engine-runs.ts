@@ -25,7 +25,11 @@ const onlineRun =
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
-  { name: 'rewound files', concerns: movesFiles, before: run => restoreRewound(run.root) },
+  {
+    name: 'rewound files',
+    concerns: run => run.verb === 'stage' || movesFiles(run),
+    before: run => restoreRewound(run.root),
+  },
   aroundStep({
     name: 'swaps',
     concerns: movesFiles,

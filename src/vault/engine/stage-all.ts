@@ -21,6 +21,11 @@ export function stageRun({ ok, out }: KelmResult) {
   }
 }
 
+/** Leaves nothing staged. */
+export function unstageAll(root: string): Promise<KelmResult> {
+  return kelm(root, ['unstage', '.'], { offline: true })
+}
+
 /** Stages every change of a copy, found by reading its whole folder. */
 export async function stageAll(root: string, offline = true): Promise<StageRun> {
   return stageRun(await kelm(root, ['stage', '.', '--scan'], { offline, timeoutMs: LONG_WORK_MS }))

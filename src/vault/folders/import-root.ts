@@ -12,8 +12,7 @@ import { commitMaybeInParts } from '../copy/saving/save-parts.ts'
 import { asTransfer, tellTreeChanged } from '../engine/buses.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { isDriveFull } from '../engine/free-space.ts'
-import { kelm } from '../engine/kelm.ts'
-import { stageAll } from '../engine/stage-all.ts'
+import { stageAll, unstageAll } from '../engine/stage-all.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
@@ -127,7 +126,7 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
   entry.unheld = staged.unheld
   // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
   if (massDelete(root, staged.deleted, staged.added)) {
-    await kelm(root, ['unstage', '.'], { offline: true })
+    await unstageAll(root)
     return undefined
   }
   // A folder that was a project before may show another version of a clashing file than everybody has.

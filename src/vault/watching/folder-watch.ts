@@ -1,6 +1,7 @@
 import { type BigIntStats, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
+import { scheduleCycle } from '../copy/cycle/automatic-saves.ts'
 import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
 import {
   changesAreHeard,
@@ -12,7 +13,6 @@ import {
   setQuietTime,
   stopQuietTimer,
 } from '../copy/cycle/quiet-time.ts'
-import { scheduleCycle } from '../copy/cycle/version-cycle.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
 import { neverSharedByName } from '../never-share/never-shared-test.ts'
 import { runtimeOf } from '../turns/runtime.ts'

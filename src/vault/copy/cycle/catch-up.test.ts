@@ -1,5 +1,6 @@
-import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
-import { join } from 'node:path'
+import { createHash } from 'node:crypto'
+import { closeSync, mkdirSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { compileModule, runModule } from '../../../../test/support/module-process.ts'
@@ -7,8 +8,9 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { goneBack } from '../saving/gone-back.ts'
-import { keepRewound, putBackRewound, restoreRewound } from '../saving/rewound-files.ts'
+import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { catchUp } from './catch-up.ts'
+import { restorePartialBackups } from './partial-save.ts'
 import { saveNow } from './save-cycle.ts'
 
 const ann = newPerson('Ann')
@@ -60,6 +62,11 @@ test('what is written while the copy moves to the newest save stays, with the te
 
 test('where a process is killed while the copy moves to the newest save, the next one puts the files back', async () => {
   const copy = copyGoneBack('killed')
+  // It was saving a part of this one.
+  const whole = join(copy.root, '.quarn/velloran-partial/gone.md')
+  mkdirSync(dirname(whole))
+  writeFileSync(whole, 'g and more')
+  writeFileSync(`${whole}.partial-sha256`, createHash('sha256').update('g').digest('hex'))
   const killed = compileModule(`
     import { keepRewound } from './src/vault/copy/saving/rewound-files.ts'
     await keepRewound(process.argv[2])
@@ -69,12 +76,12 @@ test('where a process is killed while the copy moves to the newest save, the nex
   // The engine went on, and somebody wrote into the files that it left.
   copy.kelm('sync', '--forward-changes')
   copy.write({ 'added.md': 'x and more' })
-  await restoreRewound(copy.root)
-  expect(FILES.map(copy.text)).toEqual(['old', 'edited', 'g', 'x and more'])
+  await restorePartialBackups(copy.root)
+  expect(FILES.map(copy.text)).toEqual(['old', 'edited', 'g and more', 'x and more'])
   // Once, and not over what is written from now on.
   copy.write({ 'a.md': 'newer' })
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
-  expect(FILES.map(copy.saved)).toEqual(['newer', 'edited', 'g', 'x and more'])
+  expect(FILES.map(copy.saved)).toEqual(['newer', 'edited', 'g and more', 'x and more'])
 })
 
 test('what a program writes just as the newest save takes the place of its file is put back, too', async () => {

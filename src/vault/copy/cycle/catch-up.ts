@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
-import { kelm } from '../../engine/kelm.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { unstageAll } from '../../engine/stage-all.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import { saveNow } from './save-cycle.ts'
@@ -10,7 +10,7 @@ import { saveNow } from './save-cycle.ts'
 export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {
   const root = resolve(folder)
   const moved = await holdingCopy(root, async project => {
-    await kelm(root, ['unstage', '.'], { offline: true })
+    await unstageAll(root)
     const secret = await secretInTheWay(root, 'tip')
     if (secret) return { ok: false, out: secret }
     const run = await kelmTransfer(root, ['sync', '--forward-changes'])

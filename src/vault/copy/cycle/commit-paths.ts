@@ -12,7 +12,7 @@ import { readSwaps } from '../record/swaps-record.ts'
 import { namedChanges, nameKey } from '../saving/named-changes.ts'
 import { inRoot } from '../saving/pick.ts'
 import { heldOutWhy } from '../saving/why-held-out.ts'
-import { nothingToSave, type SaveResult, saveNow, saveTheseFiles } from './save-cycle.ts'
+import { nothingToSave, type SaveResult, saveCycle } from './save-cycle.ts'
 
 /** The save a person asks for: of the changed files that the names select, or of what is staged. */
 export async function commitPaths(
@@ -23,7 +23,7 @@ export async function commitPaths(
 ): Promise<SaveResult> {
   const root = resolve(folder)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
-  if (names.length === 0) return saveNow(root, message, options)
+  if (names.length === 0) return saveCycle(root, message, options)
 
   const places = names.map(name => inRoot(root, resolve(root, name.trim())))
   if (shareOpened(root, places)) await lockEssentials(root)
@@ -53,7 +53,7 @@ export async function commitPaths(
   const paths = selected.filter(path => !staysOut(path))
   if (paths.length === 0) return nothingToSave(heldOut)
 
-  const result = await saveTheseFiles(root, message, paths, options.yes === true)
+  const result = await saveCycle(root, message, { only: paths, yes: options.yes })
   if (result.ok && result.saved !== false) await holdingCopy(root, async () => ({ released: releaseKept(root, paths) }))
   return heldOut.length > 0 ? { ...result, heldOut } : result
 }

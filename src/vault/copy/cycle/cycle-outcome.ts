@@ -1,8 +1,10 @@
+import { lastLine } from '../../../base/last-line.ts'
 import type { SaveMade } from '../../engine/commit-output.ts'
+import type { KelmResult } from '../../engine/kelm-result.ts'
 import type { Unheld } from '../../engine/unsavable.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import type { WaitingClash } from '../merging/detect-conflict.ts'
-import { massDeleteWords } from './mass-delete.ts'
+import { type MassDeleteRefused, massDeleteWords } from './mass-delete.ts'
 
 /** What a version cycle came to. */
 export type CycleOutcome =
@@ -19,11 +21,18 @@ export type CycleOutcome =
       clash?: WaitingClash | undefined
     }
   | { outcome: 'nothing'; unheld: Unheld[] }
-  /** It would have deleted a great many files, of so many. */
-  | { outcome: 'refused'; deleting: number; of: number | null }
+  | MassDeleteRefused
   /** Nothing was saved before the clash is settled. */
   | { outcome: 'clash'; clash: WaitingClash }
   | { outcome: 'failed'; error: string }
+
+export function failed(error: string): CycleOutcome {
+  return { outcome: 'failed', error }
+}
+
+export function couldNotSave({ out }: KelmResult): CycleOutcome {
+  return failed(`could not save: ${lastLine(out, 200)}`)
+}
 
 /** Whether every change is saved and no clash waits. */
 export function isAllSaved(cycle: CycleOutcome): boolean {

@@ -1,5 +1,7 @@
 import { join } from 'node:path'
 import { entriesRead } from '../../../base/folder-entries.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
+import { type StageRun, unstageAll } from '../../engine/stage-all.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/ignore-file.ts'
 import { ignoreTest, KELM_DIR, type PathTest, QUARN_DIR } from '../../rules/never-share-rules.ts'
@@ -18,6 +20,21 @@ export function massDelete(root: string, deleting: number, adding: number): Mass
   if (deleting <= MASS_DELETE_SOME) return null
   const of = deleting > MASS_DELETE_ANY ? null : parentFilesHere(root, deleting, adding)
   return of === null || deleting * 4 >= of ? { deleting, of } : null
+}
+
+/** A save that would have deleted a great many files, of so many. */
+export type MassDeleteRefused = MassDelete & { outcome: 'refused' }
+
+/** Refuses a save that deletes so much, and leaves nothing of it staged. Named paths are not staged yet. */
+export async function refuseMassDelete(
+  root: string,
+  staged: StageRun,
+  namedPaths?: readonly string[],
+): Promise<MassDeleteRefused | undefined> {
+  const gone = namedPaths?.filter(path => !lstatAt(join(root, path))).length
+  const refused = massDelete(root, gone ?? staged.deleted, staged.added)
+  if (refused && !namedPaths) await unstageAll(root)
+  return refused ? { outcome: 'refused', ...refused } : undefined
 }
 
 /** How many files the last save holds in this copy: what is on disk, less what this save adds, plus what it deletes. */

@@ -10,6 +10,7 @@ import { underSaveLock } from '../../turns/save-lock.ts'
 import { fileSha256, sameBytes } from '../record/file-sha256.ts'
 import { moveInto, writeInto } from '../record/scratch.ts'
 import type { PickedPart } from '../saving/pick.ts'
+import { restoreRewound } from '../saving/rewound-files.ts'
 import { savedAndWorking } from '../saving/saved-and-working.ts'
 import { placeForTextBefore } from '../saving/text-from-before.ts'
 
@@ -79,14 +80,19 @@ async function writeOneInPart(
 }
 
 /** Takes files away for the length of a save, which so leaves them out of the project, while they stay on this disk. */
-export function takeAway(root: string, paths: readonly string[]): void {
-  inPart.add(root)
-  for (const rel of paths) {
-    const file = savedPlace(root, rel, 'a file that is shared no more')
-    const backup = join(root, BACKUPS, nameOfBackup(rel))
-    mkdirSync(dirname(backup), { recursive: true })
-    writeFileSync(backup + DIGEST, AWAY)
-    moveInto(file, backup, false)
+export function takeAway(root: string, paths: readonly string[] = []): void {
+  if (paths.length > 0) inPart.add(root)
+  try {
+    for (const rel of paths) {
+      const file = savedPlace(root, rel, 'a file that is shared no more')
+      const backup = join(root, BACKUPS, nameOfBackup(rel))
+      mkdirSync(dirname(backup), { recursive: true })
+      writeFileSync(backup + DIGEST, AWAY)
+      moveInto(file, backup, false)
+    }
+  } catch (error) {
+    putBackWhole(root)
+    throw error
   }
 }
 
@@ -104,6 +110,8 @@ export function putBackWhole(root: string): void {
 export async function restorePartialBackups(root: string): Promise<{ restored: string[]; kept: string[] }> {
   const nothing = { restored: [], kept: [] }
   if (inPart.has(root) || backupsIn(root).length === 0) return nothing
+  // A save that was also moving the copy on had put the partial texts aside.
+  await restoreRewound(root)
   // A process that is in the middle of such a save holds the save lock, and puts the files back itself.
   const putBack = async () => (inPart.has(root) ? nothing : putBackAll(root, 'was cut short'))
   const answer = await underSaveLock(root, putBack, 0)

@@ -8,19 +8,21 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { CYCLE_BUSY } from '../../turns/holding-copy.ts'
+import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { underSaveLock } from '../../turns/save-lock.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { settleFirstCopies } from '../record/settle-first-record.ts'
 import { liveSwaps, readSwaps } from '../record/swaps-record.ts'
 import { readParts, readPick, writePick } from '../saving/pick.ts'
 import { type HeldOut, heldOutWhy } from '../saving/why-held-out.ts'
+import { scheduleCycle } from './automatic-saves.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
-import { versionCycleHeld } from './held-cycle.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './partial-save.ts'
-import { savingInTurn } from './version-cycle.ts'
+import { changesWait } from './quiet-time.ts'
+import { versionCycleHeld } from './version-cycle.ts'
 
 /** The answer of a save that a person or another operation asked for. */
 export type SaveResult = {
@@ -75,49 +77,41 @@ export function saveTheseFiles(
   return saveCycle(root, message, { only, yes })
 }
 
-/** Waits for its turn, makes one save, and turns what it did into an answer. */
-export async function saveCycle(root: string, message = '', options: SaveOptions = {}): Promise<SaveResult> {
+/** Makes one save of the files asked for, once nobody else has the copy, and tells what it came to. */
+export async function saveCycle(folder: string, message = '', options: SaveOptions = {}): Promise<SaveResult> {
+  const root = resolve(folder)
+  const save = async (project: ProjectRuntime): Promise<SaveResult> => {
+    if (options.all) writePick(root, [])
+    const asked = await filesAsked(root, options.only)
+    const { paths: namedPaths, heldOut } = asked
+    if (namedPaths?.length === 0) return nothingToSave(heldOut)
+    await restorePartialBackups(root)
+    const written = await writeInPart(root, partsAsked(root, asked))
+    if (!written.ok) return written
+    takeAway(root, options.leaving)
+    const toSave = { message: message.trim() || 'saved by you', namedPaths, yes: options.yes }
+    const outcome = await versionCycleHeld(root, project, toSave).finally(() => putBackWhole(root))
+    // The cycle knows the number of its save; a push may have moved the copy on.
+    if (isPublished(root) || project.versionCount === undefined) await refreshVersionCount(root)
+    const result = await resultOf(root, outcome, asked)
+    return heldOut.length > 0 ? { ...result, heldOut } : result
+  }
   try {
-    return await saveInTurn(resolve(root), message, options)
+    const result = await inTurn(root, project => underSaveLock(root, () => save(project)))
+    if (typeof result === 'string') return { ok: false, error: NOT_HAD[result] }
+    // What an automatic save left to the person may have been settled by this one.
+    if (changesWait(root)) scheduleCycle(root, [])
+    return result
   } catch (error) {
     // The folder refuses even the save lock, as on a full disk.
     return { ok: false, error: `could not save: ${(error as Error).message}` }
   }
 }
 
-async function saveInTurn(root: string, message: string, options: SaveOptions): Promise<SaveResult> {
-  const result = await savingInTurn(root, (folder, project) => savePicked(folder, project, message, options))
-  if (typeof result === 'object') return result
-  const error =
-    result === CYCLE_BUSY
-      ? 'still working on this project, the version will land when it finishes'
-      : "another save of this folder is still running (an agent's or the app's): nothing was saved; save again in a moment"
-  return { ok: false, error }
-}
-
-/** Makes the save of the files asked for. The caller holds the copy. */
-async function savePicked(
-  root: string,
-  project: ProjectRuntime,
-  message: string,
-  options: SaveOptions,
-): Promise<SaveResult> {
-  if (options.all) writePick(root, [])
-  const asked = await filesAsked(root, options.only)
-  if (asked.paths?.length === 0) return nothingToSave(asked.heldOut)
-  await restorePartialBackups(root)
-  const written = await writeInPart(root, partsAsked(root, asked))
-  if (!written.ok) return written
-  const cycle = { message: message.trim() || 'saved by you', namedPaths: asked.paths, yes: options.yes }
-  const save = async () => {
-    if (options.leaving) takeAway(root, options.leaving)
-    return versionCycleHeld(root, project, cycle)
-  }
-  const outcome = await save().finally(() => putBackWhole(root))
-  // The cycle knows the number of its save; a push may have moved the copy on.
-  if (isPublished(root) || project.versionCount === undefined) await refreshVersionCount(root)
-  const result = await resultOf(root, outcome, asked)
-  return asked.heldOut.length > 0 ? { ...result, heldOut: asked.heldOut } : result
+const NOT_HAD: Record<NotHad, string> = {
+  busy: 'still working on this project, the version will land when it finishes',
+  locked:
+    "another save of this folder is still running (an agent's or the app's): nothing was saved; save again in a moment",
 }
 
 /** Which files a save was asked to take: those named, those on the staging list, or (none) every change. */

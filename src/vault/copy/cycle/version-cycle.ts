@@ -1,98 +1,128 @@
-import { resolve } from 'node:path'
-import { forgetWalk } from '../../never-share/local-walk.ts'
+import { tellTreeChanged } from '../../engine/buses.ts'
+import { notRun } from '../../engine/kelm-result.ts'
+import { pushRun } from '../../engine/push-output.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { formerPlaces } from '../../history/unsaved-here.ts'
+import { forgetHeldBack } from '../../never-share/held-back.ts'
+import { projectsNow } from '../../projects/projects-file.ts'
+import { markUnpushed } from '../../projects/push-records.ts'
+import { vaultReachable } from '../../projects/reachability.ts'
+import { queueStickyTags } from '../../tags/sticky-tags.ts'
 import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
-import { type ProjectRuntime, runtime } from '../../turns/runtime.ts'
+import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
-import { readPick } from '../saving/pick.ts'
-import { restoreRewound } from '../saving/rewound-files.ts'
-import { isStaging } from '../saving/staging-list.ts'
-import { automaticSaveMessage } from './automatic-save-message.ts'
-import { type CycleOutcome, isAllSaved, noteOutcome } from './cycle-outcome.ts'
-import { type SaveMessage, versionCycleHeld } from './held-cycle.ts'
-import {
-  addChanges,
-  armTimer,
-  changesWait,
-  dropTimer,
-  isOverdue,
-  namesTellAll,
-  type PendingChanges,
-  takeChanges,
-} from './quiet-time.ts'
+import { detectConflict, type WaitingClash } from '../merging/detect-conflict.ts'
+import { mendBlanked } from '../record/mend-blanked.ts'
+import { holdSwapped } from '../record/swapped-edits.ts'
+import { commitVersion } from '../saving/commit.ts'
+import { commitFailDetail } from '../saving/commit-words.ts'
+import { commitMaybeInParts } from '../saving/save-parts.ts'
+import { autoPush } from '../transfer/auto-push.ts'
+import type { PushResult } from '../transfer/push-with-merge.ts'
+import { pushFailDetail } from '../transfer/push-words.ts'
+import { syncOnce } from '../transfer/sync-once.ts'
+import { type Commit, commitAgain } from './commit-again.ts'
+import { pushOwed, saved } from './cycle-events.ts'
+import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
+import { refuseMassDelete } from './mass-delete.ts'
+import { noteReadWhole, nothingWaits } from './quiet-time.ts'
+import { messageFor, type SaveMessage } from './save-message.ts'
+import { stageChanges, type ToSave } from './stage-changes.ts'
 
-/** Gathers changed names until the folder is quiet, then saves. */
-export function scheduleCycle(root: string, names: Iterable<string>): void {
-  forgetWalk(root)
-  const project = runtime.get(root)
-  if (!project) return
-  addChanges(root, { names: [...names] })
-  // While another operation has the project, or files are staged, a save that is overdue would be tried with each change
-  // that comes in. Changes come by the ten thousand: the list is read only then.
-  const isTried = isOverdue(root) && !project.busy && readPick(root).length === 0
-  if (isTried) dropTimer(root)
-  if (isTried) void fireCheckpoint(root)
-  else armTimer(root, () => fireCheckpoint(root))
-}
-
-/** Saves what changed, unless a staging list says what the next save takes. */
-async function fireCheckpoint(root: string): Promise<void> {
-  if (await isStaging(root)) {
-    if (runtime.has(root)) waitForStaged(root)
-    return
-  }
-  const tellAll = namesTellAll(root)
-  const changes = takeChanges(root)
-  await saveChanges(root, changes, tellAll ? changes.names : null)
-}
-
-/** Nobody may change anything after the staging list was emptied, or saved by another process. */
-function waitForStaged(root: string): void {
-  armTimer(root, () => (readPick(root).length > 0 ? waitForStaged(root) : void fireCheckpoint(root)))
-}
-
-async function saveChanges(root: string, changes: PendingChanges, names: string[] | null): Promise<void> {
-  try {
-    const saved = await versionCycle(root, names, files => automaticSaveMessage(changes, files))
-    if (typeof saved === 'string') tryAgain(root, changes)
-    // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
-    else if (runtime.has(root) && !isAllSaved(saved)) {
-      addChanges(root, { ...changes, firstAt: undefined })
-      // A disk that was full may have room by then. All else is for the person to settle.
-      if (saved.outcome === 'failed') armTimer(root, () => fireCheckpoint(root))
-    }
-  } catch (error) {
-    const project = runtime.get(root)
-    if (project) noteOutcome(project, { outcome: 'failed', error: `could not save: ${(error as Error).message}` })
-    tryAgain(root, changes)
-  }
-}
-
-/** Another operation, or another process, had the project: nothing was looked at, so every name still waits. */
-function tryAgain(root: string, changes: PendingChanges): void {
-  if (!runtime.has(root)) return
-  addChanges(root, changes)
-  armTimer(root, () => fireCheckpoint(root))
-}
-
-/** One save of the changed names, or of everything (no names). */
+/** One save of the changed names, or of everything (no names), once nobody else has the copy. */
 export function versionCycle(
   root: string,
   names: readonly string[] | null,
   message: SaveMessage,
   waitMs = 0,
 ): Promise<CycleOutcome | NotHad> {
-  return savingInTurn(root, (folder, project) => versionCycleHeld(folder, project, { names, message }), waitMs)
+  const toSave = { names, message }
+  return inTurn(root, project => underSaveLock(root, () => versionCycleHeld(root, project, toSave)), waitMs)
 }
 
-/** Runs a step that saves a project while nobody else has it. What changes meanwhile gets a quiet time of its own. */
-export async function savingInTurn<Answer extends object>(
-  folder: string,
-  save: (folder: string, project: ProjectRuntime) => Promise<Answer>,
-  waitMs?: number,
-): Promise<Answer | NotHad> {
-  const root = resolve(folder)
-  const held = (project: ProjectRuntime) => restoreRewound(root).then(() => save(root, project))
-  const answer = await inTurn(root, project => underSaveLock(root, () => held(project)), waitMs)
-  if (typeof answer === 'object' && changesWait(root)) scheduleCycle(root, [])
-  return answer
+/** One save from its first step to its last. What it came to also stands in the project's runtime record. */
+export async function versionCycleHeld(root: string, project: ProjectRuntime, toSave: ToSave): Promise<CycleOutcome> {
+  const { namedPaths } = toSave
+  const save = async (): Promise<CycleOutcome> => {
+    if (!hasDot(root)) return failed('folder is not reachable right now, so versioning is paused. Nothing was deleted.')
+    await mendBlanked(root)
+    const startedAt = Date.now()
+    const vault = await vaultOf(root)
+    const { merged, clash } = await getOthersSaves(root, project, vault)
+    if (clash) return { outcome: 'clash', clash }
+
+    const staged = await stageChanges(root, toSave)
+    if (!staged.ok && staged.lacksPiece) return couldNotSave(staged)
+    const refused = toSave.yes || merged ? undefined : await refuseMassDelete(root, staged, namedPaths)
+    if (refused) return refused
+    await holdSwapped(root, { stage: !namedPaths })
+
+    const paths = namedPaths && [...namedPaths, ...(await formerPlaces(root, namedPaths))]
+    const message = await messageFor(root, toSave.message, staged)
+    const first =
+      merged || paths
+        ? await commitVersion(root, message, { offline: true, paths })
+        : await commitMaybeInParts(root, message, staged.files, tellPart(root, project))
+    const commit = await commitAgain(root, project, { ...toSave, namedPaths: paths }, first)
+    if ('outcome' in commit) return commit
+    const { unheld } = staged
+    if (commit.ok) return { outcome: 'saved', unheld, ...(await sendSave(root, project, vault, startedAt, commit)) }
+    if (commit.noSave !== 'nothing new') return failed(await commitFailDetail(root, commit))
+    // Nothing was staged because staging failed: that is no "nothing to save".
+    return staged.ok ? { outcome: 'nothing', unheld } : couldNotSave(staged)
+  }
+
+  forgetHeldBack(root)
+  const outcome = await save().catch((error: Error) => failed(`could not save: ${error.message}`))
+  noteOutcome(project, outcome)
+  if (isAllSaved(outcome)) nothingWaits(root)
+  if (isAllSaved(outcome) && !toSave.names?.length && !namedPaths) noteReadWhole(root)
+  if (outcome.outcome !== 'nothing') tellTreeChanged(root)
+  return outcome
+}
+
+/** Whether the project has a cloud copy, sends its saves there by itself, and could do so now. */
+type Vault = { published: boolean; auto: boolean; reachable: boolean }
+
+async function vaultOf(root: string): Promise<Vault> {
+  const record = projectsNow().projects.find(one => one.path === root)
+  const published = record?.vaultAt !== undefined
+  const auto = published && record.autoPush === true
+  return { published, auto, reachable: auto && (await vaultReachable(root)) }
+}
+
+/** A project that sends its saves by itself takes those of others in first. */
+async function getOthersSaves(
+  root: string,
+  project: ProjectRuntime,
+  { reachable }: Vault,
+): Promise<{ merged: boolean; clash?: WaitingClash }> {
+  if (!reachable) return { merged: false }
+  const { ok, merged, mayHaveClashed } = await syncOnce(root)
+  const clash = merged || (!ok && mayHaveClashed) ? await detectConflict(root, project) : undefined
+  return clash?.found === 'waiting' ? { merged, clash } : { merged }
+}
+
+function tellPart(root: string, project: ProjectRuntime) {
+  return (part: number, of: number) => {
+    project.detail = `saving part ${part} of ${of}`
+    tellTreeChanged(root)
+  }
+}
+
+/** The words of a save go to the cloud, and the save itself where the project wants that. */
+async function sendSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
+  const { parts = 1, save } = commit
+  await queueStickyTags(root, parts).catch(() => {})
+  saved.tell(root, save?.number)
+  // Before the push, which may move the copy on.
+  project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
+  const push: PushResult = vault.reachable
+    ? await autoPush(root, project, startedAt - 1000).catch(error => pushRun(notRun(error)))
+    : pushRun({ ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' })
+  if (push.clash) return { save, parts, clash: push.clash }
+  if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
+  if (!vault.auto || push.ok) return { save, parts }
+  pushOwed.tell(root)
+  return { save, parts, notSent: await pushFailDetail(root, push) }
 }

@@ -9,9 +9,9 @@ import { dayOf } from '../../cloud/cloud-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
-import { kelm } from '../../engine/kelm.ts'
 import { obliterateOne } from '../../engine/obliterate-one.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { unstageAll } from '../../engine/stage-all.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { fileHistoryPageQuiet } from '../../history/file-history.ts'
 import { forgetShadows } from '../../history/shadow-folders.ts'
@@ -218,7 +218,7 @@ async function saveDeletion(
   root: string,
   paths: string[],
 ): Promise<{ ok: true; made: boolean } | { ok: false; error: string }> {
-  await kelm(root, ['unstage', '.'], { offline: true })
+  await unstageAll(root)
   const save = await commitVersion(root, `obliterate ${paths.join(', ')}`, {
     offline: true,
     paths,

@@ -7,6 +7,7 @@ import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { heldOpenHere } from '../../engine/open-elsewhere.ts'
 import { pathArg } from '../../engine/path-arg.ts'
+import { unstageAll } from '../../engine/stage-all.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
@@ -123,7 +124,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   const isUnsaved = await unsavedFiles(root, [file], written ? { [file]: written } : {})
 
   // What a save that was cut short left staged is not to be saved with this file.
-  if (status.staged.length > 0) await kelm(root, ['unstage', '.'], { offline: true })
+  if (status.staged.length > 0) await unstageAll(root)
   const scratch = tmpIn(root, 'restore')
   try {
     const read = await fileAt(root, file, save, scratch)

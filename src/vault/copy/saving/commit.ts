@@ -41,25 +41,6 @@ export async function commitVersion(root: string, message: string, options: Comm
   }
 }
 
-/** Files held out because they could not be read are tried again at the next save. */
-async function releaseUnread(root: string, holdId: string): Promise<void> {
-  if (!hasUnreadHeld(root, holdId)) return
-  try {
-    setUnreadHeld(root, holdId, [])
-    await lockEssentials(root)
-  } catch {}
-}
-
-async function commitHoldingKeys(
-  root: string,
-  holdId: string,
-  message: string,
-  options: CommitOptions,
-): Promise<CommitRun> {
-  const held = await holdPrivateKeys(root, holdId)
-  return held.ok ? commitStaged(root, message, options) : held
-}
-
 async function commitNamed(
   root: string,
   holdId: string,
@@ -88,26 +69,36 @@ async function commitNamed(
   })
 }
 
-/** Stages the paths that a list file names as they are on disk now. */
-export function stageTargets(root: string, list: string): Promise<KelmResult> {
-  const args = ['stage', '--scan', '--targets', list]
-  return hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
+function namedPath(path: string): string {
+  return path.replaceAll(sep, '/').replace(/^\.\//, '').replace(/\/+$/, '')
 }
 
 function orWhole(path: string): string {
   return path || '.'
 }
 
-function namedPath(path: string): string {
-  return path.replaceAll(sep, '/').replace(/^\.\//, '').replace(/\/+$/, '')
-}
-
 function stagedOthersWords(others: readonly string[]): string {
   return `you have staged files: save them first, or name them in this save (${firstFew(others, 5)}); nothing was saved`
 }
 
+/** Stages the paths that a list file names as they are on disk now. */
+export function stageTargets(root: string, list: string): Promise<KelmResult> {
+  const args = ['stage', '--scan', '--targets', list]
+  return hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
+}
+
 function notMade(why: string): KelmResult {
   return { ok: false, out: `the save was not made: ${why}` }
+}
+
+async function commitHoldingKeys(
+  root: string,
+  holdId: string,
+  message: string,
+  options: CommitOptions,
+): Promise<CommitRun> {
+  const held = await holdPrivateKeys(root, holdId)
+  return held.ok ? commitStaged(root, message, options) : held
 }
 
 /** Makes the save of what is staged now, with its author and its metadata. */
@@ -138,4 +129,13 @@ async function clearMarks(root: string, offline: boolean): Promise<void> {
   const cleared = await kelm(root, ['revision', 'metadata', 'clear'], { offline })
   if (cleared.ok) return
   console.warn(`[ai-tag] the staged AI tag of a failed save was not cleared: ${lastLine(cleared.out, 200)}`)
+}
+
+/** Files held out because they could not be read are tried again at the next save. */
+async function releaseUnread(root: string, holdId: string): Promise<void> {
+  if (!hasUnreadHeld(root, holdId)) return
+  try {
+    setUnreadHeld(root, holdId, [])
+    await lockEssentials(root)
+  } catch {}
 }

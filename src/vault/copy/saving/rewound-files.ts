@@ -4,7 +4,7 @@ import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { readJsonOr, writeJsonAtomic } from '../../../base/json-file.ts'
 import { moveFolder } from '../../../base/replace-file.ts'
 import { idAt, lstatAt } from '../../../base/stat-at.ts'
-import { kelm } from '../../engine/kelm.ts'
+import { unstageAll } from '../../engine/stage-all.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
@@ -102,7 +102,7 @@ export async function restoreRewound(root: string): Promise<void> {
 
 async function restore(root: string, aside: RewoundFiles): Promise<void> {
   // The engine may have outlived that process: it takes this once it has left the copy's files alone.
-  await kelm(root, ['unstage', '.'], { offline: true })
+  await unstageAll(root)
   const position = await readPositionNow(root)
   if (!position) return
   // Where the copy was not moved, every file is where it was: these go with what else is swept after a day.

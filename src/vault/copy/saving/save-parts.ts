@@ -1,11 +1,11 @@
 import { join } from 'node:path'
 import { fileSize } from '../../../base/file-size.ts'
 import type { CommitRun } from '../../engine/commit-output.ts'
-import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
+import { LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
-import { stageAll } from '../../engine/stage-all.ts'
+import { stageAll, unstageAll } from '../../engine/stage-all.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
@@ -58,7 +58,7 @@ async function commitParts(
   plan: readonly string[][],
   progress?: PartsProgress,
 ): Promise<PartsRun> {
-  await kelm(root, ['unstage', '.'], { offline: true })
+  await unstageAll(root)
   const commit = async (words: string) => {
     await holdSwapped(root)
     return commitVersion(root, words, { offline: true, timeoutMs: LONG_WORK_MS })

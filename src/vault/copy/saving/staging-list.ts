@@ -2,8 +2,8 @@ import { resolve } from 'node:path'
 import { inSteps } from '../../../base/pause.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
-import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
+import { unstageAll } from '../../engine/stage-all.ts'
 import type { Unheld } from '../../engine/unsavable.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
@@ -88,7 +88,7 @@ export async function unstagePaths(
   root: string,
   names: readonly string[],
 ): Promise<{ ok: true; unstaged: number; unknown?: string[] } | { ok: false; error: string }> {
-  if (names.some(name => name === '.' || name === '*')) return unstageAll(root)
+  if (names.some(name => name === '.' || name === '*')) return emptyList(root)
   const named = await namedChanges(root, names)
   if (!named.ok) return { ok: false, error: named.error }
   let unstaged = 0
@@ -103,7 +103,7 @@ export async function unstagePaths(
   return { ok: true, unstaged, ...(named.unknown.length > 0 && { unknown: named.unknown }) }
 }
 
-async function unstageAll(root: string): Promise<{ ok: true; unstaged: number } | { ok: false; error: string }> {
+async function emptyList(root: string): Promise<{ ok: true; unstaged: number } | { ok: false; error: string }> {
   const status = await projectStatusQuiet(root)
   if (!status.ok) return { ok: false, error: status.error || 'could not read what changed' }
   let unstaged = 0
@@ -120,5 +120,5 @@ async function unstageAll(root: string): Promise<{ ok: true; unstaged: number } 
 /** What a save that was cut short left staged in the engine keeps the copy from moving on. */
 async function dropLeftStaged(root: string): Promise<KelmResult> {
   const status = await copyStatus(root)
-  return status.staged.length > 0 && !status.mergeWaits ? kelm(root, ['unstage', '.'], { offline: true }) : status
+  return status.staged.length > 0 && !status.mergeWaits ? unstageAll(root) : status
 }
