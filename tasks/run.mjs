@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { fetchElectron } from './fetch-electron.mjs'
@@ -21,7 +21,7 @@ const TASKS = {
   test: async rest => {
     if (!needPrograms()) process.exit(1)
     await build()
-    test(rest)
+    run(VITEST, ['run', ...rest])
   },
   bench: async rest => {
     await build()
@@ -68,22 +68,6 @@ function install() {
 async function build(names = []) {
   const { buildAll } = await import('./build.mjs')
   await buildAll(names)
-}
-
-/**
- * Where CI runs, the machine may stall for a moment under hundreds of real processes. The few files that failed then get a
- * second chance once it is quiet, and from their beginning: what a test has left behind may fail it again.
- */
-function test(rest) {
-  if (!process.env.CI) return run(VITEST, ['run', ...rest])
-  const outcome = join(HOUSE, 'dist', 'test-outcome.json')
-  process.env.VELLORAN_TEST_OUTCOME = outcome
-  rmSync(outcome, { force: true })
-  const first = spawnSync(process.execPath, [VITEST, 'run', ...rest], { cwd: HOUSE, stdio: 'inherit' })
-  if (!existsSync(outcome)) return ended(first)
-  const { again } = JSON.parse(readFileSync(outcome, 'utf8'))
-  console.log(`\nonce more, by themselves: ${again.join(' ')}`)
-  run(VITEST, ['run', ...again])
 }
 
 function check() {
