@@ -11,7 +11,8 @@ const AIM_MS = 150
 export default async function quarn() {
   await inFolder(async folder => {
     const project = join(folder, 'project')
-    const env = { ...process.env, HOME: folder, XDG_DATA_HOME: folder, XDG_RUNTIME_DIR: folder }
+    const own = { HOME: folder, XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_RUNTIME_DIR: folder }
+    const env = { ...process.env, ...own, VELLORAN_SERVICE_NO_LOGIN: '1' }
     const run = (...args) => execFileSync(process.execPath, args, { cwd: project, env, stdio: 'ignore' })
     mkdirSync(project)
     for (let n = 0; n < 20; n++) writeFileSync(join(project, `f${n}.txt`), `file ${n}\n`)
@@ -22,5 +23,12 @@ export default async function quarn() {
     console.log(`median of ${RUNS}, beside ${await ms('-e', '0')} ms for Node.js alone:`)
     console.log(`  quarn log     ${await ms(QUARN, 'log')} ms (aim: under ${AIM_MS} ms)`)
     console.log(`  quarn status  ${await ms(QUARN, 'status')} ms`)
+    run(QUARN, 'service', 'start')
+    try {
+      console.log('with the background service:')
+      for (const name of ['log', 'status', 'list']) console.log(`  quarn ${name.padEnd(7)} ${await ms(QUARN, name)} ms`)
+    } finally {
+      run(QUARN, 'service', 'stop')
+    }
   })
 }

@@ -11,8 +11,6 @@ import { signInIdentity } from './steps/sign-in-identity.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000
-/** A longer address would be refused, and says no more. */
-const ABOUT_MOST = 4000
 /** After this long a person wants to see that something goes on. */
 const SILENT_MS = 300
 
@@ -36,8 +34,6 @@ export async function askService(words: string[]): Promise<Done | undefined> {
   if (!listensForUs(service)) socket.destroy()
   else await new Promise(resolve => socket.once('connect', resolve).once('close', resolve))
   if (socket.destroyed) return undefined
-  // It gets ready while this process gathers what else it has to tell.
-  socket.write(headOf(service, words))
   const engine = kelmBinaryPath()
   const call = {
     argv: words,
@@ -48,7 +44,7 @@ export async function askService(words: string[]): Promise<Done | undefined> {
     identity: signInIdentity(process.env).identity,
     ...engineStamp(engine),
   }
-  const answer = await answerTo(socket, JSON.stringify(call))
+  const answer = await answerTo(socket, JSON.stringify(call), service)
   return answer?.ok === true ? (answer as Done & { ok: true }) : undefined
 }
 
@@ -56,7 +52,11 @@ export async function askService(words: string[]): Promise<Done | undefined> {
  * Asks on a bare connection: loading the platform's HTTP client takes longer than the whole call. The service says
  * first when it begins with the command.
  */
-function answerTo(socket: Socket, body: string): Promise<Record<string, unknown> | undefined> {
+function answerTo(
+  socket: Socket,
+  body: string,
+  { port, token }: ServiceFile,
+): Promise<Record<string, unknown> | undefined> {
   return new Promise<Record<string, unknown> | undefined>(resolve => {
     const chunks: Buffer[] = []
     const began = Date.now()
@@ -79,22 +79,15 @@ function answerTo(socket: Socket, body: string): Promise<Record<string, unknown>
       if (!answer && chunks.length > 0) process.env[BROKEN_OFF] = String(began)
       resolve(answer)
     })
-    socket.write(`${Buffer.byteLength(body).toString(16)}\r\n${body}\r\n0\r\n\r\n`)
+    const head = [
+      'POST /v1/run HTTP/1.1',
+      `host: 127.0.0.1:${port}`,
+      `authorization: Bearer ${token}`,
+      `content-length: ${Buffer.byteLength(body)}`,
+      'connection: close',
+    ]
+    socket.write(`${head.join('\r\n')}\r\n\r\n${body}`)
   }).finally(clearProgress)
-}
-
-/** The head of the request, whose address tells already what is about to be called, and where. */
-function headOf({ port, token }: ServiceFile, words: string[]): string {
-  const about = new URLSearchParams({ folder: process.cwd() })
-  for (const word of words) about.append('word', word)
-  const head = [
-    `POST /v1/run${about.toString().length > ABOUT_MOST ? '' : `?${about}`} HTTP/1.1`,
-    `host: 127.0.0.1:${port}`,
-    `authorization: Bearer ${token}`,
-    'transfer-encoding: chunked',
-    'connection: close',
-  ]
-  return `${head.join('\r\n')}\r\n\r\n`
 }
 
 /** The JSON behind the last head of an answer. */

@@ -2,14 +2,12 @@ import { type ChildProcess, spawn } from 'node:child_process'
 import { randomBytes } from 'node:crypto'
 import { dirname, join } from 'node:path'
 import { StringDecoder } from 'node:string_decoder'
-import type { CopyRead } from '../src/vault/engine/reads-ahead.ts'
 import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
-import { usualReads } from './usual-reads.ts'
 
 /** The program that has the tool loaded and waits for one command. */
 const PROGRAM = join(import.meta.dirname, 'waiting-command.js')
 /** It has time to compile everything before its command comes, whose code learns from its first run on. */
-const COMPILED = ['--no-lazy', '--no-flush-bytecode', '--no-lazy-feedback-allocation', '--expose-gc']
+const COMPILED = ['--no-lazy', '--no-flush-bytecode', '--no-lazy-feedback-allocation']
 /** For this long after a call others are expected, and as many processes wait for them. */
 const BUSY_MS = 20_000
 const BUSY_READY = 3
@@ -22,8 +20,6 @@ const OUTPUT_MOST = 32 * 1024 * 1024
 const END_MS = 30_000
 
 type CallRunner = {
-  /** A call is about to come: whoever waits for it is roused, and the engine begins with what it will ask. */
-  expect(argv: string[], cwd: string): void
   run(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
   /** Has a process wait for a call from now on. */
   ready(): void
@@ -36,7 +32,6 @@ type CallRunner = {
  */
 export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
   const waiting: ChildProcess[] = []
-  const reads = usualReads()
   let lessLater: NodeJS.Timeout | undefined
 
   function start(): ChildProcess {
@@ -70,10 +65,6 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
   }
 
   return {
-    expect(argv, cwd) {
-      waiting[0]?.send({ coming: argv, cwd })
-      reads.begin({ argv, cwd })
-    },
     async run(call, gone) {
       const child = waiting.shift()
       if (!child) {
@@ -83,12 +74,7 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
       }
       const end = randomBytes(16).toString('hex')
       const done = resultOf(child, end, gone)
-      const begun = reads.take(call)
-      child.on('message', ({ asked }: { asked: CopyRead[] }) => reads.note(call, asked))
-      child.send({ argv: call.argv, cwd: call.cwd, env: call.env, end, reads: begun.map(({ read }) => read) })
-      begun.forEach(({ answer }, read) => {
-        void answer.then(result => child.connected && child.send({ read, result }))
-      })
+      child.send({ argv: call.argv, cwd: call.cwd, env: call.env, end })
       try {
         return await done
       } finally {

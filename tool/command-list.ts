@@ -7,7 +7,7 @@ export type ListedCommand = {
   reads?: true
   /** It goes on until it is stopped, with this first word or with any, so it keeps engines of its own. */
   stays?: true | string
-  /** It is short and asked for all the time: the background service runs it, where one is there, at once. */
+  /** It is short and asked for all the time: the background service, where one is there, has it loaded. */
   quick?: true
   /** What people type for it who do not know its name. */
   guesses?: string[]
@@ -40,7 +40,6 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['ls', 'projects'],
-    quick: true,
   },
   {
     name: 'status',
@@ -48,7 +47,6 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['st', 'changes'],
-    quick: true,
   },
   {
     name: 'commit',
@@ -75,7 +73,6 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['history'],
-    quick: true,
   },
   {
     name: 'diff',
@@ -83,7 +80,6 @@ const LISTED = [
     group: EVERY_DAY,
     reads: true,
     guesses: ['compare'],
-    quick: true,
   },
   {
     name: 'show',
@@ -345,6 +341,6 @@ type ReadingName = Extract<Listed, { reads: true }>['name']
 /** The names of all others, which `changing-commands.ts` must know. */
 export type ChangingName = Exclude<Listed['name'], ReadingName>
 /** The names of those among them that are asked for all the time: `saving.ts` runs them where no service does. */
-export type SavingName = Exclude<Extract<Listed, { quick: true }>['name'], ReadingName>
+export type SavingName = Extract<Listed, { quick: true }>['name']
 
 export const COMMANDS: readonly ListedCommand[] = LISTED

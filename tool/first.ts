@@ -1,5 +1,5 @@
-// What `quarn` loads first. Commands that people and scripts ask for all the time are run by the background service,
-// which has everything loaded; without one, smaller programs do, which start sooner than one with all commands.
+// What `quarn` loads first. Commands that only read are small programs of their own, which start sooner than one with all
+// commands. Those that save are run by the background service, which has everything loaded; without one, a program does.
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { askService } from './ask-service.ts'

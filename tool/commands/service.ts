@@ -67,7 +67,6 @@ async function run(): Promise<void> {
   try {
     const running = await serviceRun(say, {
       run: calls.run,
-      expectRun: calls.expect,
       engine: kelmBinaryPath,
       startedWith: comparedEnvironment(env),
       identity: () => signInIdentity(env).identity,

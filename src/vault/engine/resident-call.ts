@@ -5,7 +5,6 @@ import { LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { pipeCall } from './pipe-client.ts'
 import { closePipeServer } from './pipe-server.ts'
-import { expectedRead } from './reads-ahead.ts'
 import { poolCall, type ResidentOptions, stopPool } from './resident-pool.ts'
 import { switches } from './switches.ts'
 import { hasDot } from './vault-paths.ts'
@@ -27,8 +26,6 @@ export async function residentCall(
   const root = resolve(folder)
   if (switches().residents) return poolCall(root, args, timeoutMs, options)
   if (!switches().pipeClient) return undefined
-  const read = options.token || options.onLine ? undefined : await expectedRead({ folder: root, args })
-  if (read) return read
   const result = await pipeCall(root, args, timeoutMs, options)
   if (result || options.stopper?.stopped || !(await ensureDaemon())) return result
   return pipeCall(root, args, timeoutMs, options)

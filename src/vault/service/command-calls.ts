@@ -10,8 +10,6 @@ const ERROR_MOST = 400
 
 /** Commands of the command-line tool that other processes have run here, one after another. */
 export type CommandCalls = {
-  /** Makes ready for a call whose body has not come yet. */
-  expect(argv: string[], cwd: string): void
   counts(): { running: number; waiting: number; made: number }
   /**
    * `POST /v1/run`. The caller is told by `started` when its turn comes, and has gone away when `gone` aborts; then
@@ -40,11 +38,6 @@ export function commandCalls(host: ServiceHost): CommandCalls {
   }
 
   return {
-    expect(argv, cwd) {
-      host.expectRun?.(argv, cwd)
-      // What the call will be compared with: after a rest it is slow to be told, but only once.
-      for (const tell of [host.engine, host.stamp, host.identity]) tell?.()
-    },
     counts: () => ({ running, waiting, made }),
     answer(body, started, gone) {
       const call = callIn(body)

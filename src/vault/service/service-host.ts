@@ -79,8 +79,6 @@ export type ServiceHost = {
   stamp?(): BuildStamp
   /** Ends the command when `gone` aborts: nobody waits for it any more. */
   run?(call: ServiceCall, gone: AbortSignal): Promise<CallResult>
-  /** A call with these words from this folder is about to come: its caller still gathers the rest. */
-  expectRun?(argv: string[], cwd: string): void
   engine?(): string | null
   startedWith?: Record<string, string | undefined>
   identity?(): string

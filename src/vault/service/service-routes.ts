@@ -38,8 +38,6 @@ type Asked = {
 type Route = {
   /** How many characters of a body it takes. */
   cap?: number
-  /** Told as soon as the caller was let in, before the body has come. */
-  begin?(served: Served, query: URLSearchParams): void
   answer(served: Served, asked: Asked): RouteAnswer | undefined | Promise<RouteAnswer | undefined>
 }
 
@@ -58,11 +56,7 @@ const ROUTES: Record<string, Route> = {
   'POST /v1/send': { cap: 8192, answer: sendSoon },
   'POST /v1/push': { cap: 8192, answer: ({ pushes }, { text }) => pushes.answer(fieldsOf(text)) },
   'GET /v1/tags-since': { answer: tagsSince },
-  'POST /v1/run': {
-    cap: 1_048_576,
-    begin: ({ calls }, query) => calls.expect(query.getAll('word'), query.get('folder') ?? ''),
-    answer: runCommand,
-  },
+  'POST /v1/run': { cap: 1_048_576, answer: runCommand },
   'POST /v1/hook-cmd': {
     cap: HOOK_CAP,
     answer: ({ service }, { text, gone }) => answerHookCommand(service, fieldsOf(text), gone),
@@ -87,7 +81,6 @@ export async function serve(served: Served, request: IncomingMessage, response: 
   }
   const cap = hook ? HOOK_CAP : route?.cap
   const query = new URL(url, 'http://127.0.0.1').searchParams
-  route?.begin?.(served, query)
   const text = cap === undefined ? '' : await bodyOf(request, cap)
   if (text === undefined) return
   if (cap === undefined) request.resume()

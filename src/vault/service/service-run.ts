@@ -19,7 +19,7 @@ import { resumePushes, servicePush, servicePushing } from './service-push.ts'
 const TEAMS_HOLDER = 'service:teams'
 
 /** What only the command-line tool can tell the service. */
-type ServiceOptions = Pick<ServiceHost, 'run' | 'expectRun' | 'engine' | 'startedWith' | 'identity' | 'identityWords'>
+type ServiceOptions = Pick<ServiceHost, 'run' | 'engine' | 'startedWith' | 'identity' | 'identityWords'>
 
 /** Makes this process the background service of this person's data folder. Throws when one runs, or is starting. */
 export async function serviceRun(say: (line: string) => void, options: ServiceOptions = {}): Promise<ServiceHandle> {
