@@ -6,8 +6,6 @@ import { DOT_IGNORE, ignoreText } from './ignore-file.ts'
 import { lockEssentials } from './lock-block.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
 
-const LINES_MOST = 2000
-
 /** The never-share list as the page shows it, comments included. A project without one is offered the suggestion. */
 export async function ignoreRulesOf(root: string): Promise<{ ok: true; rules: string[]; exists: boolean }> {
   const text = ignoreText(root)
@@ -20,10 +18,7 @@ export async function setIgnoreRules(
   lines: readonly unknown[],
 ): Promise<{ ok: true; rules: string[] } | { ok: false; error: string }> {
   if (!existsSync(root)) return { ok: false, error: 'project folder is not reachable' }
-  const rules = lines
-    .map(line => String(line).trim())
-    .filter(line => line !== '')
-    .slice(0, LINES_MOST)
+  const rules = lines.map(line => String(line).trim()).filter(line => line !== '')
   try {
     // Cut short by a full disk it would share what it kept out.
     replaceFile(join(root, DOT_IGNORE), `${rules.join('\n')}\n`)

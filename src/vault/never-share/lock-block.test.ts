@@ -64,10 +64,12 @@ test('unreadable files are locked for as long as their save lives', async () => 
   expect(unreadHeldOf(root)).toEqual([])
 })
 
-test('the Nothing preset locks version control only', async () => {
+test('the Nothing preset locks version control only, and a long list stays whole', async () => {
   const { root, ignore } = copyWith({ '.quarn/private-keys': '"a.pem"\n', 'a.pem': KEY })
   expect(await setIgnoreRules(root, [NOTHING_MARKER, ' ', 7])).toEqual({ ok: true, rules: [NOTHING_MARKER, '7'] })
   expect(ignore()).toEqual([LOCK_BEGIN, '.git/', '.svn/', '.hg/', LOCK_END, ''])
+  const long = Array.from({ length: 2001 }, (_, at) => `draft-${at}`)
+  expect(await setIgnoreRules(root, long)).toEqual({ ok: true, rules: long })
 })
 
 test("the program's own data below a project is locked out, with the sign-in that lies there", async () => {
