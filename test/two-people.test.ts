@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
@@ -8,6 +8,8 @@ import type { SettleChoice } from '../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { commitPaths } from '../src/vault/copy/cycle/commit-paths.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { stopSharing } from '../src/vault/copy/moves/stop-sharing.ts'
 import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
@@ -182,6 +184,26 @@ test('a file that others let through the never-share list stays here until its p
   await sync(bob)
   expect([bob.read('offer.txt'), bob.read('drafts/b.txt')]).toEqual(['hers', null])
 })
+
+test.each([
+  ['Gets', syncNow],
+  ['Sends', pushNow],
+])(
+  'a folder that somebody stopped sharing keeps no save from them, although others changed a file in it: %s',
+  async (name, does) => {
+    const files = { 'a.txt': 'a', 'own/a.txt': 'shared once', 'own/b.txt': 'b' }
+    const [ann, bob] = (await sharedProject(cloud, name, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    bob.write('own/a.txt', 'by bob')
+    await save(bob, 'bob edits')
+    ann.write('own/a.txt', 'hers alone')
+    expect(await ann.does(root => stopSharing(root, 'own'))).toMatchObject({ ok: true })
+    const done = await ann.does(root => does(root))
+    expect(done).toMatchObject({ ok: true, aside: expect.stringContaining('own/a.txt') })
+    expect([ann.read('own/a.txt'), ann.read('own/b.txt')]).toEqual(['by bob', 'b'])
+    const folder = / set aside at (.+?), /.exec(done.aside!)![1]!
+    expect(readFileSync(join(folder, 'own/a.txt'), 'utf8')).toBe('hers alone')
+  },
+)
 
 test.each([
   ['this copy', 'kept', 'mine', ['kept the saved version', 'kept mine']],

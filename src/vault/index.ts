@@ -138,7 +138,6 @@ export { waitForVerdict } from './copy/transfer/wait-for-verdict.ts'
 export { changeView } from './copy/view/change-view.ts'
 export { getPaths } from './copy/view/get-paths.ts'
 export { pruneOutOfView, viewDrift, viewUnmatched } from './copy/view/out-of-view.ts'
-export { setAsideWords } from './copy/view/set-aside.ts'
 export { sparseSet } from './copy/view/sparse-set.ts'
 export { intersectionRules, viewChangeOf } from './copy/view/view-judgement.ts'
 export {
@@ -150,6 +149,7 @@ export {
 export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/download-verdict.ts'
 export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
+export { setAsideWords } from './downloads/set-aside.ts'
 export { engineStamp } from './engine/build-stamp.ts'
 export {
   onTransferLine,

@@ -82,7 +82,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (strangeWords && strange.length === only?.length) return refuse(strangeWords)
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
   if (strangeWords) advise(strangeWords)
-  advise([erasedWords(pulled), keptWords(pulled), ...(pulled.unfilled ?? []).map(shown)])
+  advise([erasedWords(pulled), keptWords(pulled), pulled.aside, ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)

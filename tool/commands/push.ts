@@ -78,6 +78,7 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
       ? `others changed the same files, and both versions are kept: ${(verdict.paths ?? []).map(shown).join(', ')}`
       : undefined,
   ])
+  advise(sent.aside)
   adviseOn(sent, asked)
 }
 

@@ -64,7 +64,7 @@ export const get = action(async () => {
   take(state)
   await afterwards()
   const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
-  if (pulled.obeyed) news.push(sentence(pulled.obeyed))
+  for (const more of [pulled.obeyed, pulled.aside]) if (more) news.push(sentence(more))
   if (news.length > 0) tell(news.join(' '))
   return pulled
 })
@@ -75,6 +75,7 @@ export const send = action(async () => {
   if (at === undefined) return undefined
   const sent = current.peek()?.vaultAt ? await push(at) : await publish(at)
   await afterwards()
+  if ('aside' in sent && sent.aside) tell(sentence(sent.aside))
   return sent
 })
 

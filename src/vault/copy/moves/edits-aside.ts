@@ -5,10 +5,10 @@ import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
+import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'
 import { sameBytes } from '../record/file-sha256.ts'
 import { fileStamp } from '../record/saved-here.ts'
 import { moveInto } from '../record/scratch.ts'
-import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../view/set-aside.ts'
 
 /** A file that gives way to `text`, a scratch file, or to nothing. */
 export type GivingWay = { path: string; text?: string | undefined }

@@ -14,6 +14,8 @@ export type PullResult = {
   waiting?: string
   /** Says which folders the project linked there has nothing for any more. */
   unfilled?: string[]
+  /** Tells where files went that lay here, shared no more, where others' have come now. */
+  aside?: string
   /** The files taken. */
   taken?: string[]
   /** Files asked for whose text was erased from the history: they are left as they are. */

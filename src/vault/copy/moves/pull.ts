@@ -3,6 +3,7 @@ import { REMOTE_GONE, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
+import { setAsideWords } from '../../downloads/set-aside.ts'
 import { remoteBranchGone } from '../../engine/remote-branch-gone.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { cutKelm } from '../../engine/scrub.ts'
@@ -84,10 +85,11 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   const pin = revision ? await pinOf(root, signature ?? revision.trim()) : undefined
   const pulled = await holdingCopy(root, async project => {
     const reach = vaultReachable(root)
-    const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring }))
+    const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring, mayTell: !ring }))
     const read = await readSync(root, project, sync)
     const isUnknown = revision !== '' && !signature && !read.ok && !read.code && sync.lacksPiece
-    return isUnknown ? notPulled(unknown) : read
+    const aside = sync.setAside && { aside: setAsideWords(sync.setAside) }
+    return isUnknown ? notPulled(unknown) : { ...read, ...aside }
   })
   if (!pulled) return notPulled(`${basename(root)} is still working`)
   const waiting = pulled.ok ? clashesWaiting(root) : undefined

@@ -3,6 +3,7 @@ import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, unreachablePush } from '../../cloud/vault-words.ts'
+import { setAsideWords } from '../../downloads/set-aside.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
@@ -39,7 +40,10 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachable(root, runtime)
-    const counted = push.ahead === undefined ? {} : { pushed: push.ahead }
+    const counted = {
+      ...(push.ahead !== undefined && { pushed: push.ahead }),
+      ...(push.setAside && { aside: setAsideWords(push.setAside) }),
+    }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
     return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }
   })
@@ -49,7 +53,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
 async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
   await hearOfAccess(root)
-  const push = await pushWithMerge(root, runtime, { reach })
+  const push = await pushWithMerge(root, runtime, { reach, mayTell: true })
   if (push.ok || push.unreachable || !push.projectUnknown || (await goneOnVault(root))) return push
   if ((await readPosition(root))?.branchName === 'main') {
     const main = await projectProtect(root)

@@ -27,6 +27,8 @@ export type PushOutcome = {
   rung?: 'read' | null
   manages?: boolean
   conflictFiles?: string[]
+  /** Tells where files went that lay here, shared no more, where others' have come now. */
+  aside?: string
   /** The erased files that a save would bring back. */
   paths?: string[]
   /** The sentence for the person. */

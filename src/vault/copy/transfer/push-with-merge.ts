@@ -1,3 +1,4 @@
+import type { SetAsideRun } from '../../downloads/set-aside.ts'
 import { type CutOff, cutOffUnreached } from '../../engine/cut-off-unreached.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { lastOutputLine } from '../../engine/last-output-line.ts'
@@ -10,7 +11,7 @@ import { localRevision } from '../record/synced-mark.ts'
 import { markPending } from './accepted-push.ts'
 import { pushParents } from './push-parents.ts'
 import { pushProgressLine, tellPushProgress } from './push-progress.ts'
-import { noteUpToDate, type SyncResult, syncOnce } from './sync-once.ts'
+import { noteUpToDate, type SyncOptions, type SyncResult, syncOnce } from './sync-once.ts'
 import { transferBegins } from './transfer-begins.ts'
 
 /** How often one push syncs and tries again. */
@@ -28,6 +29,8 @@ export type PushResult = PushRun & {
   /** It met a clash that waits for the person. */
   clash?: WaitingClash
   unreachable?: boolean
+  /** What a sync during the push moved out of the way. */
+  setAside?: SetAsideRun | undefined
   /** Not pushed: the sign-in that asked for it has ended. */
   waiting?: boolean
   /** Why the branch that this one began on did not go there first, and what to do. */
@@ -38,11 +41,11 @@ export type PushResult = PushRun & {
 export async function pushWithMerge(
   root: string,
   runtime: ProjectRuntime,
-  options: { reach?: Promise<boolean> | undefined } = {},
+  { reach = vaultReachable(root), mayTell }: Pick<SyncOptions, 'reach' | 'mayTell'> = {},
 ): Promise<PushResult> {
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
-  const cutOff = cutOffUnreached(options.reach ?? vaultReachable(root), 'push')
+  const cutOff = cutOffUnreached(reach, 'push')
   let push: PushResult = await pushOnce(root, cutOff)
   if (cutOff.signal?.aborted && !push.ok) {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
@@ -51,13 +54,15 @@ export async function pushWithMerge(
 
   let merged = false
   let notSynced: SyncResult | undefined
+  let setAside: SetAsideRun | undefined
   for (let round = 0; round < PUSH_ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
-    const sync = await syncOnce(root)
+    const sync = await syncOnce(root, { mayTell })
     merged ||= sync.merged
+    setAside ??= sync.setAside
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
     if (clash?.found === 'waiting') {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
-      return { ...pushRun({ ok: false, out: sync.out }), clash }
+      return { ...pushRun({ ok: false, out: sync.out }), clash, setAside }
     }
     notSynced = sync.ok ? undefined : sync
     if (notSynced?.edits) break
@@ -74,9 +79,10 @@ export async function pushWithMerge(
   )
   if (push.ok && merged) noteUpToDate(root)
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
-  if (push.fastForwarded && !push.accepted) await syncOnce(root).catch(() => {})
+  if (push.fastForwarded && !push.accepted)
+    setAside ??= (await syncOnce(root, { mayTell }).catch(() => undefined))?.setAside
   if (push.accepted) markPending(root, push.save ?? (await localRevision(root)))
-  return { ...push, merged }
+  return { ...push, merged, setAside }
 }
 
 async function pushOnce(root: string, cutOff?: CutOff): Promise<PushRun> {

@@ -1,3 +1,4 @@
+import type { SetAsideRun } from '../../downloads/set-aside.ts'
 import { cutOffUnreached } from '../../engine/cut-off-unreached.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -6,15 +7,18 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
+import { pastUnshared } from './past-unshared.ts'
 import { transferBegins } from './transfer-begins.ts'
 
-type SyncOptions = {
+export type SyncOptions = {
   /** A save to go to. */
   revision?: string | undefined
   /** Whether the vault is reachable, asked while the sync already runs. */
   reach?: Promise<boolean> | undefined
   /** The save that a notification named. */
   ring?: string | undefined
+  /** Whoever asked hears where a file of theirs went that was in the way. */
+  mayTell?: boolean | undefined
 }
 
 export type SyncResult = SyncRun & {
@@ -23,6 +27,8 @@ export type SyncResult = SyncRun & {
   /** The copy was on the vault's save already, but the vault's branch holds none, or it did not know the project. */
   mayBeGone?: boolean
   unreachable?: boolean
+  /** What lay here and is shared no more, where others' files have come now. */
+  setAside?: SetAsideRun | undefined
 }
 
 /** One sync with the vault. The caller holds the project's cycle slot. */
@@ -30,7 +36,8 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const repository = repoIdAt(root)
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
-  const { run, unreached } = await runSync(root, options, repository, onlyFollow)
+  const runs = () => runSync(root, options, repository, onlyFollow)
+  const { run, unreached, setAside }: Synced = await (options.mayTell ? pastUnshared(root, runs) : runs())
 
   if (onlyFollow && !run.ok && run.notMergedYet) {
     if (!(await pendingLanded(root))) {
@@ -40,7 +47,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
     clearPending(root)
     return syncOnce(root, options)
   }
-  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false }
+  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false, setAside }
   if (!sync.ok) {
     early?.drop()
     return unreached && !run.ok ? { ...sync, merged: false, unreachable: true } : sync
@@ -55,12 +62,14 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   return { ...sync, mayBeGone: run.branchEmpty || tags === null || tags?.status === 404 || tags?.status === 410 }
 }
 
+type Synced = { run: SyncRun; unreached: boolean; setAside?: SetAsideRun }
+
 async function runSync(
   root: string,
   { revision, reach, ring }: SyncOptions,
   repository: string | null,
   onlyFollow: boolean,
-): Promise<{ run: SyncRun; unreached: boolean }> {
+): Promise<Synced> {
   const cutOff = cutOffUnreached(reach, 'sync')
   const run = await kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
     signal: cutOff.signal,

@@ -1,5 +1,5 @@
 import type { DownloadRefused } from '../../downloads/download-refused.ts'
-import type { SetAsideRun } from './set-aside.ts'
+import type { SetAsideRun } from '../../downloads/set-aside.ts'
 
 /** What came of a change of what a copy takes in. */
 export type ViewChange =

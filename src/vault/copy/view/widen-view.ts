@@ -3,6 +3,14 @@ import { firstFew } from '../../../base/first-few.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/vault-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
+import {
+  inUseWords,
+  rememberSetAside,
+  restoreSetAside,
+  type SetAsideRun,
+  setAsideFiles,
+  setAsideWords,
+} from '../../downloads/set-aside.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -23,14 +31,6 @@ import { enteringLinksWeight } from './entering-links.ts'
 import { sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
 import { clearNarrowed } from './narrowed-record.ts'
 import { diskHashes, savedHashes } from './saved-files.ts'
-import {
-  inUseWords,
-  rememberSetAside,
-  restoreSetAside,
-  type SetAsideRun,
-  setAsideFiles,
-  setAsideWords,
-} from './set-aside.ts'
 import type { ViewChange, ViewRefused } from './view-change.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 

@@ -1,0 +1,36 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { restoreSetAside, type SetAsideRun, setAsideFiles } from '../../downloads/set-aside.ts'
+import type { SyncRun } from '../../engine/sync-output.ts'
+import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { lastMakerOf } from '../record/save-maker.ts'
+import { localRevision } from '../record/synced-mark.ts'
+
+/**
+ * Makes a sync. A file that was shared until this person took it out, and that others have changed since, comes back into the
+ * project: the one that lies here goes aside, since no save could take it out of the way.
+ */
+export async function pastUnshared<Sync extends { run: SyncRun }>(
+  root: string,
+  sync: () => Promise<Sync>,
+): Promise<Sync & { setAside?: SetAsideRun }> {
+  const first = await sync()
+  const inTheWay = first.run.ok ? [] : await unshared(root, first.run.edits)
+  if (inTheWay.length === 0) return first
+  const { run: setAside } = setAsideFiles(root, inTheWay)
+  if (setAside.files.length === 0) return first
+  const again = await sync()
+  if (again.run.ok || again.run.mayHaveClashed) return { ...again, setAside }
+  restoreSetAside(root, setAside, new Set(setAside.files.filter(path => existsSync(join(root, path)))))
+  return again
+}
+
+/** A file that was in no save yet may be one that this computer needs as it is, such as its settings. */
+async function unshared(root: string, paths: readonly string[] = []): Promise<string[]> {
+  const isNeverShared = neverSharedTest(root)
+  const here = paths.some(path => isNeverShared(path, false)) && (await localRevision(root))
+  const found: string[] = []
+  for (const path of here ? paths : [])
+    if (isNeverShared(path, false) && (await lastMakerOf(root, path, here as string))) found.push(path)
+  return found
+}
