@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { createHash, createHmac } from 'node:crypto'
 import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
@@ -61,21 +61,40 @@ function isPrivateFolder(folder: string): boolean {
   }
 }
 
-/** The file that names the serving pipe on Windows. */
+/** The file on Windows with the secret of the serving pipe. */
 export function pipeNameFile(): string {
   return join(localDataFolder(), 'velloran', `kelm-pipe-${pipeKey()}.name`)
 }
 
-export function winPipeOf(name: string): string {
+/**
+ * Every user of a Windows sees the names of all pipes, and can take that of a process which was killed. So the name
+ * itself does not tell the secret, by which the server proves to be this user's.
+ */
+export function winPipeOf(secret: string): string {
+  const name = createHash('sha256').update(secret).digest('hex').slice(0, 32)
   return `\\\\.\\pipe\\velloran-kelm-${pipeKey()}-${name}`
+}
+
+export function pipeProof(secret: string, word: string): string {
+  return createHmac('sha256', secret).update(word).digest('hex')
+}
+
+/** Of the pipe that is served on Windows. Elsewhere the system keeps others from the socket. */
+export function pipeSecret(): string | undefined {
+  if (!WINDOWS) return undefined
+  try {
+    return /^[0-9a-f]{32}(?=\s*$)/.exec(readFileSync(pipeNameFile(), 'utf8'))?.[0]
+  } catch {
+    return undefined
+  }
 }
 
 /** Where this user's engine pipe is served, or nothing when nobody serves it or the socket is somebody else's. */
 export function ownPipe(): string | undefined {
+  const secret = pipeSecret()
+  if (WINDOWS) return secret && winPipeOf(secret)
   try {
-    if (!WINDOWS) return lstatSync(socketPath()).uid === process.getuid?.() ? socketPath() : undefined
-    const name = readFileSync(pipeNameFile(), 'utf8').trim()
-    return /^[0-9a-f]{32}$/.test(name) ? winPipeOf(name) : undefined
+    return lstatSync(socketPath()).uid === process.getuid?.() ? socketPath() : undefined
   } catch {
     return undefined
   }

@@ -1,9 +1,10 @@
+import { randomBytes } from 'node:crypto'
 import { connect, type Socket } from 'node:net'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { SILENT_WAIT_MS, wasSilent } from '../service-calls/silence.ts'
 import { BROKEN_OFF, type KelmResult } from './kelm-result.ts'
-import { ownPipe } from './pipe-address.ts'
+import { ownPipe, pipeProof, pipeSecret } from './pipe-address.ts'
 import type { ResidentOptions } from './resident-pool.ts'
 import { DONE_MARK, doneStatus } from './resident-process.ts'
 
@@ -24,6 +25,8 @@ export async function pipeCall(
   timeoutMs: number,
   options: ResidentOptions = {},
 ): Promise<KelmResult | undefined> {
+  const secret = pipeSecret()
+  const word = randomBytes(16).toString('hex')
   const address = ownPipe()
   // Mostly it is the background service that serves the pipe.
   if (address && wasSilent() && !(await isAwake(address, SILENT_WAIT_MS))) asleep = address
@@ -53,6 +56,7 @@ export async function pipeCall(
       breakOff('the engine does not answer')
     }, AWAKE_EVERY_MS)
     const output = lineCutter(line => {
+      if (!connected) return line === pipeProof(secret!, word) ? send() : settle(undefined)
       if (line.includes(DONE_MARK)) {
         const status = doneStatus(line)
         const elsewhere = status >= NOT_TAKEN && !(once && heard)
@@ -65,10 +69,11 @@ export async function pipeCall(
       } catch {}
     })
     if (stopper) stopper.onStop = () => breakOff('stopped')
-    socket.on('connect', () => {
+    const send = () => {
       connected = true
       socket.write(`${JSON.stringify({ root: folder, args, timeoutMs, mode, token })}\n`)
-    })
+    }
+    socket.on('connect', () => (secret ? void socket.write(`${JSON.stringify({ prove: word })}\n`) : send()))
     socket.on('data', chunk => output.push(chunk))
     socket.on('error', () => breakOff("the engine's connection closed before it answered"))
     socket.on('close', () => breakOff("the engine's connection closed before it answered"))

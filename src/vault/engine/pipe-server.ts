@@ -6,7 +6,7 @@ import { isMainThread } from 'node:worker_threads'
 import { fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { hasPipePlace, ownPipe, pipeNameFile, socketPath, winPipeOf } from './pipe-address.ts'
+import { hasPipePlace, ownPipe, pipeNameFile, pipeProof, socketPath, winPipeOf } from './pipe-address.ts'
 import { answers } from './pipe-client.ts'
 import { newStopper, poolCall, residentsStopped } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
@@ -20,6 +20,8 @@ const NO_RESIDENT = 3
 let pipeServer: Server | undefined
 let pipeSettled: Promise<boolean> | undefined
 let lastRequestAt = 0
+/** By which a pipe on Windows proves to be this process's. */
+let ownSecret = ''
 
 /** Serves this process's residents to the user's other processes, unless one of those does so already. */
 export function startResidentPipe(): Promise<boolean> {
@@ -63,19 +65,20 @@ function madeAt(path: string): number | undefined {
 async function claimWindows(): Promise<boolean> {
   const served = ownPipe()
   if (served && (await answers(served))) return false
-  const name = randomBytes(16).toString('hex')
-  if (await listen(winPipeOf(name))) return false
+  const secret = randomBytes(16).toString('hex')
+  ownSecret = secret
+  if (await listen(winPipeOf(secret))) return false
   const file = pipeNameFile()
   try {
     mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, `${name}\n`)
+    replaceFile(file, `${secret}\n`)
   } catch {
     closePipeServer()
     return false
   }
   process.once('exit', () => {
     try {
-      if (readFileSync(file, 'utf8').trim() === name) rmSync(file)
+      if (readFileSync(file, 'utf8') === `${secret}\n`) rmSync(file)
     } catch {}
   })
   return true
@@ -114,6 +117,8 @@ async function serveRequest(socket: Socket, line: string): Promise<void> {
   lastRequestAt = Date.now()
   const done = (status: number): void =>
     void (socket.writable && socket.write(`{${DONE_MARK},"data":{"status":${status}}}\n`))
+  const { prove } = fieldsOf(line)
+  if (typeof prove === 'string') return void socket.write(`${pipeProof(ownSecret, prove)}\n`)
   const request = readRequest(line)
   if (!request) return done(REFUSED)
   const stopper = newStopper()

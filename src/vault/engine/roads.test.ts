@@ -355,6 +355,31 @@ describe('the pipe', () => {
     for (const socket of open) socket.destroy()
   }, 30_000)
 
+  test("on Windows proves to be this user's before it is told a token", async () => {
+    process.env.VELLORAN_KELM_DIR = scriptedKelm(ANSWERS)
+    // There, a name in place of a path leads to a pipe; here it becomes a socket in the folder.
+    const program = compileModule(`
+      import { createServer } from 'node:net'
+      Object.defineProperty(process, 'platform', { value: 'win32' })
+      process.chdir(process.env.LOCALAPPDATA)
+      const { ownPipe } = await import('./src/vault/engine/pipe-address.ts')
+      const { pipeCall } = await import('./src/vault/engine/pipe-client.ts')
+      const { closePipeServer, startResidentPipe } = await import('./src/vault/engine/pipe-server.ts')
+      const run = () => pipeCall(process.argv[2], ['status', 'push'], 20_000, { token: '${TOKEN}', once: true })
+      const served = await startResidentPipe()
+      const answer = await run()
+      closePipeServer()
+      let heard = ''
+      const answers = socket => socket.on('data', piece => { heard += piece; socket.write('0'.repeat(64) + '\\n') })
+      await new Promise(done => createServer(answers).listen(ownPipe(), done))
+      console.log(JSON.stringify([served, answer?.out.includes('${TOKEN}'), await run(), /^{"prove":"\\w+"}\\n$/.test(heard)]))
+      process.exit()`)
+    const env = { ...process.env, LOCALAPPDATA: tempFolder(), VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_PIPE: '1' }
+    expect(execFileSync(process.execPath, [program, newCopy()], { env, encoding: 'utf8' })).toBe(
+      '[true,true,null,true]\n',
+    )
+  })
+
   test('is left to the process that serves it', async () => {
     await servePipe()
     const program = compileModule(`
