@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
 import { getBaseDataDir } from '../src/install/base-data-folder.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
-import { fetchFromCloud } from '../src/vault/cloud/foreign-listener.ts'
+import { fetchFromCloud } from '../src/vault/cloud/fetch-from-cloud.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
 import { privateDir } from '../src/vault/cloud/private-files.ts'
 

@@ -5,6 +5,7 @@ import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { PROOF_PATH } from '../../src/base/proving-agent.ts'
 import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
 import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -197,8 +198,8 @@ test('a push that broke off sends only the rest when it is made again', async ()
 /** A way to the cloud that hands on only the first half of each answer, as if that were all. */
 async function halvingLine(): Promise<string> {
   const server = createHttpServer((near, answer) => {
-    const headers = { authorization: near.headers.authorization }
-    const far = request(cloud.origin + near.url, { method: near.method, headers }, async reply => {
+    const far = request(cloud.origin + near.url, { method: near.method, headers: near.headers }, async reply => {
+      if (near.url!.startsWith(PROOF_PATH)) return reply.pipe(answer.writeHead(200, reply.headers))
       const chunks: Buffer[] = []
       for await (const chunk of reply as AsyncIterable<Buffer>) chunks.push(chunk)
       const whole = Buffer.concat(chunks)

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { Agent, ClientRequest, IncomingMessage } from 'node:http'
+import type { Agent, ClientRequest, IncomingMessage, request as RequestTo } from 'node:http'
 import { join } from 'node:path'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
 import { type Ask, TRANSFER_PREFIX } from './vault-asks.ts'
@@ -89,7 +89,11 @@ async function openAnswer(
 }
 
 /** Loaded by the first request: most runs are offline, and start sooner without it. */
-const webOf = (isSecure: boolean) => (isSecure ? import('node:https') : import('node:http'))
+async function webOf(isSecure: boolean): Promise<{ Agent: typeof Agent; request: typeof RequestTo }> {
+  if (isSecure) return import('node:https')
+  const { ProvingAgent } = await import('../../src/base/proving-agent.ts')
+  return { Agent: ProvingAgent, request: (await import('node:http')).request }
+}
 
 async function openRequest(
   connection: Connection,

@@ -3,6 +3,7 @@ import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type Command, Option } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
+import { keyNamedBy } from '../../src/base/proving-agent.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { realPlace } from '../../src/install/path-key.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
@@ -56,11 +57,13 @@ async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; err
 /** A new person gets an account of the cloud on this machine, and so does one whose account went with an earlier cloud. */
 async function startOwnCloud(): Promise<void> {
   await keepLocalCloud()
+  const email = signedInAs()
   // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
-  const isLost = signedInAs().endsWith(HERE) && (await checkSignIn()) === false
-  if (currentShareCredential() !== '' && !isLost) return
-  const { username } = userInfo()
-  const signedIn = await signInWith(localCredential(username, username + HERE))
+  const isElsewhere = currentShareCredential() !== '' && !email.endsWith(HERE)
+  // A sign-in that names no key, as earlier ones, would go to whoever has taken the cloud's port.
+  if (isElsewhere || (keyNamedBy(currentShareCredential()) && (await checkSignIn()))) return
+  const name = email.endsWith(HERE) ? email.slice(0, -HERE.length) : userInfo().username
+  const signedIn = await signInWith(localCredential(name, name + HERE))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
 }
 

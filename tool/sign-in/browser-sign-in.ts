@@ -5,7 +5,8 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { sameToken } from '../../src/base/same-token.ts'
 import type { BrowserSignIn, SignedIn } from '../../src/handlers/sign-in-module.ts'
-import { foreignListener } from '../../src/vault/cloud/foreign-listener.ts'
+import { askCloud } from '../../src/vault/cloud/ask-cloud.ts'
+import { isOnThisMachine } from '../../src/vault/cloud/fetch-from-cloud.ts'
 import { keptOrigins } from '../../src/vault/cloud/origins.ts'
 import { askSignIn, SignInError } from './ask-sign-in.ts'
 import { keepSignedIn } from './sign-in.ts'
@@ -20,8 +21,8 @@ const BACK = '/signed-in'
 export async function loginInBrowser(request: BrowserSignIn): Promise<SignedIn> {
   const { provider, email, addAccount, signal, onUrl, open = openInBrowser, onLanded } = request
   const { auth } = keptOrigins()
-  const foreign = foreignListener(auth)
-  if (foreign !== undefined) throw new SignInError(foreign)
+  // Whoever else has taken the port of a cloud on this computer would be told the password.
+  if (isOnThisMachine(auth)) await askCloud(`${auth}/`, { method: 'HEAD' })
   const [word, state] = [randomBytes(32).toString('base64url'), randomBytes(16).toString('hex')]
   const server = createServer()
   server.listen(0, '127.0.0.1')

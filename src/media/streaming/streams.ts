@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Refused } from '../../base/refused.ts'
+import { fetchFromCloud } from '../../vault/cloud/fetch-from-cloud.ts'
 import type { SignedUrl } from '../../vault/history/published-files.ts'
 import { dropCached, keepSize, keptSize } from './block-cache.ts'
 
@@ -101,7 +102,10 @@ async function ask(stream: Stream, from: number, to: number, signal?: AbortSigna
       if (address.refused) await dropCached(stream.id)
       throw new Error(address.error)
     }
-    const answer = await fetch(address.url, { headers: { range: `bytes=${from}-${to}` }, signal })
+    const answer = await fetchFromCloud(address.url, {
+      headers: { range: `bytes=${from}-${to}` },
+      signal: signal ?? null,
+    })
     if (answer.status !== 403 || attempt > 1) return answer
     await answer.body?.cancel()
     stream.signed = undefined

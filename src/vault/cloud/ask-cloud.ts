@@ -1,4 +1,4 @@
-import { fetchFromCloud, foreignListener } from './foreign-listener.ts'
+import { fetchFromCloud } from './fetch-from-cloud.ts'
 
 /** No list of the cloud comes near this; an answer without an end would fill the memory. */
 const MOST_BYTES = 256 * 1024 * 1024
@@ -9,7 +9,7 @@ export async function askCloud(address: string, request?: RequestInit): Promise<
   try {
     return await fetchFromCloud(address, request)
   } catch (error) {
-    throw outOfReach(error as Error, foreignListener(address) ?? 'no connection')
+    throw outOfReach(error as Error, 'no connection')
   }
 }
 
@@ -49,8 +49,8 @@ export function isWebPage({ headers }: Response): boolean {
 }
 
 function outOfReach(error: Error, otherwise: string): Error {
-  const { name, cause } = error as Error & { cause?: { code?: string } }
-  const why = name === 'TimeoutError' ? 'no answer in time' : (cause?.code ?? otherwise)
+  const { name, cause } = error as Error & { cause?: { code?: string; message?: string } }
+  const why = name === 'TimeoutError' ? 'no answer in time' : (cause?.code ?? cause?.message ?? otherwise)
   const said = new Error(`the cloud cannot be reached right now (${why})`, { cause: error })
   said.name = name
   return said

@@ -1,9 +1,9 @@
 import WebSocket from 'ws'
 import { every } from '../../base/every.ts'
 import { asFields, jsonOf } from '../../base/json-of.ts'
+import { provingAgent } from '../../base/proving-agent.ts'
 import { signedHeaders } from './client-identity.ts'
 import { accountInForce, currentShareCredential, sendsFor } from './credential.ts'
-import { foreignListener } from './foreign-listener.ts'
 import { staleWaitMs } from './stale-wait.ts'
 
 const HEARTBEAT_MS = 15_000
@@ -95,9 +95,9 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
   }
 
   function connect(token: string): WebSocket | null {
-    if (foreignListener(options.url)) return null
+    const agent = options.url.startsWith('ws:') && { agent: provingAgent }
     try {
-      return new Socket(options.url, { headers: signedHeaders(token), handshakeTimeout: HANDSHAKE_MS })
+      return new Socket(options.url, { headers: signedHeaders(token), handshakeTimeout: HANDSHAKE_MS, ...agent })
     } catch {
       return null
     }

@@ -4,7 +4,7 @@ import type { Refused } from '../../base/refused.ts'
 import { isBusyStatus } from './ask-cloud.ts'
 import { bearerHeader, signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
-import { fetchFromCloud } from './foreign-listener.ts'
+import { fetchFromCloud } from './fetch-from-cloud.ts'
 import { apiOrigin, keptOrigins } from './origins.ts'
 
 const VAULT_READ_TIMEOUT_MS = 25_000

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { askCloud } from './ask-cloud.ts'
 import { resetForTests as resetFloor } from './client-floor.ts'
 import { loginFingerprint, resetForTests as resetCredential } from './credential.ts'
 import { resetForTests as resetOrigins } from './origins.ts'
@@ -90,17 +89,6 @@ test("one account's token is never served to another", async () => {
   expect(JSON.parse(readFileSync(tokenFile, 'utf8')).fp).toBe(loginFingerprint())
   expect(readFileSync(tokenFile, 'utf8')).not.toContain(anns)
 })
-
-test.runIf(process.platform === 'linux')(
-  "another person's program at the local cloud's port is told nothing",
-  async () => {
-    const getuid = vi.spyOn(process, 'getuid').mockReturnValue(4242)
-    expect(await vaultJwt()).toBeNull()
-    await expect(askCloud(ann.VELLORAN_AUTH_ORIGIN!)).rejects.toThrow("another person's program listens at 127.0.0.1:")
-    getuid.mockRestore()
-    expect(await mints()).toBe(0)
-  },
-)
 
 test('a mint that ends after a change of sign-in is kept for nobody', async () => {
   await cloud.rule({ path: '/token/scoped', times: 1, delayMs: 60_000 })

@@ -1,8 +1,6 @@
 import { floorRefusal } from '../cloud/client-floor.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { foreignListener } from '../cloud/foreign-listener.ts'
 import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
-import { keptOrigins } from '../cloud/origins.ts'
 import {
   mintRefused,
   mintTakenDown,
@@ -57,7 +55,7 @@ export async function kelmInvocation(
     if (locked) extra[LOCKED_VAR] = locked
     return { ...ready, env: kelmEnv(extra) }
   }
-  const refusal = vaultRemoteRefusal(root, args) ?? foreignListener(keptOrigins().vault)
+  const refusal = vaultRemoteRefusal(root, args)
   if (refusal) return { fail: `this project's vault cannot be reached from this build: ${refusal}` }
   const { token, ...minting } = await tokenFor(root, run, options)
   // Asked behind the token, whose refusal may be the first to tell it.

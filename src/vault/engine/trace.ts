@@ -1,3 +1,4 @@
+import { aroundLocalFetch } from '../cloud/fetch-from-cloud.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { switches } from './switches.ts'
 
@@ -32,9 +33,13 @@ export function tracingLines(onLine: (line: string) => void): (line: string) => 
 
 /** Wraps the process's HTTP client so that each request leaves a trace line. */
 export function traceHttp(): void {
-  const plain = globalThis.fetch
-  if (process.env.VELLORAN_HTTP_TRACE !== '1' || typeof plain !== 'function') return
-  globalThis.fetch = async (input, init) => {
+  if (process.env.VELLORAN_HTTP_TRACE !== '1' || typeof globalThis.fetch !== 'function') return
+  globalThis.fetch = tracedFetch(globalThis.fetch)
+  aroundLocalFetch(tracedFetch)
+}
+
+function tracedFetch(plain: typeof fetch): typeof fetch {
+  return async (input, init) => {
     const start = performance.now()
     const what = requestWords(input, init)
     try {

@@ -2,8 +2,10 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
 import { asFields } from '../../../src/base/json-of.ts'
+import { PROOF_PATH } from '../../../src/base/proving-agent.ts'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
+import { ownProof } from '../state/own-proof.ts'
 import { type Logged, ruledAnswer, ruleFor } from '../test-rules.ts'
 import { type Answer, type Ask, refuse } from './answer.ts'
 import { isOwnHost } from './own-host.ts'
@@ -30,6 +32,9 @@ async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, re
   if (!isOwnHost(request)) return send(request, response, refuse(421, 'other_host', 'this cloud serves this computer'))
   const { method = 'GET', headers } = request
   const { pathname: path, searchParams: query } = url
+  if (path.startsWith(PROOF_PATH)) {
+    return send(request, response, { status: 200, bytes: ownProof(cloud.state, path.slice(PROOF_PATH.length)) })
+  }
   const found = find(method, path)
   // The engine's requests carry pieces of files, and are read by the store itself.
   const isTransfer = path.startsWith(TRANSFER_PREFIX)

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { type CloudState, newId } from './cloud-state.ts'
+import { withOwnKey } from './own-proof.ts'
 import { addMember, makeTeam } from './teams.ts'
 
 export type Account = {
@@ -28,7 +29,7 @@ export function accountFor(state: CloudState, name: string, email: string): Acco
 
 /** One more credential of an account: a sign-in, or with a label a key that the person made for a program. */
 export function newCredential(state: CloudState, account: string, label?: Pick<Credential, 'kind' | 'label'>): string {
-  const credential = randomBytes(32).toString('hex')
+  const credential = withOwnKey(state, randomBytes(32).toString('hex'))
   const hash = credentialHash(credential)
   state.prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)').run(hash, account, Date.now())
   if (label) {

@@ -1,4 +1,4 @@
-import { createHash, createPrivateKey, generateKeyPairSync, type KeyObject } from 'node:crypto'
+import { createHash } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import {
@@ -11,13 +11,11 @@ import {
 import { type ArchivedFile, archiveFrom } from '../archive/archive.ts'
 import { zipOf } from '../archive/zip.ts'
 import { type CloudState, putSetting, setting } from './cloud-state.ts'
-
-/** An Ed25519 key as the base64 of its DER form. */
-type Key = { public: string; private: string }
+import { type KeyPair, newKeyPair, privateKeyOf } from './key-pairs.ts'
 
 /** The keys that sign interfaces, the newest last, and the one that signs which of them were taken back. */
-function interfaceKeys(state: CloudState): { signing: Key[]; root: Key } {
-  const signing = setting(state, 'interface-keys', () => JSON.stringify([newKey()]))
+function interfaceKeys(state: CloudState): { signing: KeyPair[]; root: KeyPair } {
+  const signing = setting(state, 'interface-keys', () => JSON.stringify([newKeyPair()]))
   return { signing: JSON.parse(signing), root: JSON.parse(setting(state, 'interface-root-key', newRootKey)) }
 }
 
@@ -39,7 +37,7 @@ export function publishInterface(state: CloudState, folder: string): UiManifest 
   const build = sha256.slice(0, 12)
   const seq = Number(state.prepare('SELECT max(seq) FROM interfaces').pluck().get() ?? 0) + 1
   const newest = interfaceKeys(state).signing.at(-1)!
-  const manifest = signManifest({ build, url: `bundles/${build}.zip`, sha256, seq }, opened(newest))
+  const manifest = signManifest({ build, url: `bundles/${build}.zip`, sha256, seq }, privateKeyOf(newest))
   state.prepare('DELETE FROM interfaces').run()
   state
     .prepare('INSERT INTO interfaces (seq, manifest, bundle) VALUES (?, ?, ?)')
@@ -57,7 +55,7 @@ export function newestInterface(state: CloudState): { manifest: UiManifest; bund
 /** Takes the key that signs back, for another one; answers the id of the old. */
 export function retireInterfaceKey(state: CloudState): string {
   const { signing } = interfaceKeys(state)
-  putSetting(state, 'interface-keys', JSON.stringify([...signing, newKey()]))
+  putSetting(state, 'interface-keys', JSON.stringify([...signing, newKeyPair()]))
   return keyId(signing.at(-1)!.public)
 }
 
@@ -65,24 +63,12 @@ export function retiredInterfaceKeys(state: CloudState): RetiredKeys {
   const { signing, root } = interfaceKeys(state)
   return signRetired(
     signing.slice(0, -1).map(key => keyId(key.public)),
-    opened(root),
+    privateKeyOf(root),
   )
 }
 
 function newRootKey(): string {
-  return JSON.stringify(newKey())
-}
-
-function newKey(): Key {
-  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
-  return {
-    public: publicKey.export({ format: 'der', type: 'spki' }).toString('base64'),
-    private: privateKey.export({ format: 'der', type: 'pkcs8' }).toString('base64'),
-  }
-}
-
-function opened(key: Key): KeyObject {
-  return createPrivateKey({ key: Buffer.from(key.private, 'base64'), format: 'der', type: 'pkcs8' })
+  return JSON.stringify(newKeyPair())
 }
 
 function filesIn(folder: string): ArchivedFile[] {

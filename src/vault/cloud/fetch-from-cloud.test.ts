@@ -1,0 +1,53 @@
+import { once } from 'node:events'
+import { createServer } from 'node:net'
+import { expect, test, vi } from 'vitest'
+import { startCloud } from '../../../test/support/cloud.ts'
+import { cloudClient } from '../../../test/support/cloud-client.ts'
+import { askCloud } from './ask-cloud.ts'
+import { signedHeaders } from './client-identity.ts'
+import { fetchFromCloud } from './fetch-from-cloud.ts'
+import { openDoorbell } from './notification-socket.ts'
+
+const cloud = await startCloud()
+const { publish, token } = cloudClient(cloud)
+const ann = cloud.account('Ann')
+
+test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {
+  const { id, copy } = await publish(ann, { 'a.txt': 'one' })
+  const jwt = await token(ann, { repository: id })
+  const session = () =>
+    fetchFromCloud(`${cloud.origin}/api/auth/get-session`, { headers: signedHeaders(ann.credential) })
+  expect(await (await session()).json()).toMatchObject({ user: { name: 'Ann' } })
+
+  await cloud.kill()
+  let heard = ''
+  const stranger = createServer(socket => {
+    socket.on('error', () => {})
+    socket.on('data', piece => {
+      heard += piece
+      socket.write(`HTTP/1.1 200 OK\r\ncontent-length: 128\r\n\r\n${'ab'.repeat(64)}`)
+    })
+  })
+  stranger.listen(Number(new URL(cloud.origin).port), '127.0.0.1')
+  await once(stranger, 'listening')
+
+  await expect(session()).rejects.toThrow()
+  const bell = openDoorbell({
+    url: `${cloud.origin.replace('http', 'ws')}/v1/repositories/${id}/doorbell`,
+    token: async () => jwt,
+    forgetToken: () => {},
+    wanted: () => true,
+    onMessage: () => {},
+  })
+  expect((await copy.online(jwt, 'push')).out).toContain('Disconnected')
+  await vi.waitFor(() => expect(heard.match(/GET \/proof/g)?.length).toBeGreaterThan(2))
+  bell.close()
+  expect(heard).not.toMatch(/authorization/i)
+
+  if (process.platform === 'linux') {
+    const getuid = vi.spyOn(process, 'getuid').mockReturnValue(4242)
+    await expect(askCloud(cloud.origin)).rejects.toThrow('another program answers')
+    getuid.mockRestore()
+  }
+  stranger.close()
+})

@@ -1,0 +1,57 @@
+import { type IncomingMessage, request as open } from 'node:http'
+import { Readable } from 'node:stream'
+import { provingAgent } from '../../base/proving-agent.ts'
+
+const HERE = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i
+const REDIRECTS_MOST = 5
+/** The platform takes no body for these, not even an empty one. */
+const WITHOUT_BODY = new Set([204, 205, 304])
+
+type Fetch = (address: string, request?: RequestInit) => Promise<Response>
+
+let fetchFromHere: Fetch = (address, request = {}) => fetchLocally(address, request, REDIRECTS_MOST)
+
+export const isOnThisMachine = (address: string): boolean => HERE.test(address)
+
+/** `fetch` for the cloud's addresses. A cloud on this machine proves first that it is the one that the request is for. */
+export function fetchFromCloud(address: string, request?: RequestInit): Promise<Response> {
+  return isOnThisMachine(address) ? fetchFromHere(address, request) : fetch(address, request)
+}
+
+/** Does something around the requests to a cloud on this machine, which the platform's `fetch` does not see. */
+export function aroundLocalFetch(wrap: (plain: typeof fetch) => typeof fetch): void {
+  fetchFromHere = wrap(fetchFromHere as typeof fetch)
+}
+
+async function fetchLocally(address: string, request: RequestInit, redirects: number): Promise<Response> {
+  const answer = await answerTo(address, request)
+  const { statusCode: status = 0, headers } = answer
+  if (headers.location && status > 300 && status < 400 && request.redirect !== 'manual' && redirects > 0) {
+    answer.resume()
+    const next = new URL(headers.location, address)
+    if (next.origin !== new URL(address).origin) throw new TypeError(`${address} leads elsewhere`)
+    return fetchLocally(next.href, request, redirects - 1)
+  }
+  const isEmpty = WITHOUT_BODY.has(status) || request.method === 'HEAD'
+  if (isEmpty) answer.resume()
+  const body = isEmpty ? null : (Readable.toWeb(answer) as ReadableStream)
+  const response = new Response(body, { status, headers: headers as Record<string, string> })
+  return Object.defineProperty(response, 'url', { value: address })
+}
+
+/** Fails as `fetch` does: with the signal's reason, or with what went wrong as the cause. */
+function answerTo(address: string, { method = 'GET', headers, body, signal }: RequestInit): Promise<IncomingMessage> {
+  return new Promise((resolve, reject) => {
+    signal?.throwIfAborted()
+    const asked = open(address, { agent: provingAgent, method, headers: Object.fromEntries(new Headers(headers)) })
+    let answer: IncomingMessage | undefined
+    const abort = () => (answer ?? asked).destroy(signal!.reason as Error)
+    signal?.addEventListener('abort', abort, { once: true })
+    asked.on('response', response => resolve((answer = response)))
+    asked.on('error', error =>
+      reject(signal?.aborted ? signal.reason : new TypeError('fetch failed', { cause: error })),
+    )
+    asked.on('close', () => signal?.removeEventListener('abort', abort))
+    asked.end(body as string | undefined)
+  })
+}
