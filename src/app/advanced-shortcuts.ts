@@ -28,6 +28,15 @@ export function readAdvancedShortcuts(folder: string): AdvancedShortcut[] {
   return recordsWith<AdvancedShortcut>(shortcuts, 'id').filter(({ id }) => id !== '')
 }
 
+/** The commands of a new list that no shortcut of the present one runs in the same folder. */
+export function newCommands(folder: string, shortcuts: unknown[]): string[] {
+  const known = new Set(readAdvancedShortcuts(folder).map(placedCommand))
+  const commands = shortcuts.map(asFields).filter(one => one.command && !known.has(placedCommand(one)))
+  return commands.map(({ command }) => String(command))
+}
+
+const placedCommand = ({ command, cwd }: { command?: unknown; cwd?: unknown }) => JSON.stringify([command, cwd ?? ''])
+
 /** Writes the list as the page gave it. */
 export function writeAdvancedShortcuts(folder: string, shortcuts: unknown[]): void {
   mkdirSync(folder, { recursive: true })

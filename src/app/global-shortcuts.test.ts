@@ -3,6 +3,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
+import type { Person } from '../channels/person.ts'
+import type { Box } from '../desktop/desktop.ts'
 import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
 import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './global-shortcuts.ts'
@@ -11,6 +13,9 @@ import { ensureSummonShortcut } from './summon-shortcut.ts'
 
 const OPEN = 'CommandOrControl+Shift+Space'
 const [PICK, SHOT, SNIP] = ['E', 'A', 'S'].map(key => `CommandOrControl+Shift+${key}`) as [string, string, string]
+
+/** Nothing is to be asked. */
+const NOBODY = {} as Person
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -110,7 +115,7 @@ test('the page keeps the list of the hotkeys agent, and hears what that holds', 
   const told: unknown[] = []
   page.onShortcutStatus(held => void told.push(held))
   expect(page.advancedShortcutsGet()).toEqual({ shortcuts: [], status: {} })
-  page.advancedShortcutsSet([{ id: 'x', more: 1 }, { label: 'no id' }])
+  await page.advancedShortcutsSet(NOBODY, [{ id: 'x', more: 1 }, { label: 'no id' }])
   writeFileSync(join(folder, 'advanced-shortcuts-status.json'), '{"adv:x":true,"adv:y":"held"}')
   vi.advanceTimersByTime(2600)
   expect(told).toEqual([{ 'adv:x': true }])
@@ -118,7 +123,20 @@ test('the page keeps the list of the hotkeys agent, and hears what that holds', 
   expect([page.advancedShortcutRun('x'), page.advancedShortcutRun('none')]).toEqual([false, false])
 })
 
-test('the agent gets the keys that open Velloran once, and they are no longer ours then', () => {
+test('a command runs by keys only once the person has seen it', async () => {
+  const { shortcuts, folder } = launcher()
+  const page = shortcutsHandlers(folder, shortcuts)
+  const seen: string[] = []
+  const person = { ask: async ({ detail }: Box) => seen.push(detail!.split('\n')[0]!) % 2 } as unknown as Person
+  const build = { id: 'b', command: 'make', cwd: 'C:\\a' }
+  await page.advancedShortcutsSet(person, [build])
+  await page.advancedShortcutsSet(person, [{ ...build, label: 'Build' }])
+  await expect(page.advancedShortcutsSet(person, [{ ...build, cwd: 'C:\\b' }])).rejects.toThrow('did not allow')
+  await page.advancedShortcutsSet(person, [build, { id: 'c', command: 'calc' }])
+  expect([seen, page.advancedShortcutsGet().shortcuts.length]).toEqual([['make', 'make', 'calc'], 2])
+})
+
+test('the agent gets the keys that open Velloran once, and they are no longer ours then', async () => {
   const { shortcuts, folder, ours } = launcher()
   let changes = 0
   const facts = { program: 'C:\\a b\\x.exe', programWords: ['C:\\app'] }
@@ -126,7 +144,7 @@ test('the agent gets the keys that open Velloran once, and they are no longer ou
   seed()
   const page = shortcutsHandlers(folder, shortcuts)
   expect(page.advancedShortcutsGet().shortcuts).toMatchObject([{ command: '"C:\\a b\\x.exe" "C:\\app"' }])
-  page.advancedShortcutsSet([])
+  await page.advancedShortcutsSet(NOBODY, [])
   seed()
   expect([changes, page.advancedShortcutsGet().shortcuts]).toEqual([1, []])
   shortcuts.register()

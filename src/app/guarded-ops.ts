@@ -3,7 +3,14 @@ import { dirname } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import type { Refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
-import { type AskedOp, type GuardDeps, type GuardStep, guarded } from '../guards/write-guard.ts'
+import {
+  type AskedOp,
+  type GuardDeps,
+  type GuardStep,
+  guarded,
+  guardedStill,
+  isVersionStore,
+} from '../guards/write-guard.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { grantedFolders } from './granted-folders.ts'
@@ -19,11 +26,28 @@ const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
   root: ['Make a project of', 'Make it a project'],
 }
 
+const OUTSIDE =
+  'It is outside your projects and the folders you opened in Velloran. Choose a folder with Open folder to work there without this question.'
+const IN_VERSION_STORE =
+  'Git, Mercurial and Subversion run commands that files in this folder name. If you did not just ask for this, choose Cancel.'
+
 const writeApproved = new Set<string>()
 
 /** Whether changes that the page asks for may be made; the person is asked about those outside their folders. */
 export function guardedOps(person: Asker, steps: GuardStep[]): Promise<{ ok: true } | Refused> {
   return guarded(steps, guardDeps(person))
+}
+
+/** Does what the page asks for if it may. Nothing can exchange a folder between the last judgement and the deed. */
+export async function whenGuarded<Done>(
+  person: Asker,
+  steps: GuardStep[],
+  act: () => Done,
+): Promise<Awaited<Done> | Refused> {
+  const deps = guardDeps(person)
+  const allowed = await guarded(steps, deps)
+  const still = allowed.ok ? guardedStill(steps, deps) : allowed
+  return still.ok ? await act() : still
 }
 
 /** What the guard judges by, as it is now. */
@@ -54,8 +78,7 @@ async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean>
     {
       kind: 'question',
       text: `${words} ${plainLine(real)}?`,
-      detail:
-        'It is outside your projects and the folders you opened in Velloran. Choose a folder with Open folder to work there without this question.',
+      detail: isVersionStore(real) ? IN_VERSION_STORE : OUTSIDE,
       buttons: [button, 'Cancel'],
       cancel: 1,
       standard: 1,

@@ -1,4 +1,4 @@
-import { basename } from 'node:path'
+import { basename, isAbsolute } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import { realOf } from '../base/real-of.ts'
 import type { Person } from '../channels/person.ts'
@@ -10,7 +10,8 @@ const mayRun = new Set<string>()
 
 /** Opens a file with the program for its kind. The person is asked before one runs, once in the life of this process. */
 export async function openFile(person: Person, path: string, shell: Pick<Shell, 'openPath'>): Promise<void> {
-  if (path === '') return
+  // Anything else is an address to the system, by which programs start.
+  if (!isAbsolute(path)) return
   const real = realOf(path)
   const key = pathKey(real)
   if (runsOnOpen(path, real) && !mayRun.has(key)) {

@@ -6,8 +6,8 @@ import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
 import { managedRoot } from '../vault/projects/project-names.ts'
-import { guardedOps } from './guarded-ops.ts'
-import { writeNewFile } from './new-file.ts'
+import { whenGuarded } from './guarded-ops.ts'
+import { newFile, writeNewFile } from './new-file.ts'
 
 type Saved = { savedPath: string | null }
 
@@ -38,9 +38,10 @@ export async function saveImageToFolder(person: Person, image: unknown, folder: 
     throw new Error(`[image:save-to-folder] folder no longer exists: ${folder}`)
   }
   const savedPath = await writeNewFile(folder, fileName, bytes, async path => {
-    if (statAt(path)) return
-    const allowed = await guardedOps(person, [{ op: 'write', path }])
-    if (!allowed.ok) throw new Error(allowed.error)
+    if (statAt(path)) return newFile(path)
+    const file = await whenGuarded(person, [{ op: 'write', path }], () => newFile(path))
+    if (typeof file !== 'number') throw new Error(file.error)
+    return file
   })
   return { savedPath }
 }

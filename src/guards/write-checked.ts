@@ -2,9 +2,10 @@ import { chmod, rm, stat, writeFile } from 'node:fs/promises'
 import { posix, win32 } from 'node:path'
 import { fittedName } from '../base/fitted-name.ts'
 import { flushToDisk } from '../base/flush-to-disk.ts'
+import { realOf } from '../base/real-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { renameOver } from '../base/replace-file.ts'
-import { type GuardDeps, guarded, isApproved, verdict } from './write-guard.ts'
+import { type GuardDeps, guarded, guardedStill } from './write-guard.ts'
 
 /**
  * Saves a text where the page asked for it, if the guard and the person allow it. It goes to the place that they were
@@ -13,12 +14,9 @@ import { type GuardDeps, guarded, isApproved, verdict } from './write-guard.ts'
 export async function writeChecked(path: string, text: string, deps: GuardDeps): Promise<{ ok: true } | Refused> {
   const allowed = await guarded([{ op: 'write', path }], deps)
   if (!allowed.ok) return allowed
-  const now = verdict('write', path, deps.env, deps.links)
-  if (now.kind === 'refuse') return refused(now.why)
-  if (now.kind === 'ask' && !isApproved(now.real, deps)) {
-    return refused('not saved: the place this file stands changed while you were asked; save again')
-  }
-  return replaceKeepingMode(now.real, text, deps.env.platform)
+  const still = guardedStill([{ op: 'write', path }], deps)
+  if (!still.ok) return still
+  return replaceKeepingMode(realOf(path, deps.links, deps.env.platform), text, deps.env.platform)
 }
 
 let savedAt = 0
@@ -39,6 +37,8 @@ async function replaceKeepingMode(
     await writeFile(beside, text, { flag: 'wx', mode: old?.mode })
     if (old) await chmod(beside, old.mode & 0o7777)
     await flushToDisk([beside])
+    if (realOf(dirname(file), undefined, platform) !== dirname(file))
+      throw new Error('its folder was exchanged meanwhile; save again')
     renameOver(beside, file)
     return { ok: true }
   } catch (error) {

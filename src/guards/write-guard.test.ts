@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -63,6 +64,9 @@ test.each<[GuardOp, string, string]>([
   ['move-from', '.', OWN],
   ['write', './data/projects.json', OWN],
   ['write', 'data/pasted/note.md', 'silent'],
+  ['write', 'project/.git/config', 'ask'],
+  ['move-to', 'project/sub/.HG', 'ask'],
+  ['write', 'project/.gitignore', 'silent'],
 ])('%s at %s: %s', (op, path, expected) => {
   const { deps, at } = home()
   symlinkSync(at('.config/autostart'), at('project/link'))
@@ -192,6 +196,18 @@ test('a link that is exchanged while the person is asked leads nowhere', async (
     error: 'not saved: the place this file stands changed while you were asked; save again',
   })
   expect(existsSync(at('documents/two/a.txt'))).toBe(false)
+})
+
+test('a folder that is exchanged while the text is written leads nowhere', async () => {
+  const { deps, at } = home()
+  mkdirSync(at('project/new'))
+  const saved = writeChecked(at('project/new/x.desktop'), 'x', deps)
+  // It has been judged by then, and nothing is written before the next turn.
+  for (let step = 0; step < 10; step++) await undefined
+  renameSync(at('project/new'), at('project/old'))
+  symlinkSync(at('.config/autostart'), at('project/new'))
+  expect(await saved).toMatchObject({ ok: false })
+  expect(readdirSync(at('.config/autostart'))).toEqual([])
 })
 
 test('a file runs on opening by its own name or by that of its target', () => {

@@ -43,7 +43,21 @@ export async function guarded(steps: GuardStep[], deps: GuardDeps): Promise<{ ok
   return { ok: true }
 }
 
-export function isApproved(real: string, { approved, env }: GuardDeps): boolean {
+const CHANGED = 'the place this file stands changed while you were asked'
+
+/** Judges steps that were allowed before, for whoever acts in this very turn: a folder exchanged meanwhile leads elsewhere. */
+export function guardedStill(steps: GuardStep[], deps: GuardDeps): { ok: true } | Refused {
+  for (const { op, path } of steps) {
+    const now = verdict(op, path, deps.env, deps.links)
+    if (now.kind === 'refuse') return refused(now.why)
+    if (now.kind === 'ask' && !isApproved(now.real, deps)) {
+      return refused(op === 'write' ? `not saved: ${CHANGED}; save again` : `not done: ${CHANGED}; try again`)
+    }
+  }
+  return { ok: true }
+}
+
+function isApproved(real: string, { approved, env }: GuardDeps): boolean {
   return approved.has(pathKey(real, env.platform))
 }
 
@@ -70,7 +84,9 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
   if (isIn(env.protectedDirs) || (MOVES.has(op) && holds(env.protectedDirs))) {
     return refuse("that is the app's own files (its data or its install folder), the main process's alone")
   }
-  if (isIn(env.roots)) return { kind: 'silent', real }
+  // `mkdir` has no question, and a folder alone makes nothing run.
+  if (isIn(env.roots))
+    return op !== 'mkdir' && isVersionStore(real) ? { kind: 'ask', op, real } : { kind: 'silent', real }
   if (op === 'mkdir') return refuse('a folder is made only inside a project or a folder you opened')
   if ((op === 'write' || op === 'move-to') && PROGRAM_EXT.has(programExtOf(real, platform))) {
     return refuse(
@@ -78,6 +94,11 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
     )
   }
   return { kind: 'ask', op, real }
+}
+
+/** Whether a path leads into what Git, Mercurial or Subversion keep: they run commands that stand there. */
+export function isVersionStore(real: string): boolean {
+  return /[\\/]\.(?:git|hg|svn)(?:[\\/]|$)/i.test(real)
 }
 
 /** Why a name is refused wherever it leads, or nothing. */

@@ -107,6 +107,19 @@ test('the page works freely in projects and opened folders, and elsewhere only w
   expect(said.slice(4)).toEqual([`Save changes to ${at('documents/d.txt')}?`])
 })
 
+test('a folder that a page exchanges while the person is asked leads it nowhere', async () => {
+  for (const folder of ['project/new', '.config/autostart']) mkdirSync(at(folder), { recursive: true })
+  writeFileSync(at('documents/run.desktop'), '')
+  const ask = async () => {
+    renameSync(at('project/new'), at('project/old'))
+    symlinkSync(at('.config/autostart'), at('project/new'))
+    return 0
+  }
+  const moved = files.movePath({ ...person, ask }, at('documents/run.desktop'), at('project/new/run.desktop'))
+  expect(await moved).toMatchObject({ ok: false, error: /a place that starts programs/ })
+  expect(readdirSync(at('.config/autostart'))).toEqual([])
+})
+
 test('nothing is moved onto something else, and failures are told', async () => {
   writeFileSync(at('project/a'), 'a')
   symlinkSync('nowhere', at('project/b'))
@@ -215,7 +228,8 @@ test('the person is asked once before a program runs, also behind a harmless nam
   await files.openFile(person, at('project/run.sh'))
   await files.openFile(person, at('project/other.sh'))
   await files.openFile(person, at('project/a.txt'))
-  await files.openFile(person, '')
+  for (const odd of ['', 'a.txt', 'remote://host/a', `file://${at('project/run%2Esh')}`])
+    await files.openFile(person, odd)
   expect(said).toEqual([
     'Run notes?',
     'Run notes?',

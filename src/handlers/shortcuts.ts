@@ -1,4 +1,9 @@
-import { readAdvancedShortcutStatus, readAdvancedShortcuts, writeAdvancedShortcuts } from '../app/advanced-shortcuts.ts'
+import {
+  newCommands,
+  readAdvancedShortcutStatus,
+  readAdvancedShortcuts,
+  writeAdvancedShortcuts,
+} from '../app/advanced-shortcuts.ts'
 import {
   type LauncherShortcuts,
   pickLiveAsked,
@@ -7,8 +12,10 @@ import {
 } from '../app/global-shortcuts.ts'
 import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { runAdvancedShortcutNow } from '../app/run-shortcut.ts'
+import { visibleText } from '../base/plain-text.ts'
 import type { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
 import type { HandlersOf } from '../channels/table.ts'
+import { allows } from './allows.ts'
 
 /** `folder` is where the hotkeys agent finds its list. */
 export const shortcutsHandlers = (folder: string, launcher: LauncherShortcuts) =>
@@ -18,7 +25,11 @@ export const shortcutsHandlers = (folder: string, launcher: LauncherShortcuts) =
       shortcuts: readAdvancedShortcuts(folder),
       status: readAdvancedShortcutStatus(folder),
     }),
-    advancedShortcutsSet(shortcuts) {
+    async advancedShortcutsSet(person, shortcuts) {
+      const commands = newCommands(folder, shortcuts)
+      if (commands.length > 0 && !(await allows(person, runByKeys(commands)))) {
+        throw new Error('not saved: you did not allow these commands')
+      }
       writeAdvancedShortcuts(folder, shortcuts)
       void ensureHotkeysAgent(folder)
       launcher.refreshAgents()
@@ -30,6 +41,11 @@ export const shortcutsHandlers = (folder: string, launcher: LauncherShortcuts) =
     onColorsPickLive: pickLiveAsked.on,
     onShortcutStatus: shortcutStatusChanged.on,
   }) satisfies HandlersOf<typeof shortcutsChannels>
+
+function runByKeys(commands: string[]) {
+  const detail = `${commands.map(visibleText).join('\n')}\n\nIf you did not just write this, choose Cancel.`
+  return { text: 'Let a shortcut run this?', detail, yes: 'Save' }
+}
 
 export const shortcutCaptureHandlers = {
   onShortcutCapture: shortcutCaptured.on,
