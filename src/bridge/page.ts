@@ -1,70 +1,28 @@
 // The script that runs before the page's own: everything that the page sees of Velloran.
-import { actionsChannels } from '../channels/actions.ts'
-import { agentsChannels } from '../channels/agents.ts'
-import { branchesChannels } from '../channels/branches.ts'
-import { browsingChannels } from '../channels/browsing.ts'
-import { captureChannels } from '../channels/capture.ts'
-import { captureLibraryChannels } from '../channels/capture-library.ts'
-import { filesChannels } from '../channels/files.ts'
-import { historyChannels } from '../channels/history.ts'
-import { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
-import { mediaChannels } from '../channels/media.ts'
-import { playerChannels } from '../channels/player.ts'
-import { projectsChannels } from '../channels/projects.ts'
-import { publishingChannels } from '../channels/publishing.ts'
-import { savingChannels } from '../channels/saving.ts'
-import { searchChannels } from '../channels/search.ts'
-import { lookChannels, settingsChannels } from '../channels/settings.ts'
-import { shortcutsChannels } from '../channels/shortcuts.ts'
-import { signInChannels } from '../channels/sign-in.ts'
-import { teamChannels } from '../channels/team.ts'
-import { thumbnailsChannels } from '../channels/thumbnails.ts'
-import { updaterChannels } from '../channels/updater.ts'
+import { frameChannels, groupedChannels, pageChannels } from '../channels/page-channels.ts'
 import type { PageSide } from '../desktop/page-side.ts'
 import { members } from './members.ts'
 
 export function publishBridge(side: PageSide): void {
-  const files = members(side, filesChannels)
+  const page = members(side, pageChannels)
+  const grouped = Object.entries(groupedChannels).map(([group, table]) => [group, members(side, table)])
   side.publish('electronAPI', {
     platform: side.platform,
     bootLook: bootLook(side),
-    ...members(side, { ...windowButtonChannels, ...lookChannels }),
-    openExternal: files.openExternal,
+    ...members(side, frameChannels),
+    openExternal: page.openExternal,
   })
-  const projects = members(side, projectsChannels)
-  const saving = members(side, savingChannels)
   side.publish('velloranAPI', {
-    ...members(side, {
-      ...mainWindowChannels,
-      ...settingsChannels,
-      ...shortcutsChannels,
-      ...historyChannels,
-      ...branchesChannels,
-      ...publishingChannels,
-      ...signInChannels,
-      ...teamChannels,
-      ...actionsChannels,
-      ...agentsChannels,
-      ...searchChannels,
-      ...browsingChannels,
-      ...captureChannels,
-      ...mediaChannels,
-      ...thumbnailsChannels,
-    }),
-    ...files,
-    ...projects,
-    ...saving,
+    ...page,
+    ...Object.fromEntries(grouped),
     // A second name that pages know.
-    vaultSyncNow: saving.vaultSyncAt,
+    vaultSyncNow: page.vaultSyncAt,
     vaultPathForFile: pathOf(side),
     onVaultTreeChanged: treeChanges(side),
     vaultTreeSubscribe: () => side.request('vault:tree-subscribe'),
     onVaultTransfers: transfers(side),
     quickSearchTimed: timedSearch(side),
     watchDir: watchDir(side),
-    vault: members(side, captureLibraryChannels),
-    mpv: members(side, playerChannels),
-    updater: members(side, updaterChannels),
   })
 }
 

@@ -2,6 +2,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { project, text, textOrEmpty, texts } from '../../src/channels/marks.ts'
+import { frameChannels, groupedChannels, pageChannels } from '../../src/channels/page-channels.ts'
 import { person, type Table } from '../../src/channels/table.ts'
 import type { Box } from '../../src/desktop/desktop.ts'
 import { start } from '../../src/main/start.ts'
@@ -45,30 +46,22 @@ beforeAll(async () => {
 })
 afterAll(() => close())
 
-/** Where the page finds a family's members, when not flat in `velloranAPI`; the bridge joins the others by hand. */
-const GROUPS: Record<string, string> = {
-  captureLibraryChannels: 'velloranAPI.vault',
-  playerChannels: 'velloranAPI.mpv',
-  updaterChannels: 'velloranAPI.updater',
-  windowButtonChannels: 'electronAPI',
-  lookChannels: 'electronAPI',
-}
-const BY_HAND = /^(connector|folderWatch|projectNews|lookRead|shortcutCapture)Channels$/
+/** Where the page finds each table's members. */
+const PLACES: [string, Table][] = [
+  ['electronAPI', frameChannels],
+  ['velloranAPI', pageChannels],
+  ...Object.entries(groupedChannels).map(([group, table]): [string, Table] => [`velloranAPI.${group}`, table]),
+]
 /** They end the page, or wait for the person's browser. */
 const NOT_HERE = new Set(['electronAPI.close', 'velloranAPI.shareAuthBrowser'])
 
-const channels = join(HOUSE, 'src', 'channels')
-const modules = await Promise.all(readdirSync(channels).map(file => import(join(channels, file))))
-const members = modules
-  .flatMap(module => Object.entries(module as Record<string, Table>))
-  .filter(([name]) => name.endsWith('Channels') && !BY_HAND.test(name))
-  .flatMap(([family, table]) =>
-    Object.entries(table).flatMap(([name, entry]) => {
-      const path = `${GROUPS[family] ?? 'velloranAPI'}.${name}`
-      const isCall = entry.kind === 'request' || entry.kind === 'send'
-      return isCall && !NOT_HERE.has(path) ? [{ path, marks: entry.marks.filter(mark => mark !== person) }] : []
-    }),
-  )
+const members = PLACES.flatMap(([place, table]) =>
+  Object.entries(table).flatMap(([name, entry]) => {
+    const path = `${place}.${name}`
+    const isCall = entry.kind === 'request' || entry.kind === 'send'
+    return isCall && !NOT_HERE.has(path) ? [{ path, marks: entry.marks.filter(mark => mark !== person) }] : []
+  }),
+)
 
 /** Calls each member in turn; answers those that give neither an answer nor a sentence why not. */
 const surprises = (given: (mark: unknown) => string) =>
