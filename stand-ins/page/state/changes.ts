@@ -4,6 +4,7 @@ import { asCounted, isNote } from '../paths.ts'
 import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { current, refreshProjects } from './projects.ts'
+import { refreshTime } from './time.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
@@ -23,6 +24,10 @@ export const refreshChanges = onceMore(() =>
       const [status, open, waits] = await Promise.all(asked).catch(
         error => [{ ok: false as const, error: messageOf(error) }, { open: [] }, false] as const,
       )
+      // Its sides are shown as the saves have them.
+      const isNew = ({ path, kept }: Clash) =>
+        !clashes.peek().some(one => one.path === path && one.kept.save === kept.save)
+      if (open.open.some(isNew)) await refreshTime()
       return { status, open: open.open, waits }
     },
     ({ status, open, waits }) => {

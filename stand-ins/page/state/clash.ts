@@ -17,8 +17,10 @@ export type Choice = { who: string; isMine: boolean; of: Version | undefined; wo
 
 /** The versions of a clash: those of others first, one's own last. Where that is in doubt, all have names. */
 export function choicesOf({ path, kept, versions }: Clash): Choice[] {
-  // What lies on the path itself may be another one, or both together.
-  const saved: Version = { path, save: newest.value?.signature ?? kept.save }
+  // What lies on the path itself may be another one, or both together. Until the save that holds the clash is known here,
+  // the newest one may be that of the other side.
+  const last = newest.value?.signature
+  const saved: Version = { path, save: last && !versions.some(({ save }) => save === last) ? last : kept.save }
   const labels = [kept, ...versions].map(({ label }) => label)
   const all: Choice[] = [
     {
