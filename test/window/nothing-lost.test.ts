@@ -115,6 +115,28 @@ test('a copy that is left of a settled clash stays out of saves, and the window 
   await ann.page.sees('Everything is saved.')
 })
 
+test('what no save can hold is told, and not taken for saved', async () => {
+  const odd = Buffer.from(join(plans, 'caf\xe9.txt'), 'latin1')
+  writeFileSync(odd, 'tea\n')
+  await ann.page.sees('no save can hold its name')
+  expect(await ann.page.text()).not.toContain('Everything is saved.')
+  rmSync(odd)
+  await ann.page.sees('Everything is saved.')
+})
+
+test('what was written since the last save is in the history after an earlier version came back', async () => {
+  const { page } = ann
+  writeFileSync(join(plans, 'pump.txt'), 'a chapter more\n')
+  await page.sees('Save 1 file')
+  await page.press('ArrowLeft')
+  await page.click('.file [title="pump.txt"]')
+  await page.click('Bring this back')
+  await page.sees('pump.txt is as it was')
+  const asked = `velloranAPI.vaultHistoryPage(${JSON.stringify(plans)}, null, 2)`
+  const messages = await page.run(`${asked}.then(({ rows }) => rows.map(({ message }) => message))`)
+  expect(messages).toEqual(['restored pump.txt', 'pump.txt before an earlier version came back'])
+})
+
 test('the window comes back to the same file after its browser crashed', async () => {
   writeFileSync(join(plans, 'pump.txt'), 'steel\n')
   await ann.page.click('.file [title="pump.txt"]')

@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals'
-import type { ChangedFile, Clash } from '../bridge.ts'
+import type { ChangedFile, Clash, Unheld } from '../bridge.ts'
 import { byFolder, type Group } from '../by-folder.ts'
 import { formerly } from '../paths.ts'
 import { apart } from '../state/apart.ts'
@@ -19,6 +19,7 @@ type Row =
   | { file: ChangedFile }
   /** A saved file that differs from the main line. */
   | { apart: Change }
+  | { unsavable: Unheld }
   /** Very many files of a folder with the same change. */
   | { group: Group; isOpen: boolean }
 
@@ -28,7 +29,7 @@ export const open = signal<ReadonlySet<string>>(new Set())
 const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 
 /** The files in two versions, and the changed ones; very many of a folder come as one row. Then what is saved, and apart. */
-export function rowsOf(inTwo: Clash[], files: ChangedFile[], differing: Change[]): Row[] {
+export function rowsOf(inTwo: Clash[], files: ChangedFile[], unheld: Unheld[], differing: Change[]): Row[] {
   const groups = byFolder(files)
   const rows: Row[] = inTwo.map(clash => ({ clash }))
   if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
@@ -37,6 +38,8 @@ export function rowsOf(inTwo: Clash[], files: ChangedFile[], differing: Change[]
     rows.push({ group, isOpen }, ...(isOpen ? group.files.map(file => ({ file })) : []))
   }
   for (const { files: some, isLarge } of groups) if (!isLarge) rows.push(...some.map(file => ({ file })))
+  if (rows.length > 0 && unheld.length > 0) rows.push({ part: IN_NO_SAVE })
+  rows.push(...unheld.map(unsavable => ({ unsavable })))
   const waiting = new Set([...files.map(({ rel }) => rel), ...inTwo.map(({ path }) => path)])
   const saved = differing.filter(({ path }) => !waiting.has(path))
   if (rows.length > 0 && saved.length > 0) rows.push({ part: 'Differs from the main line' })
@@ -44,7 +47,15 @@ export function rowsOf(inTwo: Clash[], files: ChangedFile[], differing: Change[]
   return rows
 }
 
+export const IN_NO_SAVE = 'Can’t be saved'
+const WHY: Partial<Record<Unheld['why'], string>> = {
+  unreadable: 'another program holds it, or it may not be read',
+  filled: 'another project fills this folder: save it there',
+  name: 'no save can hold its name',
+}
+
 export function pathIn(row: Row): string | undefined {
+  if ('unsavable' in row) return row.unsavable.path
   if ('clash' in row) return row.clash.path
   if ('apart' in row) return row.apart.path
   return 'file' in row ? row.file.rel : undefined
@@ -61,6 +72,10 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     const what = versions.length > 1 ? versionsTold([row.clash]) : ''
     const who = peopleIn(choicesOf(row.clash))
     return <FileRow path={path} thumb={{ path }} about={who} what={what} isDoor={door === path} />
+  }
+  if ('unsavable' in row) {
+    const { path, why } = row.unsavable
+    return <FileRow path={path} thumb={{ path }} about={WHY[why]} isDoor={door === path} />
   }
   if ('apart' in row) return <ApartRow change={row.apart} isDoor={door === row.apart.path} />
   const { rel, change, from } = row.file

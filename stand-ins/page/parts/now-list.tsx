@@ -1,7 +1,7 @@
 import { useEffect, useMemo } from 'preact/hooks'
 import { apart, isApart, line } from '../state/apart.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
-import { changed, clashes, unknown } from '../state/changes.ts'
+import { changed, clashes, unknown, unsavable } from '../state/changes.ts'
 import { versionsTold } from '../state/clash.ts'
 import { toGet } from '../state/holdings.ts'
 import { doorTo, order } from '../state/order.ts'
@@ -14,7 +14,7 @@ import { count } from '../words.ts'
 import { CloudNote } from './cloud-note.tsx'
 import { LatestSaves } from './latest-saves.tsx'
 import { Lines, WaysToMain } from './lines.tsx'
-import { keyOf, ListRow, open, pathIn, rowsOf } from './list-rows.tsx'
+import { IN_NO_SAVE, keyOf, ListRow, open, pathIn, rowsOf } from './list-rows.tsx'
 import { NoFiles } from './no-files.tsx'
 import { Empty, Ghosts, Refusal } from './note.tsx'
 import { Rows } from './rows.tsx'
@@ -28,8 +28,8 @@ import { WaitingMerge } from './waiting-merge.tsx'
 export function NowList() {
   const differing = apart.value?.files ?? []
   const rows = useMemo(
-    () => rowsOf(clashes.value, changed.value ?? [], differing),
-    [clashes.value, changed.value, apart.value, open.value],
+    () => rowsOf(clashes.value, changed.value ?? [], unsavable.value, differing),
+    [clashes.value, changed.value, unsavable.value, apart.value, open.value],
   )
   const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {
@@ -45,7 +45,9 @@ export function NowList() {
         <h2 class="grow">
           {isEmpty && !toGet.value && latest.value?.length !== 0 ? 'Everything is saved.' : headOfChanges()}
         </h2>
-        <small>{rows.length > 0 && count(clashes.value.length || many || differing.length, 'file')}</small>
+        <small>
+          {rows.length > 0 && count(clashes.value.length || many || unsavable.value.length || differing.length, 'file')}
+        </small>
       </div>
       {!isInTrouble() && <CloudNote />}
       <Told />
@@ -77,6 +79,7 @@ export function NowList() {
 function headOfChanges(): string {
   if (clashes.value.length > 0) return `In ${versionsTold(clashes.value)}`
   if (changed.value?.length) return 'Not saved yet'
+  if (unsavable.value.length > 0) return IN_NO_SAVE
   return isApart.value ? line.value : 'Changes'
 }
 

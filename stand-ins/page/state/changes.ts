@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals'
-import { type ChangedFile, type Clash, velloran } from '../bridge.ts'
+import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.ts'
 import { asCounted, isNote } from '../paths.ts'
 import { messageOf } from './action.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -8,6 +8,8 @@ import { refreshTime } from './time.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
+/** What somebody wrote and no save takes. Links and other projects are not missed in one. */
+export const unsavable = signal<Unheld[]>([])
 export const clashes = signal<Clash[]>([])
 /** Whether a merge waits for the person, which keeps everything else from being saved. */
 export const mergeWaits = signal(false)
@@ -47,6 +49,7 @@ export const refreshChanges = onceMore(() =>
         return from ? { ...file, from } : file
       })
       changed.value = asCounted(told, ({ rel }) => rel)
+      unsavable.value = status.unheld.filter(({ why }) => why !== 'link' && why !== 'project')
     },
   ),
 )
@@ -62,6 +65,7 @@ export function tick(paths: string[], on: boolean): void {
 
 export function forgetChanges(): void {
   changed.value = undefined
+  unsavable.value = []
   unknown.value = undefined
   clashes.value = []
   mergeWaits.value = false
