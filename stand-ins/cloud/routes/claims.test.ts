@@ -30,13 +30,15 @@ test('of two who want one ticket one has it and the other hears who, also after 
   expect((await ask(his, 'GET', `${claims}?by=person`)).json.claims).toHaveLength(1)
 })
 
-test('a claim is renewed without being shortened, lapses, and is released by its holder alone', async () => {
+test('a claim is renewed without being shortened, lapses, and is released by its holder or the owner', async () => {
   const long = (await claim(hers, { ticket: 'plan', for: 7_200_000, ...otter })).json.claim as Json
   const again = (await claim(hers, { ticket: 'PLAN', ...otter })).json
   expect(again).toMatchObject({ renewed: true, claim: { ticket: 'plan', lapses: long.lapses, mine: true, of: 'Ann' } })
   expect((await claim(his, { ticket: 'plan', release: true })).status).toBe(409)
-  expect((await claim(hers, { ticket: 'plan', release: true })).status).toBe(409)
   expect((await claim(hers, { ticket: 'plan', release: true, ...otter })).json).toMatchObject({ released: true })
+  await claim(his, { ticket: 'plan' })
+  expect((await claim(hers, { ticket: 'plan', release: true, ...otter })).status).toBe(409)
+  expect((await claim(hers, { ticket: 'plan', release: true })).json).toMatchObject({ released: true })
   await claim(hers, { ticket: 'short', for: 60_000 })
   await cloud.switches({ clockOffsetMs: 61_000 })
   expect((await claim(his, { ticket: 'short' })).status).toBe(200)
@@ -77,4 +79,12 @@ test('tag calls over the socket count once with those sent to the route', async 
   expect(json).toEqual(answer.body)
   bell.send({ v: 1, kind: 'tags', id: 'ask 2', token: 'nobody', calls })
   expect(await bell.until('tags-answer', frame => frame.id === 'ask 2')).toMatchObject({ status: 401 })
+})
+
+test('whoever may only read claims nothing', async () => {
+  const ron = cloud.account('Ron')
+  cloud.share(id, ron.email, 'read')
+  const theirs = await token(ron, { repository: id })
+  expect(await claim(theirs, { ticket: 'a.txt', for: 604_800_000 })).toMatchObject({ status: 403 })
+  expect((await claim(await token(ben, { repository: id }), { ticket: 'a.txt' })).status).toBe(200)
 })

@@ -67,7 +67,11 @@ function claimOrRelease(
   const { id } = entered.project
   const held = claimOn(cloud.state, id, asked.ticket, now(cloud))
   const by = claimant(entered, author)
-  if (held && held.holder !== by.holder) {
+  if (!asked.release && entered.access.role !== 'write') {
+    return refuse(403, 'no_access', 'claiming needs the right to write to this project')
+  }
+  const endsOthers = asked.release && by.kind === 'person' && entered.access.manages
+  if (held && held.holder !== by.holder && !endsOthers) {
     const message = `${held.ticket} is claimed by ${held.name}`
     return refuse(409, 'taken', message, { taken: told(cloud, entered, held, by.holder) })
   }
