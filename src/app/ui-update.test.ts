@@ -25,12 +25,19 @@ const trust = { signing: [open], root: open }
 
 /** What a downloads site answers; a number is the length that it claims without sending anything. */
 const site = new Map<string, Buffer | number>()
+const ENDLESS = -1
+let hungUp = false
 const asked: string[] = []
 const server = createServer((request, response) => {
   const path = request.url!.split('?')[0]!
   asked.push(path)
   const answer = site.get(path)
-  if (typeof answer === 'number') {
+  if (answer === ENDLESS) {
+    response.writeHead(200)
+    const more = () => void (response.write(' '.repeat(65_536)) ? setImmediate(more) : response.once('drain', more))
+    response.on('close', () => (hungUp = true))
+    more()
+  } else if (typeof answer === 'number') {
     response.writeHead(200, { 'content-length': answer }).flushHeaders()
   } else response.writeHead(answer ? 200 : 404).end(answer)
 })
@@ -145,6 +152,15 @@ test('an interface that is shown is left alone when it becomes the newest again'
   }
   expect(asked.filter(path => path === '/ui/one.zip')).toHaveLength(1)
   expect(start()).toBe('page')
+})
+
+test('an answer without an end is not waited for', async () => {
+  site.set('/ui/latest.json', ENDLESS)
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: false })
+  await expect.poll(() => hungUp).toBe(true)
+  publish('one', 1)
+  site.set('/ui/ui-retired.json', ENDLESS)
+  expect(await checkForUiUpdate(trust)).toEqual({ updated: true, build: 'one' })
 })
 
 test('a key that was taken back once stays so, also when a later list leaves it out', async () => {

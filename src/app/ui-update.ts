@@ -10,6 +10,7 @@ import { removeWhole } from '../base/remove-whole.ts'
 import { moveFolderInTime, replaceFile } from '../base/replace-file.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
+import { wholeText } from '../vault/cloud/ask-cloud.ts'
 import { clientHeaders, clientVersion } from '../vault/cloud/client-identity.ts'
 import { uiManifestUrl } from '../vault/cloud/origins.ts'
 import type { UiManifest } from '../vault/rules/signed-ui.ts'
@@ -22,6 +23,10 @@ import { extractZip } from './ui-zip.ts'
 const FIRST_CHECK_MS = 300_000
 const CHECK_INTERVAL_MS = 900_000
 const MAX_BUNDLE_BYTES = 150 * 1024 * 1024
+/** A bundle may come over a slow line; a manifest is a few lines. */
+const BUNDLE_MS = 3_600_000
+const MANIFEST_MS = 30_000
+const MAX_MANIFEST_BYTES = 1024 * 1024
 
 type UiUpdate = { updated: false } | { updated: true; build: string }
 const NOTHING: UiUpdate = { updated: false }
@@ -86,9 +91,8 @@ export async function checkForUiUpdate(trust: UiTrust = uiTrust()): Promise<UiUp
 
 async function fetchManifest(trust: UiTrust): Promise<UiManifest | null> {
   try {
-    const answer = await ask(fresh(uiManifestUrl()))
-    if (!answer.ok) return null
-    const manifest = (await answer.json()) as UiManifest
+    const manifest = (await freshJson(uiManifestUrl())) as UiManifest | null
+    if (!manifest) return null
     const { build, url, sha256 } = asFields(manifest)
     if (!isText(build) || !isText(url) || !/^[0-9a-f]{64}$/i.test(String(sha256))) {
       console.warn('[ui-update] manifest missing build/url/sha256, ignoring')
@@ -101,14 +105,19 @@ async function fetchManifest(trust: UiTrust): Promise<UiManifest | null> {
   return null
 }
 
+/** What lies at an address now, past every cache; null when there is nothing. */
+async function freshJson(address: string): Promise<unknown> {
+  const answer = await ask(`${address}?t=${Date.now()}`, MANIFEST_MS)
+  return answer.ok ? JSON.parse(await wholeText(answer, MAX_MANIFEST_BYTES)) : null
+}
+
 /** The keys that the makers ever took back. One that was is never trusted here again. */
 async function retiredKeys(rootKey: string): Promise<ReadonlySet<string>> {
   const file = join(getBaseDataDir(), 'ui-retired.json')
   const { retired } = asFields(readJsonOr<unknown>(file, null))
   const known = new Set<string>(Array.isArray(retired) ? retired.map(String) : [])
   try {
-    const answer = await ask(fresh(new URL('ui-retired.json', uiManifestUrl()).href))
-    const news = answer.ok ? retiredIds(await answer.json(), rootKey) : null
+    const news = retiredIds(await freshJson(new URL('ui-retired.json', uiManifestUrl()).href), rootKey)
     if (news?.some(id => !known.has(id))) {
       for (const id of news) known.add(id)
       replaceFile(file, JSON.stringify({ v: 1, retired: [...known].sort(byText) }))
@@ -119,7 +128,7 @@ async function retiredKeys(rootKey: string): Promise<ReadonlySet<string>> {
 
 /** The bundle's bytes, when they are those that the manifest names. */
 async function fetchBundle({ url, sha256 }: UiManifest): Promise<Buffer | undefined> {
-  const answer = await ask(new URL(url, uiManifestUrl()).href)
+  const answer = await ask(new URL(url, uiManifestUrl()).href, BUNDLE_MS)
   if (!answer.ok) return undefined
   const length = Number(answer.headers.get('content-length') ?? 0)
   const digest = createHash('sha256')
@@ -189,7 +198,6 @@ function seqIn(file: string): number {
 }
 
 const seqFile = () => join(getBaseDataDir(), 'ui-seq.json')
-const ask = (address: string) => fetch(address, { headers: clientHeaders() })
-/** Past every cache. */
-const fresh = (address: string) => `${address}?t=${Date.now()}`
+const ask = (address: string, ms: number) =>
+  fetch(address, { headers: clientHeaders(), signal: AbortSignal.timeout(ms) })
 const isText = (value: unknown) => typeof value === 'string' && value !== ''

@@ -75,6 +75,15 @@ test.each('png jpg jpeg webp gif tif tiff avif bmp svg'.split(' '))('a .%s file 
   expect(channels[1]!.mean).toBeLessThan(15)
 })
 
+test('a small progressive file that claims to be a huge picture has none', async () => {
+  const huge = await sharp(at('red.png')).jpeg({ progressive: true }).toBuffer()
+  // Behind this mark stand its length, the bits of a colour, and then the height and the width.
+  const frame = huge.indexOf(Buffer.from([0xff, 0xc2]))
+  for (const side of [5, 7]) huge.writeUInt16BE(12_000, frame + side)
+  writeFileSync(at('huge.jpg'), huge)
+  expect(await ask('getThumbnail', at('huge.jpg'), 200)).toBeNull()
+})
+
 test.each([
   [0, 32],
   [undefined, 192],

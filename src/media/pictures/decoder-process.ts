@@ -6,6 +6,12 @@ import { Picture } from '../../desktop/picture.ts'
 const MICRO_EDGE = 32
 /** How many pixels an animated thumbnail may decode: what a long film has beyond that is left out. */
 const ANIM_PIXEL_BUDGET = 200_000_000
+/**
+ * Progressive pictures are held whole, at up to six bytes a pixel, before their first line can be had; a small file can
+ * claim to be a huge one. Above the second number, only one is made at a time.
+ */
+const HELD_MOST = 64_000_000
+const HELD_TOGETHER = 10_000_000
 /** Whoever asked has given up by then; a picture that takes for ever would keep its thread for ever. */
 const GIVE_UP = { seconds: 60 }
 /** Photographs of a broken card or a running download are shown as far as they go. */
@@ -27,7 +33,12 @@ const work = {
   micro: ({ src }: { src: Uint8Array }) => webp(within(sharp(src), MICRO_EDGE), 50),
 
   async thumb({ file, size }: { file: string; size: number }) {
-    return webp(within((await opened(file, size)).autoOrient(), size), 80)
+    const picture = await opened(file, size)
+    const { isProgressive, width, height } = await picture.metadata()
+    const held = isProgressive ? width * height : 0
+    if (held > HELD_MOST) throw new Error('too large for a picture that has to be held whole')
+    const make = () => webp(within(picture.autoOrient(), size), 80)
+    return held > HELD_TOGETHER ? alone(make) : make()
   },
 
   async anim({ file, size }: { file: string; size: number }) {
@@ -38,6 +49,13 @@ const work = {
 
   'png-resize': ({ png, outSize }: { png: Uint8Array; outSize: number }) => webp(within(sharp(png), outSize), 80),
   'png-webp': ({ png, quality }: { png: Uint8Array; quality: number }) => webp(sharp(png), quality),
+}
+
+let last: Promise<unknown> = Promise.resolve()
+function alone<Made>(make: () => Promise<Made>): Promise<Made> {
+  const mine = last.then(make)
+  last = mine.catch(() => {})
+  return mine
 }
 
 /** `size` is what a drawing is wanted at: it has no size of its own worth keeping. */

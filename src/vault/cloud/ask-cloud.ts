@@ -27,12 +27,12 @@ export async function textOfAnswer(answer: Response): Promise<string> {
   return text
 }
 
-async function wholeText({ body }: Response): Promise<string> {
+export async function wholeText({ body }: Response, most = MOST_BYTES): Promise<string> {
   const pieces: Uint8Array[] = []
   let bytes = 0
   for await (const piece of body ?? []) {
     bytes += piece.length
-    if (bytes > MOST_BYTES) throw new Error('the answer is too long')
+    if (bytes > most) throw new Error('the answer is too long')
     pieces.push(piece)
   }
   return new TextDecoder().decode(Buffer.concat(pieces))
