@@ -149,14 +149,16 @@ test('files are read in parts, and what is no file is refused at once', async ()
 
 test("the person's sign-in is read by no page, by whatever name, and all else is", async () => {
   const data = '.data/velloran'
-  for (const name of ['cli-token.json', 'main.log', 'token-next/a']) writeAt(at(`${data}/${name}`), 'words')
+  for (const name of ['cli-token.json', 'main.log', 'token-next/a', 'local-cloud/letters/a.txt'])
+    writeAt(at(`${data}/${name}`), 'words')
   symlinkSync(at(data), at('project/link'))
   const [url, log] = await Promise.all(
     ['cli-token.json', 'main.log'].map(it => mediaHandlers.mediaUrl(at(`project/link/${it}`))),
   )
   expect([(await fetch(url!)).status, (await fetch(log!)).status]).toEqual([403, 200])
   expect(await files.readFile(at('project/link/main.log'))).toBe('words')
-  for (const own of [at('project/link/cli-token.json'), at(`${data}/token-next/a`), '/proc/self/environ']) {
+  const letter = at(`${data}/local-cloud/letters/a.txt`)
+  for (const own of [at('project/link/cli-token.json'), at(`${data}/token-next/a`), letter, '/proc/self/environ']) {
     for (const read of [files.readFile, files.readFileBase64, (path: string) => files.readFileRange(path, 0, 9)]) {
       await expect(read(own)).rejects.toThrow("the app's own file")
     }
