@@ -60,6 +60,11 @@ test('a new person makes an account in their browser, and Velloran has it', asyn
     form.elements.name.value = 'Ann'
     form.elements.password.value = '${PASSWORD}'
     form.submit()`,
+    'The code from the newest letter',
+  )
+  const code = /\d{6}/.exec(cloud.letter(ANN))![0]
+  await inBrowser(
+    `document.forms[0].elements.code.value = '${code}'; document.forms[0].submit()`,
     'Velloran is in front of you again',
   )
   expect(await signingIn).toEqual({ ok: true, email: ANN, name: 'Ann', via: 'browser' })

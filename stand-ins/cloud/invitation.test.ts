@@ -1,13 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { startCloud } from '../../test/support/cloud.ts'
 import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
-import { makeAccount } from './state/accounts.ts'
+import { accountOfCredential, makeAccount } from './state/accounts.ts'
 import { newId, openCloudState } from './state/cloud-state.ts'
+import { passwordHolds, setPassword } from './state/passwords.ts'
 import { insertProject } from './state/projects.ts'
+import { newCode, takeCode } from './state/proofs.ts'
 
 test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
   const data = tempFolder('cloud')
@@ -34,6 +37,49 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
   expect(await ask(`/api/vault/role?repository=${project.id}`)).toMatchObject({ role: 'write' })
   const { teams } = (await ask('/api/teams')) as { teams: { id: string }[] }
   expect(teams.map(({ id }) => id)).toContain(account.ownTeam)
+})
+
+test('whoever said before an invitation that the address is theirs is not let in by it', async () => {
+  const cloud = await startCloud()
+  const post = async (route: string, body: object) => {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+    const answer = await fetch(cloud.origin + route, { ...request, redirect: 'manual' })
+    return answer.status
+  }
+  const theirs = { email: 'ben@example.com', password: 'a stranger' }
+  const back = { back: 'http://127.0.0.1:9/', state: 's', challenge: 'c', step: 'new', name: 'Ben' }
+  expect(await post('/sign-in', { ...back, ...theirs })).toBe(200)
+  cloud.account('Ben')
+  expect(await post('/api/sign-in/password', theirs)).toBe(401)
+})
+
+test('an account from before codes were asked for opens to whoever is invited, and to nobody else', () => {
+  const state = openCloudState(tempFolder('cloud'))
+  onTestFinished(() => void state.close())
+  const { account, credential } = makeAccount(state, 'Ben', 'ben@example.com')
+  setPassword(state, account.id, 'a stranger')
+  state.exec('UPDATE accounts SET verified = 1')
+  const invited = makeAccount(state, 'Ben', 'ben@example.com')
+  expect(invited.account).toMatchObject({ id: account.id, verified: true })
+  expect(accountOfCredential(state, credential)).toBeUndefined()
+  expect(passwordHolds(state, account.id, 'a stranger')).toBe(false)
+  expect(accountOfCredential(state, makeAccount(state, 'Ben', 'ben@example.com').credential)?.id).toBe(account.id)
+  expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
+})
+
+test('codes can be guessed ten times an hour, however many are sent', () => {
+  const state = openCloudState(tempFolder('cloud'))
+  onTestFinished(() => void state.close())
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  const right = (at: number, code = newCode(state, 'sign in', id, at + 1000)) =>
+    takeCode(state, 'sign in', id, code, at)
+  for (let wrong = 0; wrong < 9; wrong++) {
+    newCode(state, 'sign in', id, 1000)
+    expect(right(0, 'wrong')).toBe(false)
+  }
+  expect(right(0)).toBe(true)
+  expect(right(0, 'wrong')).toBe(false)
+  expect([right(0), right(3_600_001)]).toEqual([false, true])
 })
 
 test('on Windows a second person has folders of their own, too', () => {

@@ -1,8 +1,8 @@
 import { type Cloud, now } from './cloud-context.ts'
 import { writeLetter } from './letters.ts'
-import { type Account, accountByEmail, accountById, accountFor, newCredential } from './state/accounts.ts'
+import { type Account, accountByEmail, accountById, claimedBy, newCredential, proveAddress } from './state/accounts.ts'
 import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
-import { dropTicket, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/proofs.ts'
+import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/proofs.ts'
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
 
 const MINUTE_MS = 60_000
@@ -20,40 +20,66 @@ export function byPassword(cloud: Cloud, email: string, password: string): Shown
   return { ok: false, code: 'wrong_password', error: 'that e-mail address and password do not go together' }
 }
 
+const USES = {
+  'sign in': 'To sign in',
+  'new password': 'To choose a new password',
+  'new account': 'To make your account',
+}
+
 /** Sends a code. Whoever asks does not learn from it whether there is such an account. */
 export function sendCode(cloud: Cloud, purpose: 'sign in' | 'new password', email: string): void {
   const account = accountByEmail(cloud.state, email)
-  if (!account) return
-  const code = newCode(cloud.state, purpose, account.id, now(cloud) + LETTER_MS)
-  const use = purpose === 'sign in' ? 'To sign in' : 'To choose a new password'
-  writeLetter(cloud, account.email, `Your code is ${code}`, `${use}, type ${code} within ten minutes.`)
+  if (account) writeCode(cloud, purpose, account)
 }
 
-const WRONG_CODE: NotShown = { ok: false, code: 'wrong_code', error: 'that code is wrong, or its time is over' }
+function writeCode(cloud: Cloud, purpose: keyof typeof USES, { id, email }: Account): void {
+  const code = newCode(cloud.state, purpose, id, now(cloud) + LETTER_MS)
+  writeLetter(cloud, email, `Your code is ${code}`, `${USES[purpose]}, type ${code} within ten minutes.`)
+}
+
+const WRONG_CODE: NotShown = {
+  ok: false,
+  code: 'wrong_code',
+  error:
+    'that code is wrong, or its time is over. After ten wrong ones, codes count again in an hour; a password does now',
+}
 
 export function byCode(cloud: Cloud, email: string, code: string): Shown {
   const account = accountByEmail(cloud.state, email)
-  return account && takeCode(cloud.state, 'sign in', account.id, code, now(cloud)) ? shown(cloud, account) : WRONG_CODE
+  if (!account || !takeCode(cloud.state, 'sign in', account.id, code, now(cloud))) return WRONG_CODE
+  return shown(cloud, proveAddress(cloud.state, account.id))
 }
 
 export function bySecondFactor(cloud: Cloud, ticket: string, code: string): Shown {
   const proof = readTicket(cloud.state, 'second factor', ticket, now(cloud))
   const account = proof && accountById(cloud.state, proof.account)
   if (!account) return { ok: false, code: 'sign_in_over', error: 'this sign-in took too long: begin again' }
-  if (!secondFactorHolds(cloud.state, account.id, code, now(cloud))) return WRONG_CODE
+  const holds = () => secondFactorHolds(cloud.state, account.id, code, now(cloud))
+  if (!guessed(cloud.state, `second factor ${account.id}`, now(cloud), holds)) return WRONG_CODE
   dropTicket(cloud.state, 'second factor', ticket)
   return { ok: true, account }
 }
 
-export function byNewAccount(cloud: Cloud, name: string, email: string, password: string): Shown {
+export type Newcomer = { name: string; email: string; password: string }
+
+/** Sends a code to the address of somebody new; the account counts once they have entered it. */
+export function greet(cloud: Cloud, { name, email, password }: Newcomer): { ok: true } | NotShown {
   const refuse = (error: string): NotShown => ({ ok: false, code: 'bad_request', error })
   if (name === '') return refuse('say how you are called')
   if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse('that is no e-mail address')
   if (accountByEmail(cloud.state, email)) return refuse('there is an account of this address: sign in to it')
   const refusal = passwordRefusal(password)
   if (refusal) return refusal
-  const account = accountFor(cloud.state, name, email)
-  setPassword(cloud.state, account.id, password)
+  writeCode(cloud, 'new account', claimedBy(cloud.state, name, email))
+  return { ok: true }
+}
+
+export function byNewAccount(cloud: Cloud, { name, email, password }: Newcomer, code: string): Shown {
+  if (accountByEmail(cloud.state, email)) return WRONG_CODE
+  const { id } = claimedBy(cloud.state, name, email)
+  if (passwordRefusal(password) || !takeCode(cloud.state, 'new account', id, code, now(cloud))) return WRONG_CODE
+  const account = proveAddress(cloud.state, id, name)
+  setPassword(cloud.state, id, password)
   return { ok: true, account }
 }
 
@@ -67,6 +93,7 @@ export function resetPassword(cloud: Cloud, email: string, code: string, passwor
   if (refusal) return refusal
   const account = accountByEmail(cloud.state, email)
   if (!account || !takeCode(cloud.state, 'new password', account.id, code, now(cloud))) return WRONG_CODE
+  proveAddress(cloud.state, account.id)
   setPassword(cloud.state, account.id, password)
   return { ok: true }
 }

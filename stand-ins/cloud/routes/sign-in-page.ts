@@ -4,7 +4,17 @@ import { type Answer, type Ask, text } from '../http/answer.ts'
 import { escaped, page } from '../http/page.ts'
 import { open, type Route } from '../http/routes.ts'
 import { lettersFolder } from '../letters.ts'
-import { browserTicket, byCode, byNewAccount, byPassword, bySecondFactor, type Shown, sendCode } from '../sign-in.ts'
+import {
+  browserTicket,
+  byCode,
+  byNewAccount,
+  byPassword,
+  bySecondFactor,
+  greet,
+  type Newcomer,
+  type Shown,
+  sendCode,
+} from '../sign-in.ts'
 import { accountByEmail, changeAccount } from '../state/accounts.ts'
 import { takeTicket } from '../state/proofs.ts'
 
@@ -48,21 +58,31 @@ function step(cloud: Cloud, { body: fields }: Ask): Answer {
   switch (fields.step) {
     case 'letter':
       sendCode(cloud, 'sign in', address)
-      return askCode(fields, 'code', `The code from the newest letter in ${escaped(lettersFolder(cloud))}`)
+      return askCode(fields, 'code', newestLetter(cloud))
     case 'code':
       return next(cloud, fields, byCode(cloud, address, code))
     case 'proof':
       return next(cloud, fields, bySecondFactor(cloud, text(fields.ticket), code))
-    case 'new':
-      return next(cloud, fields, byNewAccount(cloud, text(fields.name), address, password))
+    case 'new': {
+      const greeted = greet(cloud, newcomer(fields))
+      return greeted.ok ? askCode(fields, 'welcome', newestLetter(cloud)) : first(cloud, fields, greeted.error)
+    }
+    case 'welcome':
+      return next(cloud, fields, byNewAccount(cloud, newcomer(fields), code))
     default:
       return next(cloud, fields, byPassword(cloud, address, password))
   }
 }
 
+const newestLetter = (cloud: Cloud) => `The code from the newest letter in ${escaped(lettersFolder(cloud))}`
+const newcomer = ({ name, email, password }: Fields): Newcomer => ({
+  name: text(name),
+  email: text(email),
+  password: String(password ?? ''),
+})
+
 function next(cloud: Cloud, fields: Fields, shown: Shown): Answer {
-  const isCode = fields.step === 'code' || fields.step === 'proof'
-  if (!shown.ok && isCode && shown.code === 'wrong_code') {
+  if (!shown.ok && shown.code === 'wrong_code') {
     return askCode(fields, String(fields.step), 'The code', shown.error)
   }
   if (!shown.ok) return first(cloud, fields, shown.error)
@@ -83,7 +103,8 @@ function isHere(address: string): boolean {
 }
 
 function askCode(fields: Fields, step: string, label: string, problem = ''): Answer {
-  const kept = hidden('email', fields.email) + hidden('ticket', fields.ticket)
+  const names = step === 'welcome' ? ['email', 'name', 'password'] : ['email', 'ticket']
+  const kept = names.map(name => hidden(name, fields[name])).join('')
   const asked = input('code', label, 'inputmode="numeric" autocomplete="one-time-code" required autofocus')
   const body = `${said(problem)}${form(fields, step, `${kept}${asked}<button>Go on</button>`)}`
   return page(problem ? 401 : 200, 'Sign in to Velloran', body)
@@ -95,7 +116,8 @@ function form(fields: Fields, step: string, body: string): string {
 }
 
 const said = (problem: string) => (problem ? `<p role="alert">${escaped(problem)}</p>` : '')
-const hidden = (name: string, value: unknown) => `<input type="hidden" name="${name}" value="${escaped(text(value))}">`
+const hidden = (name: string, value: unknown) =>
+  `<input type="hidden" name="${name}" value="${escaped(String(value ?? ''))}">`
 const input = (name: string, label: string, more: string) => `<label>${label}<input name="${name}" ${more}></label>`
 const email = (fields: Fields) =>
   input(

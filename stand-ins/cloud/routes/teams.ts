@@ -45,7 +45,9 @@ function letIn(cloud: Cloud, ask: Ask, account: Account): Answer {
     return refuse(403, 'not_admin', "only the team's owner and admins let people in")
   const email = text(ask.body.email)
   const guest = accountByEmail(cloud.state, email)
-  if (!guest) return refuse(404, 'no_account', `nobody has signed in as ${email} yet: ask them to do that first`)
+  if (!guest?.verified) {
+    return refuse(404, 'no_account', `nobody has signed in as ${email} with a code yet: ask them to do that first`)
+  }
   if (!badgeOf(cloud.state, team, guest.id)) addMember(cloud.state, team, guest.id, 'editor')
   return ok({ name: guest.name })
 }

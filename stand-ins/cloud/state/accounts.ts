@@ -8,6 +8,7 @@ export type Account = {
   name: string
   email: string
   image: string | null
+  /** Whether somebody entered a code that was sent to the address, or the cloud's own commands made the account. */
   verified: boolean
   /** The team that holds the account's projects when none is named. */
   ownTeam: string
@@ -17,14 +18,38 @@ export type Account = {
   usage: Record<string, unknown>
 }
 
+/** What `verified` of an account says once a code was entered. */
+const PROVED = 2
+
 /** Makes an account, or finds the one of this e-mail address, and gives it one more credential. */
 export function makeAccount(state: CloudState, name: string, email: string): { account: Account; credential: string } {
   const account = accountFor(state, name, email)
   return { account, credential: newCredential(state, account.id) }
 }
 
-export function accountFor(state: CloudState, name: string, email: string): Account {
-  return state.transaction(() => accountByEmail(state, email) ?? insertAccount(state, name, email)).immediate()
+function accountFor(state: CloudState, name: string, email: string): Account {
+  const make = () => {
+    const account = claimedBy(state, name, email)
+    return account.verified ? account : proveAddress(state, account.id, name)
+  }
+  return state.transaction(make).immediate()
+}
+
+/** An account of an address that somebody says is theirs: it counts once they have shown that. */
+export function claimedBy(state: CloudState, name: string, email: string): Account {
+  const known = state.prepare('SELECT * FROM accounts WHERE email = ? AND deleted = 0').get(email.trim())
+  return account(known) ?? insertAccount(state, name, email)
+}
+
+/** The address is shown to be theirs. Whoever only said so before, and had a password, is let in no more. */
+export function proveAddress(state: CloudState, id: string, name?: string): Account {
+  if (!accountById(state, id)!.verified) {
+    for (const table of ['credentials', 'passwords', 'second_factors']) {
+      state.prepare(`DELETE FROM ${table} WHERE account = ?`).run(id)
+    }
+    changeAccount(state, id, { name, verified: true })
+  }
+  return accountById(state, id)!
 }
 
 /** One more credential of an account: a sign-in, or with a label a key that the person made for a program. */
@@ -68,8 +93,10 @@ export function accountById(state: CloudState, id: string): Account | undefined 
   return account(state.prepare('SELECT * FROM accounts WHERE id = ? AND deleted = 0').get(id))
 }
 
+/** That of an address which counts, or did before anybody had to show it. */
 export function accountByEmail(state: CloudState, email: string): Account | undefined {
-  return account(state.prepare('SELECT * FROM accounts WHERE email = ? AND deleted = 0').get(email.trim()))
+  const find = state.prepare('SELECT * FROM accounts WHERE email = ? AND deleted = 0 AND verified > 0')
+  return account(find.get(email.trim()))
 }
 
 export function isDeletedAccount(state: CloudState, id: string): boolean {
@@ -86,13 +113,13 @@ export function deleteAccount(state: CloudState, id: string): void {
 export function changeAccount(
   state: CloudState,
   id: string,
-  { name, email, image, verified }: Partial<Pick<Account, 'name' | 'email' | 'image' | 'verified'>>,
+  { name, email, image, verified }: Partial<Pick<Account, 'name' | 'email' | 'image'>> & { verified?: true },
 ): void {
   const set = state.prepare(
     `UPDATE accounts SET name = coalesce(?, name), email = coalesce(?, email), image = coalesce(?, image),
      verified = coalesce(?, verified) WHERE id = ?`,
   )
-  set.run(name ?? null, email ?? null, image ?? null, verified === undefined ? null : Number(verified), id)
+  set.run(name ?? null, email ?? null, image ?? null, verified ? PROVED : null, id)
 }
 
 export function setPushRefused(state: CloudState, id: string, reason: string | null): void {
@@ -107,7 +134,7 @@ function insertAccount(state: CloudState, name: string, email: string): Account 
   const id = newId()
   const team = makeTeam(state, `${name}'s projects`)
   state
-    .prepare('INSERT INTO accounts (id, name, email, own_team) VALUES (?, ?, ?, ?)')
+    .prepare('INSERT INTO accounts (id, name, email, own_team, verified) VALUES (?, ?, ?, ?, 0)')
     .run(id, name, email.trim(), team.id)
   addMember(state, team.id, id, 'owner')
   return accountById(state, id)!
@@ -125,7 +152,7 @@ function account(row: unknown): Account | undefined {
     name: name!,
     email: email!,
     image: image!,
-    verified: Boolean(verified),
+    verified: Number(verified) === PROVED,
     ownTeam: own_team!,
     pushRefused: push_refused!,
     usage: JSON.parse(usage!) as Record<string, unknown>,

@@ -53,6 +53,7 @@ CREATE TABLE IF NOT EXISTS accounts (
   name TEXT NOT NULL,
   email TEXT NOT NULL UNIQUE COLLATE NOCASE,
   image TEXT,
+  -- 0: nobody has entered a code sent to the address yet. 1: from before that was asked for. 2: somebody has.
   verified INTEGER NOT NULL DEFAULT 1,
   deleted INTEGER NOT NULL DEFAULT 0,
   own_team TEXT NOT NULL,
@@ -71,6 +72,9 @@ CREATE TABLE IF NOT EXISTS credential_labels (
   label TEXT NOT NULL
 ) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS passwords (account TEXT PRIMARY KEY REFERENCES accounts(id), hash TEXT NOT NULL) WITHOUT ROWID;
+-- Accounts that the cloud's own commands made had no password at first, unlike those of people who only said what their address was.
+UPDATE accounts SET verified = 2 WHERE verified = 1 AND
+  (email LIKE '%@localhost' OR NOT EXISTS (SELECT 1 FROM passwords WHERE account = accounts.id));
 CREATE TABLE IF NOT EXISTS second_factors (
   account TEXT PRIMARY KEY REFERENCES accounts(id),
   secret BLOB NOT NULL,
@@ -86,6 +90,7 @@ CREATE TABLE IF NOT EXISTS proofs (
   until INTEGER NOT NULL,
   tries INTEGER NOT NULL
 ) WITHOUT ROWID;
+CREATE TABLE IF NOT EXISTS wrong_codes (name TEXT NOT NULL, at INTEGER NOT NULL);
 
 CREATE TABLE IF NOT EXISTS teams (
   id TEXT PRIMARY KEY,

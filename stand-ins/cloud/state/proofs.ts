@@ -3,10 +3,13 @@ import { sameToken } from '../../../src/base/same-token.ts'
 import type { CloudState } from './cloud-state.ts'
 
 /** What somebody shows once, soon after they got it: a code of a letter, or a word that one page hands to the next. */
-type Purpose = 'sign in' | 'new password' | 'second factor' | 'browser' | 'address'
+type Purpose = 'sign in' | 'new password' | 'new account' | 'second factor' | 'browser' | 'address'
 type Proof = { account: string; fields: Record<string, string> }
 
 const TRIES = 5
+/** Across all codes of an address: each new one would bring new tries. */
+const WRONG_AN_HOUR = 10
+const HOUR_MS = 3_600_000
 
 /** Six digits for a person to type. A new code ends the one before. */
 export function newCode(state: CloudState, purpose: Purpose, account: string, until: number): string {
@@ -15,12 +18,22 @@ export function newCode(state: CloudState, purpose: Purpose, account: string, un
   return code
 }
 
-/** Whether it is the code; a few wrong ones end it. */
+/** Whether it is the code. A few wrong ones end it, and some more all codes of this hour. */
 export function takeCode(state: CloudState, purpose: Purpose, account: string, code: string, now: number): boolean {
   const name = `${purpose} ${account}`
-  const isRight = readProof(state, name, code.replace(/\s/g, ''), now) !== undefined
+  const isRight = guessed(state, name, now, () => readProof(state, name, code.replace(/\s/g, ''), now) !== undefined)
   if (isRight) drop(state, name)
   return isRight
+}
+
+/** Judges one more try, unless too many were wrong within the last hour. */
+export function guessed(state: CloudState, name: string, now: number, isRight: () => boolean): boolean {
+  state.prepare('DELETE FROM wrong_codes WHERE at < ?').run(now - HOUR_MS)
+  const wrong = state.prepare('SELECT count(*) FROM wrong_codes WHERE name = ?').pluck().get(name) as number
+  if (wrong >= WRONG_AN_HOUR) return false
+  if (isRight()) return true
+  state.prepare('INSERT INTO wrong_codes (name, at) VALUES (?, ?)').run(name, now)
+  return false
 }
 
 export function newTicket(state: CloudState, purpose: Purpose, proof: Proof, until: number): string {
