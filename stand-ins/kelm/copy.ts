@@ -28,7 +28,7 @@ export type Copy = {
 export type ReadyFiles = { folders: Map<string, SeenFolder> }
 
 /** What a copy knows of its working files. A change needs another version. */
-const VERSION = 4
+const VERSION = 5
 const TABLES = `
   create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer, merged integer not null) without rowid;
   create table if not exists changed (path text primary key) without rowid;

@@ -1,9 +1,10 @@
 import { type Branch, branchById, dropBranch, keepBranch } from '../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../store/database.ts'
 import { recordFrames, takeRecords } from '../store/exchange.ts'
-import { ARRIVED_DAMAGED, partFrames } from '../store/piece-transfer.ts'
-import { sizeOfPieces } from '../store/pieces.ts'
+import { ARRIVED_DAMAGED, partFrames, sliceFrames, slicesFrame } from '../store/piece-transfer.ts'
+import { isInSlices, sizeOfPieces } from '../store/pieces.ts'
 import { getSave, NO_SAVE, needSave } from '../store/saves.ts'
+import { bytesOf, type Slice, slicesIn, slicesOf } from '../store/slices.ts'
 import type { Offer, Offered, PushAnswer, Wanted } from '../store/vault-asks.ts'
 import { askVault, type Connection, VaultRefused } from '../store/vault-client.ts'
 import type { Copy } from './copy.ts'
@@ -101,7 +102,7 @@ async function land(
   copy: Copy,
   vault: Connection,
   offer: Offer,
-  { wanted, behind }: Wanted,
+  { wanted, behind, slices }: Wanted,
   isLost: (hash: string) => boolean,
 ): Promise<PushAnswer> {
   const { out } = run
@@ -110,15 +111,17 @@ async function land(
     out.line(`Pushing ${wanted.length} fragment(s)`)
     out.flush()
   }
-  const total = sizeOfPieces(
-    copy.store,
-    wanted.map(([hash]) => hash),
-  )
+  const large = slices ? wanted.flatMap(([hash]) => (isInSlices(copy.store, hash) && !isLost(hash) ? hash : [])) : []
+  const lacking = await slicesLacking(copy, vault, large)
+  const whole = wanted.flatMap(([hash]) => (lacking.has(hash) ? [] : hash))
+  const total = sizeOfPieces(copy.store, whole) + bytesOf([...lacking.values()].flat())
   function* content(): Generator<Buffer> {
     let sent = 0
     let told = 0
     for (const [index, [hash, parts]] of wanted.entries()) {
-      for (const one of isLost(hash) ? [] : partFrames(copy.store, hash, parts)) {
+      const some = lacking.get(hash)
+      const frames = some ? sliceFrames(copy.store, hash, some) : partFrames(copy.store, hash, parts)
+      for (const one of isLost(hash) ? [] : frames) {
         yield one
         sent = Math.min(total, sent + one.length)
         if (Date.now() - told < 200) continue
@@ -137,6 +140,16 @@ async function land(
   }
   await takeRecords(copy.store, answers)
   return answer
+}
+
+/** Which slices of large content the vault does not have. */
+async function slicesLacking(copy: Copy, vault: Connection, large: string[]): Promise<Map<string, Slice[]>> {
+  const lacking = new Map<string, Slice[]>()
+  if (large.length === 0) return lacking
+  const questions = large.map(hash => slicesFrame(hash, slicesOf(copy.store, hash)))
+  for await (const { head, bytes } of askVault(vault, 'lack', { repository: copy.repository }, questions))
+    if (head.kind === 'slices') lacking.set(head.hash, slicesIn(bytes))
+  return lacking
 }
 
 /** Notes where the vault stands now, and the id that it knows the branch by. */

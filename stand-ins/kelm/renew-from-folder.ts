@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import { atomically, sql } from '../store/database.ts'
 import { filesBelow } from '../store/file-lists.ts'
-import { dropPiece, keepFile } from '../store/pieces.ts'
+import { forgetPiece, keepFile } from '../store/pieces.ts'
+import { dropDamaged, slicesOf } from '../store/slices.ts'
 import type { Copy } from './copy.ts'
 import { hashOnDisk } from './disk-files.ts'
 import { workingFiles } from './position.ts'
@@ -13,7 +14,8 @@ export function renewFromFolder(copy: Copy, hash: string): boolean {
   for (const [path, size] of likelyPlaces(copy, hash)) {
     if (hashOnDisk(copy, path) !== hash) continue
     return atomically(store, () => {
-      dropPiece(store, hash)
+      dropDamaged(store, slicesOf(store, hash))
+      forgetPiece(store, hash)
       return keepFile(store, join(copy.folder, path), size).hash === hash
     })
   }

@@ -2,9 +2,10 @@ import { branches, keepBranch } from '../store/branches.ts'
 import { atomically, sql } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import type { Frame } from '../store/frames.ts'
-import { type Arrived, missingPieces, partsIn, takeParts } from '../store/piece-transfer.ts'
-import { finishPiece, keepLaterPart } from '../store/pieces.ts'
+import { type Arrived, missingPieces, partsIn, slicesFrame, slicesToCome, takeParts } from '../store/piece-transfer.ts'
+import { finishPiece, forgetPiece, keepLaterPart } from '../store/pieces.ts'
 import { getSave } from '../store/saves.ts'
+import { bytesOf, dropDamaged, type Slice, slicesIn, slicesOf } from '../store/slices.ts'
 import type { Ask, Coming, Learnt } from '../store/vault-asks.ts'
 import {
   askVault,
@@ -104,7 +105,7 @@ export async function bringPieces(
   repository = copy.repository,
 ): Promise<void> {
   const pieces = missingPieces(copy.store, hashes)
-  await bring(run, copy, vault, { repository, pieces })
+  await bring(run, copy, vault, { repository, pieces, slices: true })
 }
 
 /** Brings all content of a file list to a new copy, which has none; `arrived` is given it on the way. */
@@ -115,7 +116,7 @@ export async function bringContent(
   files: string,
   arrived?: (parts: Arrived[]) => Promise<void>,
 ): Promise<void> {
-  await bring(run, copy, vault, { repository: copy.repository, content: files }, arrived)
+  await bring(run, copy, vault, { repository: copy.repository, content: files, slices: true }, arrived)
 }
 
 async function bring(
@@ -131,26 +132,47 @@ async function bring(
   let bytes = 0
   let done = 0
   let told = 0
-  await takeParts(copy.store, frames, ({ head }, parts) => {
+  const large: Frame[] = []
+  const take = (one: Frame, parts: Arrived[]) => {
+    const { head } = one
+    if (head.kind === 'slices') large.push(one)
     if (head.kind === 'erased') noteErased(copy, head.hash)
+    if (head.kind === 'slice') bytes += head.size ?? one.bytes.length
     bytes += parts.reduce((sum, part) => sum + (part.size ?? part.bytes.length), 0)
-    done += head.kind === 'erased' ? 1 : parts.filter(part => part.last).length
+    done += head.kind === 'erased' || head.kind === 'cut' ? 1 : parts.filter(part => part.last).length
     if (Date.now() - told >= 200) {
       run.out.progress(`Syncing ${done}/${coming.pieces} files, ${sizeWords(bytes)}/${total}`)
       told = Date.now()
     }
     return arrived?.(parts)
-  })
+  }
+  await takeParts(copy.store, frames, take)
+  if (large.length === 0) return
+  const lacking = await slicesToCome(copy.store, large)
+  for (const { head, bytes: list } of large)
+    if (head.kind === 'slices') bytes += bytesOf(slicesIn(list)) - bytesOf(lacking.get(head.hash)!)
+  await takeParts(copy.store, askSlices(vault, ask.repository!, lacking), take)
+}
+
+function askSlices(vault: Connection, repository: string, lacking: Map<string, Slice[]>): AsyncGenerator<Frame> {
+  const questions = Array.from(lacking, ([hash, slices]) => slicesFrame(hash, slices))
+  return askVault(vault, 'slices', { repository }, questions)
 }
 
 /** Has the vault send content once more that this disk has damaged; what it does not have either stays as it is. */
 export async function renewPiece({ store, repository }: Copy, vault: Connection, hash: string): Promise<void> {
-  for await (const frame of askVault(vault, 'pieces', { repository, pieces: [[hash, 0]] })) {
+  const large: Frame[] = []
+  for await (const frame of askVault(vault, 'pieces', { repository, pieces: [[hash, 0]], slices: true })) {
+    if (frame.head.kind === 'slices') large.push(frame)
     for (const { part, last, ...arrived } of partsIn(frame)) {
       if (last) finishPiece(store, hash, arrived)
       else keepLaterPart(store, hash, part, arrived)
     }
   }
+  if (large.length === 0) return
+  dropDamaged(store, slicesOf(store, hash))
+  forgetPiece(store, hash)
+  await takeParts(store, askSlices(vault, repository, await slicesToCome(store, large)))
 }
 
 /** Content that the vault has erased stays away here too; files that held it are left out. */

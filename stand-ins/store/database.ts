@@ -14,6 +14,8 @@ export type Store = {
 
 const TABLES = `
   create table if not exists piece (hash text not null, part integer not null, bytes blob not null, size integer, primary key (hash, part));
+  create table if not exists slice (hash text primary key, bytes blob not null, size integer);
+  create table if not exists cut (hash text primary key, slices blob not null);
   create table if not exists list (hash text primary key, entries text not null, size integer, base text);
   create table if not exists save (
     id text not null, number integer not null, parent text, other text, branch text not null, files text not null,
@@ -38,7 +40,7 @@ export function openDatabase(file: string | Buffer, timeout: number): Database.D
 const WAIT_MS = 120_000
 
 /** Opens the store in this file, or makes it; `tables` are those that one side has beyond the shared ones. */
-export function openStore(file: string, tables = '', version = 2): Store {
+export function openStore(file: string, tables = '', version = 3): Store {
   const database = openDatabase(file, WAIT_MS)
   const store: Store = { file, database, statements: new Map() }
   try {
@@ -81,7 +83,7 @@ const LATER_COLUMNS = [
  * Opens a store to read it, also where nothing can be written, on a full disk or one that can only be read: SQLite itself
  * would need room beside the store.
  */
-export function openToRead(file: string, tables = '', version = 2): Store {
+export function openToRead(file: string, tables = '', version = 3): Store {
   try {
     return openStore(file, tables, version)
   } catch (error) {

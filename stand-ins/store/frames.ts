@@ -13,6 +13,11 @@ export type FrameHead =
   | { kind: 'piece'; hash: string; part: number; last: boolean; size?: number }
   /** Whole pieces of one part each, their bytes one after the other. */
   | { kind: 'pieces'; of: SmallPiece[] }
+  /** The names of slices: those that content consists of, or those of them that are wanted. */
+  | { kind: 'slices'; hash: string }
+  | { kind: 'slice'; hash: string; size?: number }
+  /** The same names once all that were wanted have come: the content is whole. */
+  | { kind: 'cut'; hash: string }
   /** Content that was erased from the history. */
   | { kind: 'erased'; hash: string }
   /** A question or its answer, as JSON. */

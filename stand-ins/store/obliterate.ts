@@ -1,7 +1,7 @@
 import { branches } from './branches.ts'
 import { fact, flushed, type Store, setFact, sql } from './database.ts'
 import { type FileEntry, fileAt, filesBelow, readList } from './file-lists.ts'
-import { dropPiece, hasPiece } from './pieces.ts'
+import { dropPieces, hasPiece } from './pieces.ts'
 import { needSave } from './saves.ts'
 import type { Obliterated } from './vault-types.ts'
 
@@ -33,10 +33,13 @@ export function obliteratePaths(store: Store, paths: string[], isThere = newestT
         before[`${hash}-${context}`] = path
         continue
       }
-      dropPiece(store, hash)
       sql(store, 'insert or replace into erased values (?, ?, ?)').run(hash, context, path)
       found.push({ hash, context })
     }
+    dropPieces(
+      store,
+      found.map(({ hash }) => hash),
+    )
     if (stayed.size > 0) setFact(store, 'erased-but-shared', JSON.stringify(before))
     return { found, stayed: [...stayed].sort() }
   })
@@ -83,7 +86,7 @@ export function obliteratePiece(store: Store, hash: string, context: string): bo
   const wasHere = hasPiece(store, hash)
   store.database.pragma('secure_delete = on')
   flushed(store, () => {
-    dropPiece(store, hash)
+    dropPieces(store, [hash])
     sql(store, "insert or replace into erased values (?, ?, '')").run(hash, context)
   })
   store.database.pragma('wal_checkpoint(truncate)')

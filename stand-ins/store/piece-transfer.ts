@@ -1,7 +1,8 @@
 import { atomically, type Store, sql } from './database.ts'
 import { type Frame, frame, type SmallPiece } from './frames.ts'
 import type { Kept } from './packing.ts'
-import { finishPiece, hasPiece, keepLaterPart, keptParts, smallPieces } from './pieces.ts'
+import { finishCut, finishPiece, hasPiece, isInSlices, keepLaterPart, keptParts, smallPieces } from './pieces.ts'
+import { keptSlice, lackingSlices, type Slice, sliceList, slicesIn, slicesOf, takeSlice } from './slices.ts'
 
 /**
  * The parts of a piece that a store still lacks: undefined when it is whole, else how many parts after the first are
@@ -28,8 +29,15 @@ export function missingPieces(store: Store, hashes: string[]): [hash: string, th
 /** So many small pieces share a frame: in a project of many small files, frames of their own cost more than the files. */
 const MOST_TOGETHER = 400
 
-/** Pieces as frames, each without the parts that the other side has already. */
-export function* pieceFrames(store: Store, pieces: [hash: string, there: number][]): Generator<Buffer> {
+/**
+ * Pieces as frames, each without the parts that the other side has already. One that knows slices is told of large content
+ * only what it consists of, and asks for those that it lacks.
+ */
+export function* pieceFrames(
+  store: Store,
+  pieces: [hash: string, there: number][],
+  knowsSlices: boolean,
+): Generator<Buffer> {
   for (let at = 0; at < pieces.length; at += MOST_TOGETHER) {
     const some = pieces.slice(at, at + MOST_TOGETHER)
     const small = smallPieces(
@@ -41,7 +49,11 @@ export function* pieceFrames(store: Store, pieces: [hash: string, there: number]
       yield frame({ kind: 'pieces', of }, Buffer.concat(small.map(({ bytes }) => bytes)))
     }
     const sent = new Set(small.map(({ hash }) => hash))
-    for (const [hash, there] of some) if (!sent.has(hash)) yield* partFrames(store, hash, there)
+    for (const [hash, there] of some) {
+      if (sent.has(hash)) continue
+      if (knowsSlices && isInSlices(store, hash)) yield slicesFrame(hash, slicesOf(store, hash))
+      else yield* partFrames(store, hash, there)
+    }
   }
 }
 
@@ -66,6 +78,37 @@ function partFrame(hash: string, part: number, last: boolean, { bytes, size }: K
   return frame({ kind: 'piece', hash, part, last, ...(size === null ? {} : { size }) }, bytes)
 }
 
+export function slicesFrame(hash: string, slices: Slice[]): Buffer {
+  return frame({ kind: 'slices', hash }, sliceList(slices))
+}
+
+/** Of the content that these frames name, the slices that are not here; those that several have stand with the first. */
+export async function slicesToCome(
+  store: Store,
+  frames: AsyncIterable<Frame> | Frame[],
+): Promise<Map<string, Slice[]>> {
+  const wanted = new Map<string, Slice[]>()
+  const named = new Set<string>()
+  for await (const { head, bytes } of frames) {
+    if (head.kind !== 'slices') continue
+    const lacking = lackingSlices(store, slicesIn(bytes)).filter(({ hash }) => !named.has(hash))
+    for (const { hash } of lacking) named.add(hash)
+    wanted.set(head.hash, lacking)
+  }
+  return wanted
+}
+
+/** Content as frames of which the other side lacks only these slices. */
+export function* sliceFrames(store: Store, hash: string, lacking: Slice[]): Generator<Buffer> {
+  for (const slice of lacking) {
+    const kept = keptSlice(store, slice.hash)
+    if (kept)
+      yield frame({ kind: 'slice', hash: slice.hash, ...(kept.size === null ? {} : { size: kept.size }) }, kept.bytes)
+  }
+  const all = slicesOf(store, hash)
+  yield all.length > 0 ? frame({ kind: 'cut', hash }, sliceList(all)) : frame({ kind: 'erased', hash })
+}
+
 /** A part of a piece that has arrived; with the `last` one the piece is whole. */
 export type Arrived = Kept & { hash: string; part: number; last: boolean }
 
@@ -86,19 +129,28 @@ export async function takeParts(
   seen?: (frame: Frame, parts: Arrived[]) => void | Promise<void>,
 ): Promise<void> {
   let waiting: Arrived[] = []
+  let slices: (Kept & { hash: string })[] = []
   let load = 0
   const keep = () => {
     // Thrown only once the rest is kept and the damaged parts are gone, or the next attempt would build on those.
-    const damaged = atomically(store, () => waiting.filter(part => !takePart(store, part)))[0]
+    const damaged = atomically(store, () => {
+      for (const slice of slices) takeSlice(store, slice.hash, slice)
+      return waiting.filter(part => !takePart(store, part))
+    })[0]
     if (damaged) throw new Error(ARRIVED_DAMAGED + damaged.hash)
     waiting = []
+    slices = []
     load = 0
   }
   for await (const one of frames) {
     const parts = partsIn(one)
     waiting.push(...parts)
-    load += one.bytes.length
-    if (load > MOST_WAITING || waiting.length >= MOST_PARTS) keep()
+    const { head, bytes } = one
+    if (head.kind === 'slice') slices.push({ hash: head.hash, bytes, size: head.size ?? null })
+    load += bytes.length
+    if (load > MOST_WAITING || waiting.length >= MOST_PARTS || head.kind === 'cut') keep()
+    if (head.kind === 'cut' && !finishCut(store, head.hash, slicesIn(bytes)))
+      throw new Error(ARRIVED_DAMAGED + head.hash)
     await seen?.(one, parts)
   }
   keep()

@@ -6,16 +6,20 @@ import {
   readFileSync,
   readSync,
   rmSync,
+  statSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
 import { atomically, type Store, sql } from './database.ts'
+import { isFresh } from './fresh.ts'
 import { hashOf, openHash } from './hashes.ts'
 import { type Kept, pack, unpack } from './packing.ts'
+import { endOfSlice, MOST_SLICE_BYTES } from './slice-ends.ts'
+import { bytesOf, dropCuts, isCutWhole, keepCut, keepSlices, readSlice, type Slice, slicesOf } from './slices.ts'
 
 /**
- * The content of files, each once, under the SHA-256 of its bytes. Content is kept in parts, so that no file has to fit
- * in memory. Part 0 is written last: content is there when its part 0 is.
+ * The content of files, each once, under the SHA-256 of its bytes. Content is there when its part 0 is. Of what is longer
+ * than a part, that one is empty, and the bytes are kept in slices; earlier versions kept and sent them in further parts.
  */
 const PART_BYTES = 4 * 1024 * 1024
 
@@ -56,12 +60,16 @@ export function keepFile(store: Store, path: string, size: number): { hash: stri
     const bytes = readFileSync(path)
     return { hash: keepBytes(store, bytes), size: bytes.length }
   }
-  const measured = measureFile(path, size)
-  if (hasPiece(store, measured.hash) || keepLarge(store, measured.hash, partsOfFile(path))) return measured
+  const start = Date.now()
+  const before = statSync(path)
+  const read = keepSlices(store, slicesOfFile(path))
+  const { mtimeMs, ctimeMs } = statSync(path)
+  const isStill = mtimeMs === before.mtimeMs && ctimeMs === before.ctimeMs && !isFresh(before, start)
+  if (isStill && noteLarge(store, read)) return read
   const still = dropStill(store)
   try {
     copyFileSync(path, still, constants.COPYFILE_FICLONE)
-    return keepFile(store, still, size)
+    return keepLarge(store, () => slicesOfFile(still))
   } finally {
     dropStill(store)
   }
@@ -111,28 +119,35 @@ const MOST_WAITING = 16 * 1024 * 1024
 export function keepBytes(store: Store, bytes: Buffer): string {
   const hash = hashOf(bytes)
   if (hasPiece(store, hash)) return hash
-  if (bytes.length <= PART_BYTES) keepPart(store, hash, 0, bytes)
-  else keepLarge(store, hash, cut(bytes))
+  if (bytes.length <= PART_BYTES) putPart(store, hash, 0, pack(bytes))
+  else keepLarge(store, () => slicesOfBytes(bytes))
   return hash
 }
 
-/** Takes content that arrives in parts of `PART_BYTES`; answers false, and keeps nothing, when it is not what `hash` says. */
-function keepLarge(store: Store, hash: string, parts: Iterable<Buffer>): boolean {
-  const digest = openHash()
-  let first: Buffer | undefined
-  let part = 0
-  for (const bytes of parts) {
-    digest.update(bytes)
-    if (part === 0) first = Buffer.from(bytes)
-    else keepPart(store, hash, part, bytes)
-    part++
+function keepLarge(store: Store, read: () => Iterable<Buffer>): { hash: string; size: number } {
+  for (;;) {
+    const kept = keepSlices(store, read())
+    if (noteLarge(store, kept)) return kept
   }
-  if (digest.digest('hex') === hash) {
-    keepPart(store, hash, 0, first ?? Buffer.alloc(0))
+}
+
+/** Makes content whole whose slices were kept; false when a run that erased others took some of them meanwhile. */
+function noteLarge(store: Store, { hash, size, slices }: { hash: string; size: number; slices: Slice[] }): boolean {
+  return atomically(store, () => {
+    if (hasPiece(store, hash)) return true
+    if (!keepCut(store, hash, slices)) return false
+    // What arrived of it in parts, before an update, is not needed any more.
+    forgetPiece(store, hash)
+    putPart(store, hash, 0, { bytes: Buffer.alloc(0), size })
     return true
-  }
-  if (!hasPiece(store, hash)) dropPiece(store, hash)
-  return false
+  })
+}
+
+/** Makes content whole whose slices have arrived, when they are what its hash says. */
+export function finishCut(store: Store, hash: string, slices: Slice[]): boolean {
+  if (hasPiece(store, hash)) return true
+  const size = bytesOf(slices)
+  return size > PART_BYTES && isCutWhole(store, hash, slices) && noteLarge(store, { hash, size, slices })
 }
 
 /** Keeps a part of a piece that is still arriving. */
@@ -146,7 +161,7 @@ export function finishPiece(store: Store, hash: string, first: Kept): boolean {
     putPart(store, hash, 0, first)
     return true
   }
-  dropPiece(store, hash)
+  forgetPiece(store, hash)
   return false
 }
 
@@ -156,9 +171,9 @@ function isWhole(store: Store, hash: string, first: Kept): boolean {
     if (bytes.length < PART_BYTES && hashOf(bytes) === hash) return true
     const digest = openHash().update(bytes)
     for (let part = 1; ; part++) {
-      const later = partOf(store, hash, part)
+      const later = keptPart(store, hash, part)
       if (!later) return digest.digest('hex') === hash
-      digest.update(later)
+      digest.update(unpack(later, PART_BYTES))
     }
   } catch {
     // What is packed in no way that this store packs is damaged.
@@ -166,51 +181,75 @@ function isWhole(store: Store, hash: string, first: Kept): boolean {
   }
 }
 
-function keepPart(store: Store, hash: string, part: number, bytes: Buffer): void {
-  putPart(store, hash, part, pack(bytes))
-}
-
 function putPart(store: Store, hash: string, part: number, { bytes, size }: Kept): void {
   sql(store, 'insert or replace into piece (hash, part, bytes, size) values (?, ?, ?, ?)').run(hash, part, bytes, size)
 }
 
-export function dropPiece(store: Store, hash: string): void {
+/** Forgets that content is here; its slices stay. */
+export function forgetPiece(store: Store, hash: string): void {
   sql(store, 'delete from piece where hash = ?').run(hash)
+}
+
+/** Drops content; of what is cut, the slices that no other content has. */
+export function dropPieces(store: Store, hashes: string[]): void {
+  for (const hash of hashes) forgetPiece(store, hash)
+  dropCuts(store, hashes)
 }
 
 /** All bytes of a piece, or those from `start` up to `end`; undefined when it is not here. */
 export function readPiece(store: Store, hash: string, start = 0, end = Number.POSITIVE_INFINITY): Buffer | undefined {
   if (!hasPiece(store, hash)) return undefined
   const found: Buffer[] = []
-  let at = Math.floor(start / PART_BYTES)
-  for (; at * PART_BYTES < end; at++) {
-    const bytes = partOf(store, hash, at)
-    if (!bytes) break
-    const from = Math.max(0, start - at * PART_BYTES)
-    const to = Math.min(bytes.length, end - at * PART_BYTES)
-    if (to > from) found.push(bytes.subarray(from, to))
-    if (bytes.length < PART_BYTES) break
+  for (const [at, bytes] of bytesOfPiece(store, hash, start, end)) {
+    const part = bytes.subarray(Math.max(0, start - at), Math.max(0, end - at))
+    if (part.length > 0) found.push(part)
   }
   return found.length === 1 ? found[0] : Buffer.concat(found)
 }
 
-/** The parts of a piece one after the other; nothing when it is not here. */
-function* partsOfPiece(store: Store, hash: string): Generator<Buffer> {
-  for (let part = 0; ; part++) {
-    const bytes = partOf(store, hash, part)
-    if (!bytes) return
-    yield bytes
-    if (bytes.length < PART_BYTES) return
+/** The bytes of a piece as they are kept, those that touch on a range, each with where they begin. */
+function bytesOfPiece(store: Store, hash: string, start = 0, end = Number.POSITIVE_INFINITY): Iterable<Placed> {
+  return (isInSlices(store, hash) ? bytesInSlices : bytesInParts)(store, hash, start, end)
+}
+
+type Placed = [at: number, bytes: Buffer]
+
+function* bytesInSlices(store: Store, hash: string, start: number, end: number): Generator<Placed> {
+  let at = 0
+  for (const slice of slicesOf(store, hash)) {
+    if (at >= end) return
+    if (at + slice.length > start) {
+      const bytes = readSlice(store, slice)
+      if (!bytes) throw new PieceDamaged(hash)
+      yield [at, bytes]
+    }
+    at += slice.length
   }
 }
 
-/** The same as they are kept, and as they travel. */
-export function* keptParts(store: Store, hash: string): Generator<Kept> {
-  for (let part = 0; ; part++) {
+function* bytesInParts(store: Store, hash: string, start: number, end: number): Generator<Placed> {
+  for (let part = Math.floor(start / PART_BYTES); part * PART_BYTES < end; part++) {
     const kept = keptPart(store, hash, part)
     if (!kept) return
+    yield [part * PART_BYTES, unpackPart(hash, kept)]
+    if (isOnePart(kept)) return
+  }
+}
+
+/** Whether content is kept in slices: its first part is empty then, and tells how long all of it is. */
+export function isInSlices(store: Store, hash: string): boolean {
+  return (keptPart(store, hash, 0)?.size ?? 0) > PART_BYTES
+}
+
+/** Content in parts, as they travel. */
+export function* keptParts(store: Store, hash: string): Generator<Kept> {
+  const isCut = isInSlices(store, hash)
+  for (let part = 0; ; part++) {
+    const start = part * PART_BYTES
+    const kept = isCut ? pack(readPiece(store, hash, start, start + PART_BYTES)!) : keptPart(store, hash, part)
+    if (!kept) return
     yield kept
-    if ((kept.size ?? kept.bytes.length) < PART_BYTES) return
+    if (isOnePart(kept)) return
   }
 }
 
@@ -228,9 +267,7 @@ export function isOnePart({ bytes, size }: Kept): boolean {
   return (size ?? bytes.length) < PART_BYTES
 }
 
-function partOf(store: Store, hash: string, part: number): Buffer | undefined {
-  const kept = keptPart(store, hash, part)
-  if (!kept) return undefined
+function unpackPart(hash: string, kept: Kept): Buffer {
   try {
     return unpack(kept, PART_BYTES)
   } catch {
@@ -251,17 +288,18 @@ export class PieceDamaged extends Error {
 
 /** Writes a piece into a new file; answers false when it is not here. */
 export function writePiece(store: Store, hash: string, path: string, mode = 0o666): boolean {
-  const first = partOf(store, hash, 0)
+  const first = keptPart(store, hash, 0)
   if (!first) return false
-  if (first.length < PART_BYTES) {
-    if (hashOf(first) !== hash) throw new PieceDamaged(hash)
-    writeFileSync(path, first, { flag: 'wx', mode })
+  if (isOnePart(first)) {
+    const bytes = unpackPart(hash, first)
+    if (hashOf(bytes) !== hash) throw new PieceDamaged(hash)
+    writeFileSync(path, bytes, { flag: 'wx', mode })
     return true
   }
   const file = openSync(path, 'wx', mode)
   const digest = openHash()
   try {
-    for (const bytes of partsOfPiece(store, hash)) {
+    for (const [, bytes] of bytesOfPiece(store, hash)) {
       digest.update(bytes)
       for (let at = 0; at < bytes.length; ) at += writeSync(file, bytes, at)
     }
@@ -292,6 +330,35 @@ function* partsOfFile(path: string): Generator<Buffer> {
   }
 }
 
-function* cut(bytes: Buffer): Generator<Buffer> {
-  for (let at = 0; at < bytes.length; at += PART_BYTES) yield bytes.subarray(at, at + PART_BYTES)
+/** A file on disk in slices; each counts until the next one is asked for. */
+function* slicesOfFile(path: string): Generator<Buffer> {
+  const file = openSync(path, 'r')
+  try {
+    const room = Buffer.allocUnsafe(PART_BYTES + MOST_SLICE_BYTES)
+    let filled = 0
+    for (let isEnd = false; !isEnd; ) {
+      const read = readSync(file, room, filled, room.length - filled, null)
+      filled += read
+      isEnd = read === 0
+      if (filled < room.length && !isEnd) continue
+      const bytes = room.subarray(0, filled)
+      let start = 0
+      while (start < filled - (isEnd ? 0 : MOST_SLICE_BYTES)) {
+        const end = endOfSlice(bytes, start)
+        yield bytes.subarray(start, end)
+        start = end
+      }
+      room.copyWithin(0, start, filled)
+      filled -= start
+    }
+  } finally {
+    closeSync(file)
+  }
+}
+
+function* slicesOfBytes(bytes: Buffer): Generator<Buffer> {
+  for (let start = 0, end = 0; start < bytes.length; start = end) {
+    end = endOfSlice(bytes, start)
+    yield bytes.subarray(start, end)
+  }
 }

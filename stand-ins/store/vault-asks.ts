@@ -16,6 +16,8 @@ export type Ask = {
   /** `pieces` of a new copy: the file list whose whole content is wanted. */
   content?: string
   offer?: Offer
+  /** `pieces`: the asker knows slices. */
+  slices?: true
   /** `land`: content that was erased from the history before it was ever sent. */
   erased?: string[]
 }
@@ -25,7 +27,12 @@ export type Learnt = { repository: string; branches: Branch[]; saves: string[] }
 /** The first answer to `pieces`; they follow. */
 export type Coming = { pieces: number; bytes: number }
 /** The answer to an offer that may land: what is still to come, and how many saves the branch gains. */
-export type Wanted = { wanted: [hash: string, parts: number][]; behind: number }
+export type Wanted = {
+  wanted: [hash: string, parts: number][]
+  behind: number
+  /** The vault knows slices: it can be asked which it lacks. */
+  slices?: true
+}
 /** The answer to any offer; `lost` names saves that the asker counted on and the vault does not have. */
 export type Offered =
   ((Wanted | { outcome: 'refused'; message: string }) & { latest?: string | undefined }) | { lost: string[] }

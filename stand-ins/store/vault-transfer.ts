@@ -4,9 +4,10 @@ import { type Store, sql } from './database.ts'
 import { newSaves, recordFrames, takeRecords } from './exchange.ts'
 import { compareLists, EMPTY_LIST, filesBelow } from './file-lists.ts'
 import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
-import { missingParts, pieceFrames, takeParts } from './piece-transfer.ts'
+import { missingParts, pieceFrames, sliceFrames, slicesFrame, slicesToCome, takeParts } from './piece-transfer.ts'
 import { sizeOfPieces } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
+import { slicesIn } from './slices.ts'
 import { type Ask, type Coming, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
 import { landPush, refusalOf } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
@@ -52,7 +53,7 @@ type Job = {
   response: ServerResponse
 }
 
-const JOBS: Record<string, (job: Job) => Promise<void>> = { create, learn, pieces, offer, land }
+const JOBS: Record<string, (job: Job) => Promise<void>> = { create, learn, pieces, slices, offer, lack, land }
 
 function tokenOf({ headers }: IncomingMessage): string | undefined {
   return /^Bearer (.+)$/i.exec(headers.authorization ?? '')?.[1]
@@ -60,7 +61,8 @@ function tokenOf({ headers }: IncomingMessage): string | undefined {
 
 function visitOf(request: IncomingMessage, what: string, { repository, address }: Ask): Visit {
   const token = tokenOf(request)
-  const purpose = what === 'create' ? 'create' : what === 'offer' || what === 'land' ? 'push' : 'read'
+  const purpose =
+    what === 'create' ? 'create' : what === 'offer' || what === 'lack' || what === 'land' ? 'push' : 'read'
   return { token, purpose, ...(repository ? { repository } : {}), ...(address ? { address } : {}) }
 }
 
@@ -115,7 +117,13 @@ async function pieces({ store, ask, response }: Job): Promise<void> {
   const { wanted, bytes } = ask.content === undefined ? namedPieces(store, ask) : contentOf(store, ask.content)
   const coming: Coming = { pieces: wanted.length, bytes }
   await send(response, answer(coming))
-  await send(response, pieceFrames(store, wanted))
+  await send(response, pieceFrames(store, wanted, ask.slices === true))
+}
+
+/** Sends the slices named of some content, and then what all of it consists of. */
+async function slices({ store, frames, response }: Job): Promise<void> {
+  for await (const { head, bytes } of frames)
+    if (head.kind === 'slices') await send(response, sliceFrames(store, head.hash, slicesIn(bytes)))
 }
 
 type Pieces = { wanted: [hash: string, parts: number][]; bytes: number }
@@ -158,7 +166,7 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
   const wanted = missingContent(store, newSaves(store, [made.head], tips))
   // A branch that is new to the vault gains what lies past the save it starts from.
   const held = latest ?? made.branch.start?.save
-  await say({ wanted, behind: newSaves(store, [made.head], held ? [held] : []).length, latest })
+  await say({ wanted, behind: newSaves(store, [made.head], held ? [held] : []).length, latest, slices: true })
 }
 
 /**
@@ -186,6 +194,15 @@ function addMissing(store: Store, before: string, after: string, missing: Map<st
     const parts = missingParts(store, hash)
     if (parts !== undefined) missing.set(hash, parts)
   }
+}
+
+/** Says which slices of the content named are still to come. */
+async function lack({ store, frames, response }: Job): Promise<void> {
+  const wanted = await slicesToCome(store, frames)
+  await send(
+    response,
+    Array.from(wanted, ([hash, lacking]) => slicesFrame(hash, lacking)),
+  )
 }
 
 /** Keeps the content that is still to come, and then moves the branch. */

@@ -42,6 +42,17 @@ test('the index names the bytes of saved files, and follows what changes and goe
   expect(indexed(index)).toEqual(['new'])
 })
 
+test('of a large file the index names each piece that its versions share', async () => {
+  const copy = realCopy(ann)
+  const index = tempFolder('index')
+  const large = Array.from({ length: 600_000 }, (_, n) => `line ${n * 7919}\n`).join('')
+  copy.save('first', { 'large.txt': large })
+  await indexCopyPieces(index, copy.root)
+  const pieces = indexed(index)
+  expect(pieces.length).toBeGreaterThan(5)
+  expect(pieces.join('').length).toBe(large.length)
+})
+
 test('what a narrower view left on disk is not taken for what the save holds', async () => {
   const copy = realCopy(ann)
   const index = tempFolder('index')

@@ -5,6 +5,7 @@ import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
 import { isOwnName } from '../../store/own-names.ts'
 import { writePiece } from '../../store/pieces.ts'
 import { line, metadataOf, needSave, type Save } from '../../store/saves.ts'
+import { slicesOf } from '../../store/slices.ts'
 import type { Copy } from '../copy.ts'
 import { entryAt, hashOnDisk } from '../disk-files.ts'
 import { Failure } from '../failure.ts'
@@ -136,12 +137,17 @@ function write(run: Run, copy: Copy): void {
   writePiece(copy.store, file.hash, output, file.executable ? 0o777 : 0o666)
 }
 
-/** The pieces that make up a file of the working save: one for each file. */
+/** The pieces that make up a file of the working save: the slices of a large one, and any other as a whole. */
 function dump(run: Run, copy: Copy): void {
   const path = projectPath(copy, needed(run, '--path'), true)
   const file = fileAt(copy.store, workingFiles(copy), path)
   if (!file) throw new Failure('file not found in that save')
-  run.out.record('fileDump', { address: `${file.hash}-${file.id}`, sizeContent: file.size, offset: 0 })
+  const slices = slicesOf(copy.store, file.hash)
+  let offset = 0
+  for (const { hash, length } of slices.length > 0 ? slices : [{ hash: file.hash, length: file.size }]) {
+    run.out.record('fileDump', { address: `${hash}-${file.id}`, sizeContent: length, offset })
+    offset += length
+  }
 }
 
 /** Takes a file's content out of every save here, and the file off the disk; or one piece, by its address. */
