@@ -6,6 +6,7 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
+import { commitVersion } from '../copy/saving/commit.ts'
 import { setAroundRuns } from '../engine/around-runs.ts'
 import { joinFromAbove } from '../engine/from-above.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -75,8 +76,15 @@ test('a folder is filled from another project and can be given up again', async 
     ok: true,
     links: [{ path: 'art', project, source: '/', locked: false }],
   })
+  // A link is no file that somebody staged: it goes with whatever is saved next.
+  const saveOne = (text: string) => {
+    writeFileSync(join(main, 'main.txt'), text)
+    return commitVersion(main, text, { paths: ['main.txt'], offline: true })
+  }
+  expect(await saveOne('with art')).toMatchObject({ ok: true })
   expect(await linkedHere(main)).toEqual([project])
   expect(await removeProjectLink(main, 'art')).toEqual({ ok: true })
+  expect(await saveOne('without art')).toMatchObject({ ok: true })
   expect(await linkedHere(main)).toEqual([])
 
   expect(await addProjectLink(main, ' / ', project)).toMatchObject({ ok: false })

@@ -1,7 +1,8 @@
 import { randomBytes } from 'node:crypto'
-import { sep } from 'node:path'
+import { join, sep } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { type CommitRun, commitRun } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
@@ -11,8 +12,10 @@ import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { underNamed } from '../../engine/staged-status.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
+import { unsavedHere } from '../../history/unsaved-here.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
+import { filledTest } from '../../projects/links.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
 import { saveTag } from './save-tag.ts'
@@ -57,7 +60,10 @@ async function commitNamed(
   if (status.clashing.length > 0)
     return { ok: false, out: 'Commit failed: files are still in conflict', noSave: 'files clash' }
   const isNamed = underNamed(names)
-  const others = status.staged.filter(path => !isNamed(path))
+  const others = await withoutLinks(
+    root,
+    status.staged.filter(path => !isNamed(path)),
+  )
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
   return withPathList(names.map(orWhole), async list => {
     const staged = await stageTargets(root, list)
@@ -67,6 +73,18 @@ async function commitNamed(
     if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true })
     return saved
   })
+}
+
+/**
+ * Folders that another project fills, or no longer does, are staged as long as no save says so. They are no files that
+ * somebody chose, and no list of changes has them: they go with whatever is saved next.
+ */
+async function withoutLinks(root: string, staged: string[]): Promise<string[]> {
+  if (staged.length === 0) return staged
+  const isFilled = await filledTest(root)
+  const unsaved = await unsavedHere(root)
+  const isUnsaved = underNamed(unsaved ? unsaved.flatMap(({ rel, from = rel }) => [rel, from]) : [''])
+  return staged.filter(path => !isFilled(path) && (isUnsaved(path) || lstatAt(join(root, path))))
 }
 
 function namedPath(path: string): string {
