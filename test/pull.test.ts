@@ -18,6 +18,7 @@ import { changeView } from '../src/vault/copy/view/change-view.ts'
 import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
 import { repoIdAt } from '../src/vault/engine/repo-id-at.ts'
 import { projectFreshness } from '../src/vault/history/freshness.ts'
+import { getHistoryWindowQuiet } from '../src/vault/history/history-window.ts'
 import { setViewRules } from '../src/vault/history/view-rules-file.ts'
 import { resetForTests as forgetReachability } from '../src/vault/projects/reachability.ts'
 import { setVisibility } from '../src/vault/publishing/visibility.ts'
@@ -223,6 +224,8 @@ test('a pull that meets other settlings alone joins the lists of clashes', async
   expect(await ann.does(root => settleSuperposition(root, ['b.txt'], 'kept'))).toMatchObject({ pushed: true })
   expect(await pull(bob)).toEqual({ ok: true, changed: true })
   expect(bob.does(superpositionsOf).open).toEqual([])
+  const { rows } = await bob.does(root => getHistoryWindowQuiet(root, 'all', 3))
+  expect(rows.map(({ message }) => message)).toContain('superposition: both lists of clashes joined')
 })
 
 test('somebody who was taken off a project is not told that its owner removed it', async () => {

@@ -7,6 +7,11 @@ test.each([
   ['push it first (`quarn push`), or force', 'Send it first.'],
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],
+  ['the vault could not take this push just now', 'The cloud could not take anything just now.'],
+  ['they go up with the next push once it is back', 'They go up the next time you send once it is back.'],
+  ['the sign-in this push was asked with has ended', 'The sign-in that was to send this has ended.'],
+  ['saved here, not pushed yet: the push failed', 'Saved here, not sent yet: sending failed.'],
+  ['push.txt and a-push are kept', 'push.txt and a-push are kept.'],
   ['that waits (or push it as yourself with `quarn push --wait`)', 'That waits.'],
   ['fix them first (or say yes to keep them: quarn resolve ... --yes)', 'Fix them first.'],
   [

@@ -98,7 +98,10 @@ export function listed(names: string[], most = 3): string {
 export const authorsOf = (saves: readonly { author?: string }[]): string =>
   listed(saves.map(({ author }) => nameIn(author)))
 
-/** What stands in Velloran's own sentences for terminals and logs. Here the vault is called the cloud. */
+/** The word alone, and not in a file's name. */
+const word = (text: string) => new RegExp(`(?<![\\w./\\\\-])${text}(?![\\w/\\\\-]|\\.\\w)`, 'g')
+
+/** What stands in Velloran's own sentences for terminals and logs. Here saves are sent, and the vault is called the cloud. */
 const PLAINLY: [RegExp, string][] = [
   [/ \([^()]*\bquarn [^)]*\)/g, ''],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
@@ -107,8 +110,13 @@ const PLAINLY: [RegExp, string][] = [
   [/\bin superposition\b/g, 'in two versions'],
   // The window has no way to throw unsaved work away.
   [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
-  [/\bpush( it)? first\b/g, 'send$1 first'],
-  [/\bPush( it)? first\b/g, 'Send$1 first'],
+  [/\btake this push\b/g, 'take anything'],
+  [/\bthis push was asked with\b/g, 'that was to send this'],
+  [/\bwith the next push\b/g, 'the next time you send'],
+  [/\b(?:the )?push failed\b/g, 'sending failed'],
+  [word('push'), 'send'],
+  [word('Push'), 'Send'],
+  [word('pushed'), 'sent'],
 ]
 
 /** What a sentence of Velloran's own looks like at the beginning of a line. */

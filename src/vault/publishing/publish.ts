@@ -92,6 +92,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
   if (first) nameVaultInUse(root)
   const notSaved = await saveAll(root)
   if (notSaved) return refused(notSaved)
+  tellPublish({ path: root, phase: 'pushing' })
   const repository = repoIdAt(root)
   if (!repository) return refused('this project has no local history yet')
   const address = await chooseAddress(root, repository, record)
@@ -181,7 +182,6 @@ type NotSent = { words: string; atWall: boolean }
 
 /** Pushes, telling how far it is. */
 async function push(root: string, args: string[], first: boolean): Promise<NotSent | null> {
-  tellPublish({ path: root, phase: 'pushing' })
   const run = await kelmTransfer(root, args, {
     ...(first ? { env: FIRST_PUSH_ENV } : {}),
     onLine(line) {

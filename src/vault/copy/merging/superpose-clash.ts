@@ -266,6 +266,7 @@ function messageFor({ paths, makers, ownFiles }: Plan, sides: Sides, written: st
     ownFiles.size > 0 ? `${[...ownFiles.values()].join(', ')}: written while its clash was settled` : undefined
   if (paths.length === 0 && own) return own
   if (paths.length === 0 && written.includes(DOT_IGNORE)) return 'joined the never-share rules of both sides'
+  if (paths.length === 0) return 'superposition: both lists of clashes joined'
   const by = sides.withVault ? sides.me.by : [...makers].join(' and ') || sides.other.maker.by
   const [what, beside] = paths.length === 1 ? [paths[0], 'it'] : [`${paths.length} files`, 'them']
   const kept = `superposition: ${what} kept in two versions (${by}'s beside ${beside})`
