@@ -32,13 +32,18 @@ function fromXwd(file: Buffer, { bounds, scale }: Display): Picture | undefined 
   const width = Math.min(Math.round(bounds.width * scale), wholeWidth - left)
   const height = Math.min(Math.round(bounds.height * scale), wholeHeight - top)
   const [bitsPerPixel, row, colours] = [word(11), word(12), word(19)]
-  if (bitsPerPixel !== 32) return undefined
-  const start = head + colours * 12 + top * row + left * 4
-  const pixels = new Uint8Array(width * height * 4)
-  for (let y = 0; y < height; y++)
-    pixels.set(file.subarray(start + y * row, start + y * row + width * 4), y * width * 4)
-  // The fourth byte of a pixel is nobody's.
-  for (let i = 3; i < pixels.length; i += 4) pixels[i] = 255
+  // Where a window that may be seen through is open, pixels come without the fourth byte, which is nobody's.
+  const step = bitsPerPixel / 8
+  if (step !== 3 && step !== 4) return undefined
+  const start = head + colours * 12 + top * row + left * step
+  const pixels = new Uint8Array(width * height * 4).fill(255)
+  for (let y = 0, to = 0; y < height; y++) {
+    for (let x = 0, from = start + y * row; x < width; x++, from += step, to += 4) {
+      pixels[to] = file[from]!
+      pixels[to + 1] = file[from + 1]!
+      pixels[to + 2] = file[from + 2]!
+    }
+  }
   return Picture.fromBgra(pixels, width, height)
 }
 
