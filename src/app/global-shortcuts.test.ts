@@ -78,6 +78,8 @@ test.each([
   [['F13'], 'F13'],
   [['Ctrl', 'ArrowUp'], 'CommandOrControl+Up'],
   ['broken', SHOT],
+  // Where somebody wants none, that of the snip follows.
+  [null, SNIP],
 ])('the chosen keys %j for a screenshot are %s', (screenshot, keys) => {
   changeSettings({ captureShortcuts: { screenshot } })
   const { shortcuts, ours } = launcher()

@@ -108,12 +108,15 @@ export function launcherShortcuts(needs: LauncherNeeds): LauncherShortcuts {
 /** The list as the settings and the agent's list have it now. */
 function buildLauncherShortcuts(needs: LauncherNeeds): LauncherShortcut[] {
   const open = { id: 'open', accelerator: 'CommandOrControl+Shift+Space', label: 'Open Velloran', act: needs.toFront }
-  const of = (id: CaptureVerb, label: string, act: () => void) => ({ id, accelerator: keysFor(id), label, act })
+  const of = (id: CaptureVerb, label: string, act: () => void) => {
+    const accelerator = keysFor(id)
+    return accelerator === null ? [] : [{ id, accelerator, label, act }]
+  }
   return [
     ...(isSummonTheAgents(needs.folder) ? [] : [open]),
-    of('colors', 'Pick Color', () => pickLiveAsked.tell()),
-    of('screenshot', 'Quick Screenshot → Palette', () => void capture(needs, 'snap', needs.captureFullScreen)),
-    of('snip', 'Snip Screenshot → Palette', () => void capture(needs, 'snip', needs.captureScreenRegion)),
+    ...of('colors', 'Pick Color', () => pickLiveAsked.tell()),
+    ...of('screenshot', 'Quick Screenshot → Palette', () => void capture(needs, 'snap', needs.captureFullScreen)),
+    ...of('snip', 'Snip Screenshot → Palette', () => void capture(needs, 'snip', needs.captureScreenRegion)),
   ]
 }
 
@@ -135,9 +138,10 @@ async function capture(needs: LauncherNeeds, verb: 'snap' | 'snip', take: Captur
   if (show() && taken) shortcutCaptured.tell({ ...taken, verb })
 }
 
-/** The person's own keys where they can work everywhere, else the usual ones. */
-function keysFor(verb: CaptureVerb): string {
+/** The person's own keys where they can work everywhere, else the usual ones; null where they want none. */
+function keysFor(verb: CaptureVerb): string | null {
   const own = appSettings().captureShortcuts?.[verb]
+  if (own === null) return null
   return Array.isArray(own) && isGlobalCombo(own) ? keysToAccelerator(own) : GLOBAL_ACCELERATORS[verb]
 }
 

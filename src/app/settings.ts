@@ -8,8 +8,8 @@ import { isOfKind, mainSettingsOf, nodeIo, readSettingsFile, type SettingsIo } f
 type AppSettings = {
   /** Start at login, hidden. */
   autoStart: boolean
-  /** The person's own keys for each way to capture. */
-  captureShortcuts: Partial<Record<CaptureVerb, string[]>>
+  /** The person's own keys for each way to capture; null where none shall do it. */
+  captureShortcuts: Partial<Record<CaptureVerb, string[] | null>>
   zoomFactor: number
   captureQualityPreset: 'maximum' | 'balanced' | 'compact'
   captureBlobCapBytes: number
