@@ -19,6 +19,7 @@ const SCREENS: Record<Screen, ComponentType> = {
   talk: Talk,
   search: Search,
   settings: later(async () => (await import('./screens/settings.tsx')).Settings),
+  taken: later(async () => (await import('./screens/taken.tsx')).Taken),
 }
 
 export function Page() {

@@ -5,13 +5,17 @@ import { followLook } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
 import { openPath } from './state/open-path.ts'
 import { enter, followProjects, isNowhere, openProject, refreshProject } from './state/open-project.ts'
+import { readOwnSettings } from './state/own-settings.ts'
 import { place, project } from './state/place.ts'
 import { followProgress } from './state/progress.ts'
 import { projects, refreshProjects } from './state/projects.ts'
+import { settleScreenKeys } from './state/screen-keys.ts'
 import { refreshAccount, secondProof } from './state/sign-in.ts'
+import { hearScreen } from './state/taken.ts'
 
 /** Draws what was last seen at once, and asks for what is so now. */
 export async function start(): Promise<void> {
+  void readOwnSettings().then(settleScreenKeys)
   followLook()
   hearKeys()
   hearDrops()
@@ -27,6 +31,7 @@ export async function start(): Promise<void> {
 
 function hearVelloran(): void {
   followProgress()
+  hearScreen()
   velloran.onShareAuthTwoFactorNeeded(asked => (secondProof.value = asked))
   velloran.onDeepLinkProject(({ path }) => openProject(path))
   // Questions of other programs that only a later page can show.

@@ -19,7 +19,7 @@ const format = (options: Intl.DateTimeFormatOptions) => {
 }
 export const clock = format({ hour: '2-digit', minute: '2-digit' })
 const weekday = format({ weekday: 'short' })
-const shortDay = format({ day: 'numeric', month: 'short' })
+export const shortDay = format({ day: 'numeric', month: 'short' })
 const withYear = format({ day: 'numeric', month: 'short', year: 'numeric' })
 export const month = format({ month: 'long' })
 export const year = format({ year: 'numeric' })

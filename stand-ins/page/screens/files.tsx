@@ -2,21 +2,24 @@ import { useSignal } from '@preact/signals'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Filter } from '../parts/filter.tsx'
+import { FolderMenu } from '../parts/folder-menu.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
+import { Told } from '../parts/told.tsx'
 import { folderOf, isPlayed, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
 import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entries.ts'
 import { getHere } from '../state/holdings.ts'
-import { openFolder, opening } from '../state/open-outside.ts'
+import { opening } from '../state/open-outside.ts'
 import { order } from '../state/order.ts'
 import { file, folder, go, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { takeColour, takePicture } from '../state/taken.ts'
 import { isTalkOpen } from '../state/talk.ts'
 import { count, day, size } from '../words.ts'
 
@@ -86,10 +89,12 @@ export function Files() {
           )}
           <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
           <span class="grow soft wide">{files.length > 0 && count(files.length, 'file')}</span>
-          <button type="button" onClick={() => openFolder(place)}>
-            {opening.value === place ? 'Opening it' : 'Open folder'}
-          </button>
+          {opening.value === place && <span class="soft">Opening it</span>}
+          <FolderMenu place={place} />
         </div>
+        <Told />
+        <Refusal of={takePicture} />
+        <Refusal of={takeColour} />
         <Refusal of={getHere} />
         {failed && <Unread why={failed} again={again} />}
         {!answer && slow && <Ghosts />}

@@ -6,11 +6,13 @@ import { FilesHere } from '../settings/files-here.tsx'
 import { LookSettings } from '../settings/look.tsx'
 import { NameAndPlace } from '../settings/name-and-place.tsx'
 import { NeverSaved } from '../settings/never-saved.tsx'
+import { ScreenKeySettings } from '../settings/screen-keys.tsx'
 import { SendingAndPeople } from '../settings/sending-and-people.tsx'
 import { Updates } from '../settings/updates.tsx'
 import { You } from '../settings/you.tsx'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { mayHaveKeys } from '../state/screen-keys.ts'
 
 type Part = [label: string, Shown: () => preact.VNode | null]
 
@@ -23,6 +25,7 @@ const OF_PROJECT: Part[] = [
 const OF_VELLORAN: Part[] = [
   ['You', You],
   ['Look', LookSettings],
+  ...(mayHaveKeys ? [['Pictures of the screen', ScreenKeySettings] satisfies Part] : []),
   ['Downloads and space', Downloads],
   ['AI agents', Agents],
   ['Updates', Updates],

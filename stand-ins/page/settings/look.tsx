@@ -2,7 +2,8 @@ import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
 import { Pick, type Way } from '../parts/pick.tsx'
-import { type Look, look, setLook } from '../state/look.ts'
+import { look, setLook } from '../state/look.ts'
+import type { Look } from '../state/own-settings.ts'
 import { Option } from './option.tsx'
 
 const LOOKS: Way<Look>[] = [

@@ -1,23 +1,12 @@
-import { effect, signal } from '@preact/signals'
-import { frame, velloran } from '../bridge.ts'
+import { computed, effect } from '@preact/signals'
+import { frame } from '../bridge.ts'
 import { action } from './action.ts'
-
-export type Look = 'auto' | 'light' | 'dark'
+import { keepOwnSettings, type Look, ownSettings } from './own-settings.ts'
 
 /** Light, dark, or as the system is. */
-export const look = signal<Look>('auto')
+export const look = computed(() => ownSettings.value?.look ?? 'auto')
 
-/** What the page keeps for this person: Velloran holds it for the page, and doesn't read it. */
-async function readLook(): Promise<void> {
-  const text = await velloran.storeRead('settings')
-  const kept = text ? (JSON.parse(text) as { look?: Look }).look : undefined
-  if (kept) look.value = kept
-}
-
-export const setLook = action(async (next: Look) => {
-  look.value = next
-  await velloran.storeWrite('settings', JSON.stringify({ look: next }))
-})
+export const setLook = action((next: Look) => keepOwnSettings({ look: next }))
 
 /** Dresses the page, and lets the first frames of the next start wear the same colours. */
 export function followLook(): void {
@@ -30,10 +19,9 @@ export function followLook(): void {
   const kept = frame.bootLook?.theme
   if (kept === 'light' || kept === 'dark') document.documentElement.dataset.look = kept
   isDark.addEventListener('change', tell)
-  void readLook().then(() =>
-    effect(() => {
-      document.documentElement.dataset.look = look.value
-      tell()
-    }),
-  )
+  effect(() => {
+    if (!ownSettings.value) return
+    document.documentElement.dataset.look = look.value
+    tell()
+  })
 }

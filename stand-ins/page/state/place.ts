@@ -1,6 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 
-export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings'
+export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings' | 'taken'
 type Place = { screen: Screen; project?: string; file?: string; folder?: string }
 
 /** So long a file must have been open before a reload comes back to it: another one may have hung the window. */
@@ -18,7 +18,7 @@ export const file = computed(() => place.value?.file)
 /** Where the person is among the project's folders; whoever looks at a file comes back to it. */
 export const folder = computed(() => place.value?.folder ?? '')
 
-/** From where search and settings were opened. */
+/** From where search, settings and a picture of the screen were opened. */
 let before: Place | undefined
 
 effect(() => {
@@ -45,12 +45,13 @@ export function choose(path: string | undefined): void {
   }
 }
 
-/** Leaves search or settings. */
+/** Goes back to where one was before. */
 export function leave(): void {
   place.value = before ?? { screen: 'projects' }
 }
 
-export const isAside = (name: Screen | undefined): boolean => name === 'search' || name === 'settings'
+export const isAside = (name: Screen | undefined): boolean =>
+  name === 'search' || name === 'settings' || name === 'taken'
 
 function keep(at: Place): void {
   history.replaceState(null, '', `#${encodeURIComponent(JSON.stringify(at))}`)

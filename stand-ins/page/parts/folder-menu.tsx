@@ -1,0 +1,23 @@
+import { openFolder } from '../state/open-outside.ts'
+import { keysFor } from '../state/screen-keys.ts'
+import { takeColour, takePicture } from '../state/taken.ts'
+import { Icon } from './icon.tsx'
+import { Menu } from './menu.tsx'
+
+/** What can be done in a folder: also what comes into it from the screen. */
+export function FolderMenu({ place }: { place: string }) {
+  return (
+    <Menu
+      label="More"
+      items={() => [
+        { label: 'Open folder', act: () => openFolder(place) },
+        'rule',
+        { label: 'Part of the screen…', keys: keysFor('snip'), act: () => void takePicture('part') },
+        { label: 'The whole screen', keys: keysFor('screenshot'), act: () => void takePicture('whole') },
+        { label: 'A colour…', keys: keysFor('colors'), act: () => void takeColour() },
+      ]}
+    >
+      <Icon name="more" />
+    </Menu>
+  )
+}

@@ -1,0 +1,43 @@
+import { BackButton, Bar } from '../parts/bar.tsx'
+import { Empty, Refusal } from '../parts/note.tsx'
+import { PutThere } from '../parts/put-there.tsx'
+import { ScreenPicture } from '../parts/screen-picture.tsx'
+import { TakenBefore } from '../parts/taken-before.tsx'
+import { taken, takePicture } from '../state/taken.ts'
+
+/** A picture of the screen, which can become a file of a project. */
+export function Taken() {
+  const picture = taken.value
+  return (
+    <>
+      <Bar>
+        <BackButton />
+        <h1>{picture ? 'Just taken' : 'Pictures of the screen'}</h1>
+        <div class="gap" />
+      </Bar>
+      <main class="work deep">
+        <section class="stage" aria-label="The picture">
+          {picture ? (
+            <>
+              <ScreenPicture key={picture.time} full={picture.full} blur={picture.blur} />
+              {picture.full && <PutThere key={picture.time} picture={picture.full} time={picture.time} />}
+            </>
+          ) : (
+            <Empty title="Take a picture of the screen, and put it into a project.">
+              <Refusal of={takePicture} />
+              <div class="row">
+                <button type="button" onClick={() => takePicture('part')}>
+                  Part of the screen…
+                </button>
+                <button type="button" onClick={() => takePicture('whole')}>
+                  The whole screen
+                </button>
+              </div>
+            </Empty>
+          )}
+        </section>
+      </main>
+      <TakenBefore />
+    </>
+  )
+}

@@ -1,0 +1,58 @@
+import { signal } from '@preact/signals'
+import { velloran } from '../bridge.ts'
+import { taken } from './taken.ts'
+
+export type Capture = Awaited<ReturnType<typeof velloran.vault.capturesPaginate>>['items'][number]
+
+const MOST = 60
+const SMALL = 160
+
+/** The pictures and colours that this computer keeps, newest first. Not every system has such a library. */
+export const captures = signal<Capture[]>([])
+
+export async function refreshCaptures(): Promise<void> {
+  captures.value = (await velloran.vault.capturesPaginate({ limit: MOST })).items
+}
+
+export async function keepPicture(address: string, picture: HTMLCanvasElement): Promise<void> {
+  const id = crypto.randomUUID()
+  const { width, height } = picture
+  const small = document.createElement('canvas')
+  small.width = SMALL
+  small.height = Math.max(1, Math.round((SMALL * height) / width))
+  small.getContext('2d')!.drawImage(picture, 0, 0, small.width, small.height)
+  await velloran.vault.blobsPut(id, bytesOf(address))
+  const thumbnail = bytesOf(small.toDataURL('image/jpeg'))
+  await velloran.vault.capturesInsert({ uuid: id, type: 'snip', blobPath: `${id}.bin`, thumbnail, width, height })
+  if (taken.peek()?.full === address) taken.value = { ...taken.peek()!, id }
+  await refreshCaptures()
+}
+
+export async function keepColour(colorHex: string): Promise<void> {
+  await velloran.vault.capturesInsert({ type: 'pick', colorHex })
+  await refreshCaptures()
+}
+
+/** Shows a picture that was taken before. */
+export async function showCapture({ uuid, createdAt, thumbnail }: Capture): Promise<void> {
+  const [bytes, blur] = await Promise.all([velloran.vault.blobsGet(uuid), thumbnail ? addressOf(thumbnail) : ''])
+  if (bytes) taken.value = { full: await addressOf(bytes), blur, time: createdAt, id: uuid }
+}
+
+export async function deleteCapture(id: string): Promise<void> {
+  await velloran.vault.capturesDelete(id)
+  taken.value = undefined
+  await refreshCaptures()
+}
+
+const bytesOf = (address: string) =>
+  Uint8Array.from(atob(address.slice(address.indexOf(',') + 1)), one => one.charCodeAt(0))
+
+const KINDS: Record<number, string> = { 255: 'jpeg', 137: 'png', 82: 'webp' }
+
+/** A picture's bytes as an address, which is what the clipboard and the disk are given. */
+export function addressOf(bytes: Uint8Array): Promise<string> {
+  const reader = new FileReader()
+  reader.readAsDataURL(new Blob([new Uint8Array(bytes)], { type: `image/${KINDS[bytes[0]!] ?? 'jpeg'}` }))
+  return new Promise(resolve => (reader.onload = () => resolve(String(reader.result))))
+}

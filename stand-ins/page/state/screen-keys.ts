@@ -1,0 +1,37 @@
+import { computed, signal } from '@preact/signals'
+import { velloran } from '../bridge.ts'
+import { action } from './action.ts'
+import { keepOwnSettings, ownSettings, type ScreenKeys, type Taking } from './own-settings.ts'
+
+/** The usual ones take "Save as" and "Export" from all programs, and Send from this window. */
+const OURS: ScreenKeys = {
+  snip: ['Ctrl', 'Shift', '1'],
+  screenshot: ['Ctrl', 'Shift', '2'],
+  colors: ['Ctrl', 'Shift', '9'],
+}
+
+export const ownKeys = computed(() => ({ ...OURS, ...ownSettings.value?.keys }))
+
+/** Only there can keys work everywhere. */
+export const mayHaveKeys = navigator.userAgent.includes('Electron')
+
+/** Whether Velloran has each of them, or another program does. */
+export const held = signal<Record<string, boolean>>({})
+
+export async function settleScreenKeys(): Promise<void> {
+  if (!mayHaveKeys) return
+  velloran.onShortcutStatus(now => (held.value = now))
+  if (ownSettings.peek()?.keys) held.value = await velloran.getShortcutStatus()
+  else await setScreenKeys(OURS)
+}
+
+export const setScreenKeys = action(async (changed: Partial<ScreenKeys>) => {
+  const keys = { ...ownKeys.peek(), ...changed }
+  await velloran.setSettings({ captureShortcuts: keys })
+  await keepOwnSettings({ keys })
+})
+
+/** "Ctrl Shift 1", where that works. */
+export function keysFor(way: Taking): string | undefined {
+  return held.value[way] ? ownKeys.value[way]?.join(' ') : undefined
+}

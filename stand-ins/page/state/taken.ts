@@ -1,0 +1,66 @@
+import { signal } from '@preact/signals'
+import { frame, velloran } from '../bridge.ts'
+import { action } from './action.ts'
+import { folder, go, project, screen } from './place.ts'
+import { tell } from './told.ts'
+
+/** A picture of the screen; until it is whole there is a tiny one of it, to be shown blurred. */
+type Taken = {
+  full: string | null
+  blur: string
+  time: number /** Its place among the captures, if it has one. */
+  id?: string
+}
+
+export const taken = signal<Taken | undefined>()
+/** Where it goes: a project, and a folder in it. */
+export const target = signal<{ project: string; folder: string } | undefined>()
+
+export function hearScreen(): void {
+  velloran.onColorsPreview(({ full, blur }) => {
+    const last = taken.peek()
+    taken.value = { full, blur, time: last?.full === null ? last.time : Date.now() }
+    show()
+  })
+  velloran.onLauncherOpenTab(tab => tab === 'capture' && show())
+  velloran.onColorsPickLive(() => takeColour())
+}
+
+/** What one takes while one looks at a folder is for that. */
+function show(): void {
+  if (screen.peek() === 'taken') return
+  const at = project.peek()
+  if (at) target.value = { project: at, folder: screen.peek() === 'files' ? folder.peek() : '' }
+  go('taken')
+}
+
+/** Until the window is out of the picture. */
+const AWAY_MS = 400
+
+/** Takes a part of the screen that the person draws, or the whole one. The picture is told as those of the keys are. */
+export const takePicture = action(async (way: 'part' | 'whole') => {
+  const isWhole = await frame.isMaximized()
+  await frame.minimize()
+  await new Promise(later => setTimeout(later, AWAY_MS))
+  const take = way === 'part' ? velloran.captureScreenForColors : velloran.captureFullScreenForColors
+  const found = await take().finally(() => comeBack(isWhole))
+  return found || way === 'part' ? undefined : { ok: false, error: 'the screen could not be read' }
+})
+
+/** Only filling the screen brings a window back that was put away. */
+async function comeBack(wasWhole: boolean): Promise<void> {
+  const stop = frame.onMaximizedChanged(isWhole => {
+    if (isWhole && !wasWhole) void frame.maximize()
+    stop()
+  })
+  await frame.maximize()
+}
+
+/** A colour from anywhere on the screen; where that can't be asked for, from a picture of it. */
+export const takeColour = action(async () => {
+  if (frame.platform !== 'win32') return void takePicture('whole')
+  const colour = await velloran.pickColorLive()
+  if (!colour) return
+  await velloran.clipboardWriteText(colour)
+  tell(`${colour} is copied.`)
+})

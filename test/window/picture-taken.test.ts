@@ -1,0 +1,50 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import sharp from 'sharp'
+import { afterAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { writeAt } from '../support/folder-with.ts'
+import { newPerson } from '../support/person.ts'
+import { type TestScreen, testScreen } from '../support/screen.ts'
+
+const [WIDTH, HEIGHT] = [1920, 1080]
+let screen: TestScreen | undefined
+let ann: AtVelloran | undefined
+afterAll(async () => {
+  await ann?.close()
+  screen?.end()
+})
+
+test('a picture of the screen becomes a file of the folder shown, and a click on it copies that colour', async () => {
+  screen = await testScreen(WIDTH, HEIGHT)
+  screen.put(new Uint8Array(new Uint32Array(WIDTH * HEIGHT).fill(0xff_0b_5f_82).buffer))
+  process.env.DISPLAY = screen.name
+  const person = newPerson('Ann')
+  const marsh = join(person.home, 'Documents', 'Marsh')
+  writeAt(join(marsh, 'plates', 'list.txt'), 'None yet.\n')
+  ann = await openVelloran(person)
+  const { page } = ann
+  await page.click('Keep its history')
+  await ann.answer('Make a project', 'Make it a project')
+  await page.sees('Everything is saved.')
+
+  await page.click('Files')
+  await page.click('.list .name[title="plates"], .list li:nth-child(2) .name')
+  await page.click('More')
+  await page.click('The whole screen')
+  await page.sees('Put it there')
+  await page.click('.screen button')
+  // A JPEG is true to the eye, not to the last bit.
+  await page.sees('copied')
+  const colour = /#\w{6}/.exec(await page.text())![0]
+  expect(colour).toMatch(/^#0.5.8.$/)
+
+  await page.click('Name')
+  await page.press('Ctrl+a')
+  await page.type('Sea')
+  await page.click('Put it there')
+  await page.sees('Sea.jpg')
+  expect(readdirSync(join(marsh, 'plates'))).toContain('Sea.jpg')
+  const { width, height } = await sharp(readFileSync(join(marsh, 'plates', 'Sea.jpg'))).metadata()
+  expect([width, height]).toEqual([WIDTH, HEIGHT])
+})
