@@ -5,6 +5,11 @@ test.each([
   [{ CLAUDECODE: '1', AI_AGENT: 'other' }, 'claude-code'],
   [{ CLAUDECODE: '0', GEMINI_CLI: ' ', AI_AGENT: ' other ' }, 'other'],
   [{ VELLORAN_MCP_CLIENT: 'x'.repeat(90), CLAUDECODE: '1' }, 'x'.repeat(80)],
+  [{ CODEX_THREAD_ID: 't' }, 'codex'],
+  [{ COPILOT_CLI: '1' }, 'copilot'],
+  [{ QWEN_CODE: '1' }, 'qwen'],
+  [{ OPENCODE: '1' }, 'opencode'],
+  [{ OPENCODE: '1', KILO: '1' }, 'kilo'],
   [{}, null],
 ])('%j is the agent %s', (env, agent) => {
   expect(detectedAgent(env)).toBe(agent)
@@ -13,6 +18,8 @@ test.each([
 test('a session id that is none gives way to the next', () => {
   expect(sessionOf({ CLAUDE_CODE_SESSION_ID: 'a b', VELLORAN_MCP_SESSION: ' s-1 ' })).toBe('s-1')
   expect(sessionOf({ CLAUDE_CODE_SESSION_ID: 'x'.repeat(129) })).toBeNull()
+  for (const name of ['CODEX_THREAD_ID', 'COPILOT_AGENT_SESSION_ID', 'QWEN_CODE_SESSION_ID'])
+    expect(sessionOf({ [name]: 's' })).toBe('s')
 })
 
 test('a save made by an agent carries its model, session and name; the maker declared stands', () => {

@@ -43,7 +43,7 @@ export function aiTag(
 /** Which AI agent runs this command, if any. */
 export function detectedAgent(env: Environment = process.env): string | null {
   if (isSet(env.VELLORAN_MCP_CLIENT)) return env.VELLORAN_MCP_CLIENT.trim().slice(0, 80)
-  const runner = RUNNING_AGENTS.find(({ runs }) => isSet(env[runs.sign]))
+  const runner = RUNNING_AGENTS.find(({ runs }) => showsIn(env, runs))
   if (runner) return runner.id
   if (isSet(env.AI_AGENT)) return env.AI_AGENT.trim().slice(0, 80)
   return null
@@ -76,12 +76,16 @@ export function tagSession(env: Environment = process.env): TagSession | null {
 }
 
 function modelOf(env: Environment): string | undefined {
-  const runner = RUNNING_AGENTS.find(({ runs }) => runs.models && isSet(env[runs.sign]))
+  const runner = RUNNING_AGENTS.find(({ runs }) => runs.models && showsIn(env, runs))
   const named = runner?.runs.models ?? (isSet(env.AI_AGENT) ? ['AI_AGENT_MODEL'] : [])
   return named
     .map(name => env[name]?.trim())
     .find(Boolean)
     ?.slice(0, 120)
+}
+
+function showsIn(env: Environment, { signs }: { signs: readonly string[] }): boolean {
+  return signs.some(sign => isSet(env[sign]))
 }
 
 function isSet(value: string | undefined): value is string {

@@ -8,14 +8,9 @@ import { writeAt } from '../support/folder-with.ts'
 import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
 
 const cloud = await startCloud()
-/** A test run that an agent started is to look like a person's. */
-const NO_AGENT = {
-  ...{ CLAUDECODE: '', GEMINI_CLI: '', CODEX_SANDBOX: '', CURSOR_AGENT: '', AI_AGENT: '' },
-  ...{ CLAUDE_CODE_SESSION_ID: '', VELLORAN_MCP_CLIENT: '', VELLORAN_MCP_SESSION: '' },
-  VELLORAN_SERVICE_NO_LOGIN: '1',
-}
-const ann = atTerminal('Ann', { ...cloud.account('Ann').env, ...NO_AGENT })
-const bob = atTerminal('Bob', { ...cloud.account('Bob').env, ...NO_AGENT })
+const NO_LOGIN = { VELLORAN_SERVICE_NO_LOGIN: '1' }
+const ann = atTerminal('Ann', { ...cloud.account('Ann').env, ...NO_LOGIN })
+const bob = atTerminal('Bob', { ...cloud.account('Bob').env, ...NO_LOGIN })
 const pump = join(ann.home, 'pump')
 const plan = join(pump, 'plan.txt')
 
@@ -279,7 +274,7 @@ test('a hook ends in time though the service hangs, and says what it can without
 })
 
 test('a person switches the hooks on, sees what each agent still needs, and has them out again', async () => {
-  const cleo = atTerminal('Cleo', NO_AGENT)
+  const cleo = atTerminal('Cleo', NO_LOGIN)
   const home = resolve(cleo.userData, '../../..')
   const settings = '{ "model": "best" }\n'
   writeAt(join(home, '.claude/settings.json'), settings)

@@ -22,7 +22,8 @@ test('a newer page is fetched from the cloud, served from the next start on, and
   await first.logged(`[ui-update] staged build ${build}`)
   await stop(first)
 
-  const second = startApplication(ann, ['--hidden'], cloud.env)
+  // An AI agent may have started it.
+  const second = startApplication(ann, ['--hidden'], { ...cloud.env, CLAUDECODE: '1' })
   expect(await page.run('return document.title')).toBe('test')
   await expect
     .poll(() => JSON.parse(readFileSync(join(ann.userData, 'ui-current.json'), 'utf8')))
@@ -50,6 +51,13 @@ test('a newer page is fetched from the cloud, served from the next start on, and
     expect.stringContaining('refused: that is a place that starts programs'),
   ])
   expect(existsSync(join(ann.home, '.bashrc'))).toBe(false)
+  await page.run(`
+    window.plans = (await velloranAPI.vaultCreateProject('Plans', '')).path
+    await velloranAPI.writeFile(plans + '/plan.txt', 'pump')
+    await velloranAPI.vaultSaveNow(plans, 'a pump', { all: true })`)
+  const saves = () => page.run<object[]>('return (await velloranAPI.vaultHistoryPage(plans, null, 1)).rows')
+  await expect.poll(saves).toHaveLength(1)
+  expect((await saves())[0]).not.toHaveProperty('by')
   expect(JSON.parse(readFileSync(join(ann.userData, 'boot-look.json'), 'utf8')).bg).toBe('#10161a')
   await stop(second)
 })

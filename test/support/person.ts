@@ -36,6 +36,7 @@ export function newPerson(name: string): Person {
   people.push({ name, userData })
   const env = {
     HOME: home,
+    USERPROFILE: home,
     XDG_DATA_HOME: join(home, '.local', 'share'),
     APPDATA: join(home, '.local', 'share'),
     XDG_RUNTIME_DIR: home,

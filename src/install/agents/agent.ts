@@ -5,8 +5,8 @@ import type { EntryForm, GeneralForm } from './mcp-entry.ts'
 export type Agent = {
   id: string
   name: string
-  /** The variables that it gives to what it runs. */
-  runs?: { sign: string; models?: readonly string[]; session?: string }
+  /** The variables that it gives to what it runs. Any one of the signs tells. */
+  runs?: { signs: readonly string[]; models?: readonly string[]; session?: string }
   hooks?: AgentHooks
   /** Where its hooks lie when they have the form of Claude Code's; any other form has its writer in `plovertack`. */
   hookFile?: HookFile

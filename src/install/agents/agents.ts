@@ -72,5 +72,14 @@ export const MCP_AGENTS: readonly With<'mcp'>[] = [
   continueDev,
 ]
 
-/** Those that show themselves to what they run. The first that does counts. */
-export const RUNNING_AGENTS: readonly With<'runs'>[] = [claudeCode, geminiCli, codex, cursor]
+/** Those that show themselves to what they run. The first that does counts: Kilo Code also gives OpenCode's sign. */
+export const RUNNING_AGENTS: readonly With<'runs'>[] = [
+  claudeCode,
+  geminiCli,
+  codex,
+  cursor,
+  copilot,
+  qwen,
+  kilo,
+  opencode,
+]

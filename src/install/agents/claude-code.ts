@@ -7,7 +7,7 @@ export const claudeCode = {
   id: 'claude-code',
   name: 'Claude Code',
   runs: {
-    sign: 'CLAUDECODE',
+    signs: ['CLAUDECODE'],
     models: ['CLAUDE_CODE_MODEL', 'ANTHROPIC_MODEL'],
     session: 'CLAUDE_CODE_SESSION_ID',
   },

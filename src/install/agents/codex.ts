@@ -11,7 +11,7 @@ const SESSION_END_SECONDS = 3
 export const codex = {
   id: 'codex',
   name: 'Codex',
-  runs: { sign: 'CODEX_SANDBOX' },
+  runs: { signs: ['CODEX_SANDBOX', 'CODEX_THREAD_ID'], session: 'CODEX_THREAD_ID' },
   hooks: {
     docs: 'https://developers.openai.com/codex/hooks',
     events: {

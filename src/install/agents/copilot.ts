@@ -5,6 +5,7 @@ import { filled, isRemote } from './mcp-entry.ts'
 export const copilot = {
   id: 'copilot',
   name: 'GitHub Copilot CLI',
+  runs: { signs: ['COPILOT_CLI'], session: 'COPILOT_AGENT_SESSION_ID' },
   hooks: {
     docs: 'https://docs.github.com/en/copilot/reference/hooks-configuration',
     events: {

@@ -5,7 +5,7 @@ import { filled, isRemote } from './mcp-entry.ts'
 export const cursor = {
   id: 'cursor',
   name: 'Cursor',
-  runs: { sign: 'CURSOR_AGENT' },
+  runs: { signs: ['CURSOR_AGENT'] },
   hooks: {
     docs: 'https://cursor.com/docs/agent/hooks',
     events: {

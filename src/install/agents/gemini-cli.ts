@@ -8,7 +8,7 @@ const geminiFolder = (context: HarnessContext) => join(context.env.GEMINI_CLI_HO
 export const geminiCli = {
   id: 'gemini-cli',
   name: 'Gemini CLI',
-  runs: { sign: 'GEMINI_CLI', models: ['GEMINI_MODEL'] },
+  runs: { signs: ['GEMINI_CLI'], models: ['GEMINI_MODEL'] },
   hooks: {
     docs: 'https://geminicli.com/docs/hooks',
     events: {

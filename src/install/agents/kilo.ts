@@ -4,6 +4,7 @@ import { PLUGIN_EVENTS } from './plugin-events.ts'
 export const kilo = {
   id: 'kilo',
   name: 'Kilo Code',
+  runs: { signs: ['KILO'] },
   hooks: {
     docs: 'https://kilo.ai/docs',
     events: PLUGIN_EVENTS,

@@ -6,6 +6,7 @@ import { PLUGIN_EVENTS } from './plugin-events.ts'
 export const opencode = {
   id: 'opencode',
   name: 'OpenCode',
+  runs: { signs: ['OPENCODE'] },
   hooks: {
     docs: 'https://opencode.ai/docs/plugins',
     events: PLUGIN_EVENTS,

@@ -5,6 +5,7 @@ import { namedShell } from './named-shell.ts'
 export const qwen = {
   id: 'qwen',
   name: 'Qwen Code',
+  runs: { signs: ['QWEN_CODE'], session: 'QWEN_CODE_SESSION_ID' },
   hooks: {
     docs: 'https://qwenlm.github.io/qwen-code-docs/en/users/features/hooks',
     events: {

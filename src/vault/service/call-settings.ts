@@ -6,7 +6,7 @@ const VALUE_MOST = 4096
 
 /** By which an AI agent is known that runs a command. */
 const CALL_AGENT_ENV: ReadonlySet<string | undefined> = new Set([
-  ...RUNNING_AGENTS.flatMap(({ runs }) => [runs.sign, runs.session, ...(runs.models ?? [])]),
+  ...RUNNING_AGENTS.flatMap(({ runs }) => [...runs.signs, runs.session, ...(runs.models ?? [])]),
   'AI_AGENT',
   'AI_AGENT_MODEL',
 ])
