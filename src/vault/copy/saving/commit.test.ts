@@ -1,8 +1,10 @@
+import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
-import { become, newPerson } from '../../../../test/support/person.ts'
+import { become, HOUSE, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { commitRun } from '../../engine/commit-output.ts'
+import { resetForTests as endResidents } from '../../engine/resident-pool.ts'
 import { resetForTests as readSwitchesAgain } from '../../engine/switches.ts'
 import { commitVersion } from './commit.ts'
 import { commitFailDetail, commitRefusal } from './commit-words.ts'
@@ -72,4 +74,20 @@ test('a copy behind its branch is told which save to catch up to', async () => {
   expect(await commitFailDetail(copy.root, run)).toMatch(
     /^Can't save yet: this folder is on v1 of main, and main has moved on to v2 \(saved by Ann, .+\)\. Catch up to v2 first/,
   )
+})
+
+test('a save counts although the engine died before it could say so', async () => {
+  const copy = realCopy(ann, 'unsaid')
+  process.env.VELLORAN_KELM_RESIDENT = '1'
+  endResidents()
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`
+    const { status } = require('child_process').spawnSync('${join(HOUSE, 'bin', 'kelm')}', argv, { stdio: ['ignore', 'inherit', 'inherit'] })
+    if (argv.includes('commit') && process.argv.includes('--stdio')) process.exit(1)
+    return status
+  `)
+  readSwitchesAgain()
+  copy.write({ 'a.md': 'a' })
+  copy.kelm('stage', '.', '--scan')
+  expect(await commitVersion(copy.root, 'mine', { offline: true })).toMatchObject({ ok: true, save: { number: 1 } })
+  expect(await commitVersion(copy.root, 'mine', { offline: true })).toMatchObject({ ok: false, noSave: 'nothing new' })
 })

@@ -4,7 +4,7 @@ import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { commitIdentity } from '../../../install/author.ts'
-import { type CommitRun, commitRun } from '../../engine/commit-output.ts'
+import { type CommitRun, commitRun, type SaveMade } from '../../engine/commit-output.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -12,6 +12,7 @@ import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { underNamed } from '../../engine/staged-status.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
+import { type Position, readPosition, readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
@@ -123,6 +124,7 @@ async function commitHoldingKeys(
 async function commitStaged(root: string, message: string, options: CommitOptions): Promise<CommitRun> {
   const { offline = false, timeoutMs } = options
   const marks = Object.entries({ ...saveTag(), ...options.metadata })
+  const before = await readPosition(root)
   const commit = async (flags: string[]) => {
     const args = ['--identity', commitIdentity(), 'commit', message, '--non-interactive', ...flags]
     const run = (away: boolean) => kelm(root, args, { offline: away, timeoutMs })
@@ -139,8 +141,17 @@ async function commitStaged(root: string, message: string, options: CommitOption
     }
     saved = await commit([])
   }
+  // An engine that died before it could answer is asked a second time, when its save may have been made.
+  const made = saved.noSave === 'nothing new' ? await saveSince(root, before) : undefined
+  if (made) return { ok: true, out: '', save: made }
   if (!saved.ok && marks.length > 0) await clearMarks(root, offline)
   return saved
+}
+
+async function saveSince(root: string, before: Position | null): Promise<SaveMade | undefined> {
+  const now = await readPositionNow(root)
+  const isNew = before ? now?.revision !== before.revision : now?.revisionNumber === 1
+  return now && isNew ? { number: now.revisionNumber, signature: now.revision } : undefined
 }
 
 async function clearMarks(root: string, offline: boolean): Promise<void> {
