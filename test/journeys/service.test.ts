@@ -53,10 +53,12 @@ test.concurrent('with every terminal closed, the service sends what was saved, t
     async () => expect(await elsewhere.quarn('tags --marks --fresh', 'plans')).toMatch(/ready\nnew.txt: fresh/),
     ARRIVES,
   )
-  await vi.waitFor(
-    async () => expect(await elsewhere.quarn('thread a.txt', 'plans')).toContain('written on the train'),
-    ARRIVES,
-  )
+  await vi.waitFor(async () => {
+    const written = (await elsewhere.quarn('thread a.txt', 'plans')).split('written on the train').length - 1
+    expect(written).toBe(1)
+  }, ARRIVES)
+  const { saves } = JSON.parse(await elsewhere.quarn('log --json', 'plans')) as { saves: { message: string }[] }
+  expect(saves.map(({ message }) => message)).toEqual(['on the train', 'initial version'])
   expect(await ann.quarn('service stop')).toContain('has stopped')
   expect(await serviceNow()).toEqual({ ok: true, running: false })
 })
