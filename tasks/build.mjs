@@ -106,6 +106,7 @@ const PROGRAMS = [
       'app/licences/preact': 'node_modules/preact/LICENSE',
       'app/licences/preact-signals': 'node_modules/@preact/signals/LICENSE',
       'app/licences/diff': 'node_modules/diff/LICENSE',
+      'app/licences/node-diff3': 'node_modules/node-diff3/LICENSE.md',
     },
     form: {
       platform: 'browser',
@@ -113,7 +114,7 @@ const PROGRAMS = [
       minify: true,
       sourcemap: false,
       banner: {},
-      loader: { '.html': 'copy', '.woff2': 'file', '': 'copy' },
+      loader: { '.html': 'copy', '.woff2': 'file', '.md': 'copy', '': 'copy' },
       assetNames: 'app/fonts/[name]',
     },
   },

@@ -68,7 +68,8 @@ function alike(a: string, b: string): boolean {
   return fewer!.filter(word => known.has(word)).length * 3 > more!.length
 }
 
-function words(old: string, line: string, end: number): Pair {
+/** One line before and after, with the words marked that changed; it takes until `end` at most. */
+export function words(old: string, line: string, end: number): Required<Pair> {
   const timeout = Math.max(1, end - performance.now())
   const pieces = old.length + line.length > WORDS_MOST ? undefined : diffWordsWithSpace(old, line, { timeout })
   if (!pieces) return { was: [{ text: old }], is: [{ text: line }] }

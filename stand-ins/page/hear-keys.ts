@@ -10,12 +10,15 @@ import { choose, file, go, isAside, leave, project, screen } from './state/place
 import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
 import { at, shown, toFirst, toNow } from './state/time.ts'
+import { chooseNumber, together } from './state/together.ts'
 import { move } from './state/versions.ts'
 
 const openClash = () => (shown.value ? undefined : clashes.value.find(({ path }) => path === file.value))
 const keep = (number: number) => {
   const clash = openClash()
-  if (clash) keepNumber(clash, number)
+  if (!clash) return
+  if (together.value === clash.path) chooseNumber(number)
+  else keepNumber(clash, number)
 }
 
 /** Everywhere, also while one types. */
@@ -74,10 +77,11 @@ function openChosen(): void {
   if (file.value) openFile(onDisk(project.value!, file.value))
 }
 
-/** One step out: of the talk, the file, an earlier save, the project. */
+/** One step out: of the talk, both changes in one, the file, an earlier save, the project. */
 function stepOut(): void {
   if (isAside(screen.value)) leave()
   else if (isTalkOpen.value) isTalkOpen.value = false
+  else if (together.value !== undefined && together.value === openClash()?.path) together.value = undefined
   else if (file.value !== undefined) choose(undefined)
   else if (at.value) toNow()
   else if (project.value !== undefined) go('projects')

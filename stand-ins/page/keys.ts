@@ -19,5 +19,7 @@ export function isTaken(event: KeyboardEvent): boolean {
   const target = event.target as HTMLElement
   if (event.altKey || target.closest('dialog, [role=menu]')) return true
   if (target.closest('.track')) return false
+  // One of a few is chosen with the arrows alone.
+  if (target.matches('[type=radio]')) return event.key.startsWith('Arrow') || event.key === ' '
   return target.matches('textarea, input:not([type=checkbox]), video')
 }

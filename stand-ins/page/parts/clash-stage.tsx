@@ -8,43 +8,35 @@ import {
   keep,
   keepBoth,
   mayKeepAll,
-  merged,
-  putTogether,
-  settle,
   settled,
   settling,
   whatHappened,
+  whose,
 } from '../state/clash.ts'
 import type { Version } from '../state/content.ts'
-import { count } from '../words.ts'
+import { together } from '../state/together.ts'
 import { Compare } from './compare.tsx'
 import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
+import { Together } from './together.tsx'
 import { comparing } from './ways.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function ClashStage({ clash }: { clash: Clash }) {
   const choices = choicesOf(clash)
   const many = choices.length
-  const isBusy = settling.value.has(clash.path) || putTogether.busy.value
-  const together = merged.value?.path === clash.path ? merged.value : undefined
+  const isBusy = settling.value.has(clash.path)
   const mayBeText = !isPicture(clash.path) && !isPlayed(clash.path)
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!
+  if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
   return (
     <section class="stage" aria-label={nameOf(clash.path)}>
       <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />
-      {together ? (
-        <Compare
-          later={{ of: { path: clash.path }, title: 'Both together', about: toChoose(together.places) }}
-          stamp={clash}
-        />
-      ) : (
-        <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
-      )}
+      <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       <Refusal of={settled}>
         {settled.refused.value?.code === 'drops_later_saves' && (
           <button type="button" onClick={settleAnyway}>
@@ -52,7 +44,6 @@ export function ClashStage({ clash }: { clash: Clash }) {
           </button>
         )}
       </Refusal>
-      <Refusal of={putTogether} />
       <fieldset class="ways" aria-label="Which version stays?" disabled={isBusy} aria-busy={isBusy}>
         {choices.map((choice, at) => (
           <Way
@@ -73,18 +64,17 @@ export function ClashStage({ clash }: { clash: Clash }) {
           </Way>
         )}
         {/* It has its place before the texts are read: the others would move away from under the mouse. */}
-        {mayKeepAll(choices) && many === 2 && mayBeText && <Together path={clash.path} places={together?.places} />}
+        {mayKeepAll(choices) && many === 2 && mayBeText && (
+          <Way title="Put them together" off={comparing.value !== 'texts'} act={() => (together.value = clash.path)}>
+            <small>For texts: both changes in one.</small>
+          </Way>
+        )}
       </fieldset>
     </section>
   )
 }
 
 const sideOf = ({ of, who, isMine }: Choice): Side | undefined => of && { of, title: isMine ? 'You' : who, about: '' }
-const toChoose = (places: number) =>
-  places > 0
-    ? `${count(places, 'place')} to choose in: open it, and leave there what you want between <<< and >>>`
-    : 'nothing is left to choose'
-const whose = ({ who, isMine }: Choice) => (isMine ? 'yours' : `${who}'s`)
 const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
 
 function whatStays(others: Choice[]): string {
@@ -123,21 +113,5 @@ function Files({ of }: { of: [name: string, version: Version][] }) {
         </span>
       ))}
     </span>
-  )
-}
-
-/** Both changes of a text on its path, which is then kept as it lies there. */
-function Together({ path, places }: { path: string; places: number | undefined }) {
-  if (places === undefined) {
-    return (
-      <Way title="Put them together" off={comparing.value !== 'texts'} act={() => putTogether(path)}>
-        <small>For texts: both changes in one.</small>
-      </Way>
-    )
-  }
-  return (
-    <Way title="Use the file as it is" act={() => settle(path, 'file')}>
-      <small>{places > 0 ? 'Once you opened it and chose there.' : 'Both changes are in it.'}</small>
-    </Way>
   )
 }

@@ -13,7 +13,7 @@ import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
 import { Ways } from './ways.tsx'
 
-type Given = { path: string; about?: string; children?: ComponentChildren }
+type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
 /** The chosen file's name, and what can be done with it. */
 export function StageHead({ path, about, children }: Given) {

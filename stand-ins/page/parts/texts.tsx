@@ -54,7 +54,10 @@ function firstLines(parts: Part[], most: number): { shown: Part[]; left: number 
   return { shown, left: Math.max(0, lines - most) }
 }
 
-function Lines({ part, first, last, inOne }: { part: Part; first: boolean; last: boolean; inOne: boolean }) {
+type LinesGiven = { part: Part; first: boolean; last: boolean; inOne: boolean }
+
+/** Lines that changed, or those between that did not: of many, only the ones around a change are seen at first. */
+export function Lines({ part, first, last, inOne }: LinesGiven) {
   const [isOpen, open] = useState(false)
   if ('changed' in part) return part.changed.map((pair, at) => <Changed key={at} pair={pair} inOne={inOne} />)
   const { same } = part
@@ -107,13 +110,15 @@ function Marked({ pieces = [], as: Tag }: { pieces?: Piece[] | undefined; as: 'd
   return pieces.map(({ text, marked }, at) => (marked ? <Mark key={at} as={Tag} text={text} /> : short(text)))
 }
 
-/** The blank after a word is no part of what catches the eye, unless it is all that changed. */
-function Mark({ as: Tag, text }: { as: 'del' | 'ins'; text: string }) {
-  const words = text.trimEnd() || text
+/** The blanks around words are no part of what catches the eye, unless they are all that changed. */
+export function Mark({ as: Tag, text, by }: { as: 'del' | 'ins'; text: string; by?: string }) {
+  const words = text.trim() || text
+  const start = text.indexOf(words)
   return (
     <>
-      <Tag>{short(words)}</Tag>
-      {text.slice(words.length)}
+      {text.slice(0, start)}
+      <Tag class={by}>{short(words)}</Tag>
+      {text.slice(start + words.length)}
     </>
   )
 }

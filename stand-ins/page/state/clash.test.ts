@@ -4,15 +4,8 @@ import type { Clash, Save } from '../bridge.ts'
 vi.stubGlobal('location', { hash: '' })
 vi.stubGlobal('history', { replaceState() {} })
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
-vi.stubGlobal('velloranAPI', { vaultThree: async () => ({ ok: true, merged: false }) })
-const { choicesOf, merged, putTogether } = await import('./clash.ts')
+const { choicesOf } = await import('./clash.ts')
 const { latest } = await import('./time.ts')
-
-test('versions that could not be merged are not said to be together in the file', async () => {
-  await putTogether('notes.txt')
-  expect(merged.value).toBeUndefined()
-  expect(putTogether.refused.value?.error).toContain('keep one, or both')
-})
 
 test.each([
   ['hers', 'his'],

@@ -43,6 +43,9 @@ export function choicesOf({ path, kept, versions }: Clash): Choice[] {
   return mine.length === 1 ? [...all.filter(one => one !== mine[0]), { ...mine[0]!, isMine: true }] : all
 }
 
+/** "yours", "Ben's" */
+export const whose = ({ who, isMine }: Choice): string => (isMine ? 'yours' : `${who}'s`)
+
 /** "you and Ben" */
 export const peopleIn = (choices: Choice[]): string =>
   listed(choices.map(({ who, isMine }) => (isMine ? 'you' : who)).reverse())
@@ -86,17 +89,6 @@ export const settled = action(async (at: string, path: string, word: Word, by?: 
   if (answer.ok && project.peek() === at && file.peek() === path) choose(undefined)
   void Promise.all([refreshPastClashes(), refreshTime(), refreshProjects(), checkCloud()])
   await refreshChanges()
-  return answer
-})
-
-/** The file whose versions lie merged on its path, and in how many places both changed the same. */
-export const merged = signal<{ path: string; places: number } | undefined>()
-
-export const putTogether = action(async (path: string) => {
-  const answer = await velloran.vaultThree(project.peek()!, path)
-  // The path holds one version still.
-  if (answer.ok && !answer.merged) return { ok: false, error: 'these two can’t be put together: keep one, or both' }
-  if (answer.ok) merged.value = { path, places: answer.conflicts ?? 0 }
   return answer
 })
 

@@ -1,0 +1,85 @@
+import { diffComm, diffIndices } from 'node-diff3'
+import { isProse } from './paths.ts'
+
+/** Whose a change is: the other person's, or one's own. */
+export type Side = 'theirs' | 'yours'
+/** A piece of both changes in one text: what neither touched, what one of them changed, or a place where they differ. */
+export type Merged =
+  { same: string } | { by: Side; was: string; is: string } | { was: string; theirs: string; yours: string }
+
+/**
+ * Brings two changes of a text together, with the text that both began with, if that is known. Of prose, two people may have
+ * changed different sentences of one line. All texts end with a line's end, and so does each line in them.
+ */
+export function mergeTexts(path: string, was: string | undefined, theirs: string, yours: string): Merged[] {
+  const [one, other] = [linesOf(theirs), linesOf(yours)]
+  // Without it, all that both have is taken for it: then nothing is lost that only one has.
+  const merged = mergeUnits(
+    was === undefined ? diffComm(one, other).flatMap(({ common = [] }) => common) : linesOf(was),
+    one,
+    other,
+  )
+  if (!isProse(path)) return merged
+  return merged.flatMap(part => {
+    if (!('theirs' in part)) return [part]
+    return mergeUnits(sentencesOf(part.was), sentencesOf(part.theirs), sentencesOf(part.yours))
+  })
+}
+
+const linesOf = (text: string): string[] => text.match(/.*\n/g) ?? []
+
+const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
+const sentencesOf = (text: string): string[] => [...SENTENCES.segment(text)].map(({ segment }) => segment)
+
+/** Units `start` to `end` of the first text, and what one of the sides has in their place. */
+type Hunk = { by: Side; start: number; end: number; is: string[] }
+
+function mergeUnits(was: string[], theirs: string[], yours: string[]): Merged[] {
+  // What is put between two units comes before what became of the second.
+  const hunks = [...hunksOf('theirs', was, theirs), ...hunksOf('yours', was, yours)].sort(
+    (a, b) => a.start - b.start || a.end - b.end,
+  )
+  const merged: Merged[] = []
+  let done = 0
+  while (hunks.length > 0) {
+    const met = [hunks.shift()!]
+    const { start } = met[0]!
+    let { end } = met[0]!
+    while (hunks[0] && (hunks[0].start < end || (start === end && hunks[0].end === start))) {
+      end = Math.max(end, hunks[0].end)
+      met.push(hunks.shift()!)
+    }
+    if (start > done) merged.push({ same: was.slice(done, start).join('') })
+    merged.push(whatMet(was, met, start, end))
+    done = end
+  }
+  if (done < was.length) merged.push({ same: was.slice(done).join('') })
+  return merged
+}
+
+function hunksOf(by: Side, was: string[], is: string[]): Hunk[] {
+  return diffIndices(was, is).map(({ buffer1: [start, many], buffer2Content }) => ({
+    by,
+    start,
+    end: start + many,
+    is: buffer2Content,
+  }))
+}
+
+/** What became of the units from `start` to `end`, which only these changes touch. */
+function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged {
+  const before = was.slice(start, end).join('')
+  const of = (side: Side) => {
+    const is: string[] = []
+    let at = start
+    for (const hunk of met.filter(({ by }) => by === side)) {
+      is.push(...was.slice(at, hunk.start), ...hunk.is)
+      at = hunk.end
+    }
+    return [...is, ...was.slice(at, end)].join('')
+  }
+  const [theirs, yours] = [of('theirs'), of('yours')]
+  if (theirs === yours) return { same: yours }
+  if (met.length === 1) return { by: met[0]!.by, was: before, is: met[0]!.is.join('') }
+  return { was: before, theirs, yours }
+}

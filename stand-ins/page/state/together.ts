@@ -1,0 +1,133 @@
+import { computed, signal } from '@preact/signals'
+import { type Clash, velloran } from '../bridge.ts'
+import { type Merged, mergeTexts } from '../merge-texts.ts'
+import { onDisk } from '../paths.ts'
+import { action } from './action.ts'
+import { type Choice, settle } from './clash.ts'
+import { contentOf, type Version } from './content.ts'
+import { project } from './place.ts'
+
+/** The file in two versions that is shown with both changes in one text. */
+export const together = signal<string | undefined>()
+
+export type Word = 'theirs' | 'yours' | 'both'
+const WORDS: Word[] = ['theirs', 'yours', 'both']
+/** A place where both changed the same. */
+export type Place = Extract<Merged, { theirs: string }>
+
+type Together = {
+  parts: Merged[]
+  /** What lies on the file's path now, which both in one are to replace. */
+  onPath: string
+  /** One's own version: the result ends its lines, and itself, as that does. */
+  yours: string
+}
+
+/** Both changes in one, as they were last read; nothing until then. */
+export const read = signal<Together | undefined>()
+export const places = computed(() => read.value?.parts.filter(part => 'theirs' in part) ?? [])
+/** The place where the person last chose, or went to. */
+const stood = signal(-1)
+/** The place that is to come in sight. */
+export const sought = signal<Place | undefined>()
+/** What was chosen, by the place and the texts that meet there: it is still so after a look at another file. */
+const chosen = signal<ReadonlyMap<string, Word>>(new Map())
+
+const keyOf = (place: Place) => JSON.stringify([places.value.indexOf(place), place])
+export const wordAt = (place: Place): Word | undefined => chosen.value.get(keyOf(place))
+
+/** The places that are open still, from where the person stands. */
+export const left = computed(() => {
+  const open = places.value.filter(place => !wordAt(place))
+  const from = open.findIndex(place => places.value.indexOf(place) >= stood.value)
+  return from < 0 ? open : [...open.slice(from), ...open.slice(0, from)]
+})
+
+/** Goes on to the next one; whoever stands at one that is open may leave it for later. */
+export function toNext(): void {
+  const [first, second] = left.peek()
+  const next = second && places.peek().indexOf(first!) === stood.peek() ? second : first
+  if (next) stood.value = places.peek().indexOf(next)
+  sought.value = next
+}
+
+/** Both can stay only where both left something. */
+export const mayBeBoth = ({ theirs, yours }: Place): boolean => theirs !== '' && yours !== ''
+
+export function choosePart(place: Place, word: Word): void {
+  stood.value = places.peek().indexOf(place)
+  chosen.value = new Map(chosen.peek()).set(keyOf(place), word)
+}
+
+/** What the keys 1, 2 and 3 choose, at the next open place. */
+export function chooseNumber(number: number): void {
+  const [place] = left.peek()
+  const word = WORDS[number - 1]!
+  if (!place || (word === 'both' && !mayBeBoth(place))) return
+  choosePart(place, word)
+  sought.value = left.peek()[0]
+}
+
+/** Reads both versions, and what they began with. */
+export async function readTogether(clash: Clash, theirs: Choice, yours: Choice): Promise<void> {
+  const { path, here, versions } = clash
+  const onPath = await velloran.readFile(onDisk(project.peek()!, path))
+  // The one that lies on the path may have newer edits there, unless a terminal left marked lines.
+  const isMarked = /^<{7} /m.test(onPath)
+  const of = ({ by = 'kept', of: version }: Choice) => (by === here && !isMarked ? onPath : textOf(version!))
+  const base = versions[0]!.base
+  const [one, other, was] = await Promise.all([
+    of(theirs),
+    of(yours),
+    base && textOf({ path, save: base }).catch(ifNew),
+  ])
+  if ([one, other].some(text => text.includes('\ufffd'))) throw new Error('their letters are stored in an older way')
+  if (together.peek() !== path) return
+  read.value = { parts: mergeTexts(path, was && plain(was), plain(one), plain(other)), onPath, yours: other }
+}
+
+async function textOf(version: Version): Promise<string> {
+  const content = await contentOf(version)
+  if (content.kind === 'text') return content.text
+  throw new Error('one of them is no text')
+}
+
+/** Both may have made the file. */
+function ifNew(error: Error): undefined {
+  if (error.message !== 'not in that version') throw error
+}
+
+/** Without what differs between systems and editors. */
+const plain = (text: string) =>
+  text
+    .replace(/^\ufeff/, '')
+    .replace(/\r\n/g, '\n')
+    .replace(/[^\n]$/, '$&\n')
+
+/** Both changes in one, as it was chosen. */
+function resultOf({ parts, yours }: Together): string {
+  const text = parts
+    .map(part => {
+      if ('same' in part) return part.same
+      if ('by' in part) return part.is
+      const word = chosen.peek().get(keyOf(part))
+      return word === 'both' ? part.theirs + part.yours : part[word!]
+    })
+    .join('')
+  const ended = yours.endsWith('\n') ? text : text.replace(/\n$/, '')
+  return (yours.startsWith('\ufeff') ? '\ufeff' : '') + (yours.includes('\r\n') ? ended.replace(/\n/g, '\r\n') : ended)
+}
+
+/** Puts the text in the file's place, and settles the clash with it. */
+export const keepText = action(async (path: string) => {
+  const both = read.peek()
+  if (!both || left.peek().length > 0) return undefined
+  const place = onDisk(project.peek()!, path)
+  if ((await velloran.readFile(place)) !== both.onPath) {
+    return { ok: false, error: 'the file was changed meanwhile: look at it once more, then keep it' }
+  }
+  await velloran.writeFile(place, resultOf(both))
+  together.value = undefined
+  settle(path, 'file')
+  return undefined
+})
