@@ -196,7 +196,8 @@ test('a file at an older save streams from that save, and one that was never the
 
 test('whoever lost the right to a file also loses what is kept of it', async () => {
   const address = (await mediaUrl(join(project.folder, 'film.mp4')))!
-  expect((await streamHeld(project.folder, ['film.mp4']))['film.mp4']!.held).toBe(FILM.size)
+  // What was damaged comes anew once nobody watches.
+  await expect.poll(async () => (await streamHeld(project.folder, ['film.mp4']))['film.mp4']!.held).toBe(FILM.size)
   await cloud.rule({ path: '/file', status: 403, json: { error: 'not for you' } })
   vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 300_000 })
   const answer = await load(address)
