@@ -40,6 +40,7 @@ test('quarn runs from a new terminal, and tells when the application is gone', (
   expect(inTerminal('quarn', 'log', 'two words')).toBe('tool log two words')
   rmSync(shareCli)
   expect(() => inTerminal('quarn', 'log')).toThrow('Velloran was moved or removed')
+  expect(inTerminal('quarn', 'share', 'hook', 'gemini-cli', 'BeforeAgent')).toBe('')
 })
 
 test('an application that was opened from its disk image leaves quarn to the one that stays', () => {
