@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { become, newPerson } from '../../test/support/person.ts'
 import { agentsChannels } from '../channels/agents.ts'
 import { maybeAutoInstallMcp } from '../vault/index.ts'
@@ -21,6 +22,8 @@ const servers = () => Object.keys(JSON.parse(readFileSync(file, 'utf8')).mcpServ
 test('the page hears once which agents a start has connected, and takes one out for good', async () => {
   mkdirSync(join(ann.home, '.cursor'))
   writeFileSync(file, '{"mcpServers":{"mine":{"command":"mine"}}}')
+  expect(await page.ask('mcp:clients')).toHaveProperty('fault')
+  writeAt(join(ann.userData, 'bin', 'velloran-mcp'), '')
   maybeAutoInstallMcp()
   expect(servers()).toEqual(['mine', 'velloran'])
   expect(await page.ask('mcp:clients')).toMatchObject({ ok: true, connectedNow: ['Cursor'], autoConnect: true })

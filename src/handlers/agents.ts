@@ -20,10 +20,10 @@ export const agentsHandlers = (cliScript: string | null, openConnector: (theme: 
     hooksStatus: () => hooksInfo(),
     hooksSwitch: on => hooksSwitch(on, cliScript),
     mcpClients: () => {
-      const { ok, clients, auto } = mcpStates()
+      const { ok, clients, auto, fault } = mcpStates()
       const now = takeMcpConnectedNow()
       const connectedNow = clients.filter(({ id }) => now.includes(id)).map(({ name }) => name)
-      return { ok, clients, connectedNow, autoConnect: auto }
+      return { ok, clients, connectedNow, autoConnect: auto, ...(fault && { fault }) }
     },
     mcpAutoConnect: on => {
       const { ok, auto } = setMcpAutoConnect(on)

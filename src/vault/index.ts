@@ -56,7 +56,6 @@ export {
   chooseMcp,
   maybeAutoInstallMcp,
   mcpStates,
-  ourMcpEntry,
   setMcpAutoConnect,
   takeMcpConnectedNow,
 } from './agents/mcp-entries.ts'

@@ -1,7 +1,7 @@
 import { constants, copyFileSync, existsSync, rmSync } from 'node:fs'
 import { isRecord } from '../base/json-of.ts'
 import type { ConfigFormat } from '../install/agents/agent.ts'
-import { editAgentFiles, readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
+import { editAgentFiles, readText, removeFile, writeAtomic } from '../vault/plovertack/agent-file.ts'
 import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
 import { type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
 import { readYaml, yamlValue } from '../vault/plovertack/yaml-text.ts'
@@ -56,17 +56,21 @@ function merged(file: string, part: JsonRecord, format: ConfigFormat): string {
   return result
 }
 
-/** Takes one server's entry out of an agent's file. False when it is not there, or not in a form that we edit. */
+/**
+ * Takes one server's entry out of an agent's file. False when it is not there, or not in a form that we edit. A file that
+ * was not there before our first change goes with it.
+ */
 export function removeServerFromConfig(file: string, format: ConfigFormat, key: string, name: string): boolean {
   try {
     return editAgentFiles(() => {
       const text = readText(file)
       const config = readConfig(file, format)
       if (text === undefined || !Object.hasOwn(serversIn(config, format, key), name)) return false
-      if (format === 'json') {
-        deleteNestedKey(config, key, name)
-        writeSafely(file, editJson(text, withoutEmptied(config, text, key)))
-      } else writeSafely(file, edited(file, format, text, key, name, null))
+      if (format === 'json') deleteNestedKey(config, key, name)
+      const rest = format === 'json' ? withoutEmptied(config, text, key) : undefined
+      const left = rest ? editJson(text, rest) : edited(file, format, text, key, name, null)
+      if (!existsSync(backupOf(file)) && /^\s*(?:\{\s*\})?\s*$/.test(left)) removeFile(file)
+      else replaceSafely(file, left)
       return true
     })
   } catch (error) {
@@ -127,14 +131,27 @@ function withoutEmptied(json: JsonRecord, text: string, key: string): JsonRecord
 /** Replaces the file, after a copy of it as it was before our first change. */
 function writeSafely(file: string, text: string): void {
   if (readText(file) === text) return
-  const backup = `${file}.before-velloran`
+  const backup = backupOf(file)
   const isFirst = existsSync(file) && !existsSync(backup)
   if (isFirst) copyFileSync(file, backup, constants.COPYFILE_EXCL)
   try {
-    writeAtomic(file, text, { temporaryEnd: `.velloran-${process.pid}-${Date.now()}.tmp`, rename: renameOver })
+    replaceSafely(file, text)
   } catch (error) {
     // The file may be another one by the time of our first change.
     if (isFirst) rmSync(backup, { force: true })
     throw error
   }
+}
+
+function replaceSafely(file: string, text: string): void {
+  writeAtomic(file, text, { temporaryEnd: `.velloran-${process.pid}-${Date.now()}.tmp`, rename: renameOver })
+}
+
+function backupOf(file: string): string {
+  return `${file}.before-velloran`
+}
+
+/** Takes away the copy of an agent's file as it was before our first change. */
+export function dropBackup(file: string): void {
+  rmSync(backupOf(file), { force: true })
 }

@@ -57,8 +57,15 @@ export function setClient(
   writeLedger({ ...ledger, clients: { ...ledger.clients, [key]: row } }, context)
 }
 
+/** As if neither we nor the person had ever decided on this agent. */
+export function forgetClient(agentId: string, context?: HarnessContext): void {
+  const ledger = readLedger(context)
+  const { [ledgerKey(agentId)]: _, ...clients } = ledger.clients
+  writeLedger({ ...ledger, clients }, context)
+}
+
 /** The program that an entry starts, in whichever way the agent writes it. */
-function commandOf(entry: unknown): string | null {
+export function commandOf(entry: unknown): string | null {
   if (!isRecord(entry)) return null
   const command = entry.command ?? entry.cmd
   const named = Array.isArray(command) ? command[0] : isRecord(command) ? command.path : command

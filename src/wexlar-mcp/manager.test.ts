@@ -90,8 +90,20 @@ test.each(FILES)('%s gets %j back as it was', (id, text) => {
   expect(read(`${fileOf(id)}.before-velloran`)).toBe(text)
   expect(take(id)).toMatchObject([{ success: true }])
   expect(read(fileOf(id))).toBe(text)
+  expect(existsSync(`${fileOf(id)}.before-velloran`)).toBe(false)
   expect(take(id)).toMatchObject([{ success: true }])
   expect(stateOf(id)).toMatchObject({ state: 'removed', present: false, ours: false })
+})
+
+test.each(AGENT_IDS.filter(id => id !== 'continue'))('%s without settings has none again afterwards', id => {
+  const [folder = join(home, '.gemini')] = agentById(id, context())!.detectPaths
+  mkdirSync(folder === fileOf(id) ? dirname(folder) : folder, { recursive: true })
+  const all = () => readdirSync(home, { recursive: true }).filter(name => !name.includes('mcp-clients'))
+  take(id)
+  const before = all()
+  expect(add(id)).toMatchObject([{ success: true }])
+  expect(take(id)).toMatchObject([{ success: true }])
+  expect(all()).toEqual(before)
 })
 
 test.each([
@@ -187,7 +199,7 @@ test('agents are connected at launch, once, and not against the person', () => {
   writeAt(fileOf('claude-code'), adopted)
   writeAt(fileOf('zed'), '// mine\n{}')
   decline(['codex'], context())
-  expect(launch()).toEqual(['cursor', 'gemini-cli', 'antigravity'])
+  expect(launch()).toEqual(['cursor', 'gemini-cli'])
   expect(stateOf('zed')).toMatchObject({ present: false, unreadable: true })
   expect(launch()).toEqual([])
   expect(read(fileOf('claude-code'))).toBe(adopted)

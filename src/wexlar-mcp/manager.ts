@@ -1,10 +1,13 @@
 import { existsSync } from 'node:fs'
+import { dirname, sep } from 'node:path'
+import { dropEmptyFolders } from '../base/drop-empty-folders.ts'
 import { isRecord } from '../base/json-of.ts'
 import { defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
 import type { McpEntry } from '../install/agents/mcp-entry.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import { agentById, agents, type McpAgent } from './agents.ts'
 import {
+  dropBackup,
   getNestedValue,
   readConfig,
   readServerMap,
@@ -13,7 +16,7 @@ import {
   writeConfig,
 } from './config-rw.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
-import { autoConnectOn, type ClientRow, clientRow, isOurs, setClient } from './ledger.ts'
+import { autoConnectOn, type ClientRow, clientRow, commandOf, forgetClient, isOurs, setClient } from './ledger.ts'
 import { normalizeServerConfig } from './normalize-server-config.ts'
 
 const SERVER_NAME = 'velloran'
@@ -55,7 +58,34 @@ export function takeOut(
     }
     return dropEntry(agent, name)
   }
-  return forEachAgent(ids, context, take, agent => setClient(agent.id, 'removed', undefined, context))
+  return forEachAgent(ids, context, take, agent => {
+    tidyAfter(agent)
+    setClient(agent.id, 'removed', undefined, context)
+  })
+}
+
+/** Takes out each entry of ours whose program is gone. Those agents are connected anew once there is one. */
+export function takeOutDead(
+  isThere: (command: string) => boolean,
+  name: string = SERVER_NAME,
+  context: HarnessContext = defaultContext(),
+): string[] {
+  const dead = agents(context).filter(agent => {
+    const entry = readable(() => currentEntry(agent, name))?.value
+    const command = commandOf(entry)
+    return command !== null && !isThere(command) && isOurs(entry, clientRow(agent.id, context), agent.format)
+  })
+  const ids = dead.map(({ id }) => id)
+  const gone = forEachAgent(
+    ids,
+    context,
+    agent => dropEntry(agent, name),
+    agent => {
+      tidyAfter(agent)
+      forgetClient(agent.id, context)
+    },
+  )
+  return gone.filter(({ success }) => success).map(({ agentId }) => agentId)
 }
 
 /** Remembers that the person does not want these agents connected. */
@@ -247,6 +277,14 @@ function putEntry(agent: McpAgent, name: string, entry: McpEntry): void {
 function dropEntry({ globalConfigPath, format, configKey }: McpAgent, name: string): string | undefined {
   const isGone = removeServerFromConfig(globalConfigPath, format, configKey, name)
   return isGone ? undefined : `Server "${name}" not found in config`
+}
+
+/** Takes away what else came with our entry: a copy of the file before it, and folders that hold nothing now. */
+function tidyAfter({ globalConfigPath, detectPaths }: McpAgent): void {
+  dropBackup(globalConfigPath)
+  const folder = dirname(globalConfigPath)
+  const agents = detectPaths.find(path => folder.startsWith(path + sep))
+  if (agents) dropEmptyFolders(agents, folder)
 }
 
 function installedIds(context?: HarnessContext): string[] {

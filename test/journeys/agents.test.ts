@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { mkdirSync, readFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeSwaps } from '../../src/vault/copy/record/swaps-record.ts'
@@ -294,4 +294,7 @@ test('a person switches the hooks on, sees what each agent still needs, and has 
   expect(await cleo.quarn('mcp add cursor')).toMatch(/^Cursor +has Velloran\n$/)
   expect(readFileSync(join(home, '.cursor/mcp.json'), 'utf8')).toContain('bin/velloran-mcp')
   expect(await cleo.quarn('mcp remove cursor')).toMatch(/^Cursor +is to go without it\n$/)
+  await cleo.quarn('mcp add cursor codex')
+  await cleo.quarn('mcp remove')
+  expect([readdirSync(join(home, '.cursor')), readdirSync(join(home, '.codex'))]).toEqual([['hooks.json'], []])
 })

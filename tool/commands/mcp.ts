@@ -1,9 +1,7 @@
-import { existsSync } from 'node:fs'
-import { isAbsolute } from 'node:path'
 import type { Command } from 'commander'
 import { type Refused, refused } from '../../src/base/refused.ts'
 import type { McpChosen } from '../../src/vault/agents/mcp-entries.ts'
-import { chooseMcp, mcpStates, ourMcpEntry, setMcpAutoConnect } from '../../src/vault/index.ts'
+import { chooseMcp, mcpStates, setMcpAutoConnect } from '../../src/vault/index.ts'
 import type { ClientState } from '../../src/wexlar-mcp/index.ts'
 import { answer, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
 
@@ -20,36 +18,39 @@ own settings.
 
 Examples:
   quarn mcp add codex cursor
+  quarn mcp remove              take it from every agent that has it
   quarn mcp auto off            connect no agent unasked when Velloran starts`,
     )
     .action((action: string, agents: string[]) => {
-      if (action === 'status') return answer(mcpStates(), ({ clients, auto }) => statusLines(clients, auto))
+      if (action === 'status') return answer(mcpStates(), statusLines)
       if (action === 'auto') return auto(agents[0])
       if (action !== 'add' && action !== 'remove')
         return refuseCall(`status, add, remove or auto? Not ${shown(action)}`)
-      choose(action, agents)
+      if (action === 'remove' && agents.length === 0) removeAll()
+      else choose(action, agents)
     })
 }
 
-function choose(action: 'add' | 'remove', agents: string[]): void {
-  const fault = agentFault(agents) ?? (action === 'add' ? serverFault() : undefined)
-  if (fault) refuse(fault)
-  else answer(chosen(action, agents), ({ clients }) => statusLines(clients.filter(({ id }) => agents.includes(id))))
+function removeAll(): void {
+  const having = mcpStates().clients.filter(({ ours }) => ours)
+  const ids = having.map(({ id }) => id)
+  answer(chosen('remove', ids), () => 'no agent has Velloran')
 }
 
-function agentFault(agents: string[]): string | undefined {
-  const known = mcpStates().clients.map(({ id }) => id)
+function choose(action: 'add' | 'remove', agents: string[]): void {
+  const { clients, fault: serverFault } = mcpStates()
+  const fault = agentFault(agents, clients) ?? (action === 'add' ? serverFault : undefined)
+  const named = ({ id }: ClientState) => agents.includes(id)
+  if (fault) refuse(fault)
+  else answer(chosen(action, agents), ({ clients }) => statusLines({ clients: clients.filter(named) }))
+}
+
+function agentFault(agents: string[], clients: ClientState[]): string | undefined {
+  const known = clients.map(({ id }) => id)
   const unknown = agents.find(id => !known.includes(id))
   if (agents.length > 0 && unknown === undefined) return undefined
   const what = unknown === undefined ? 'which agent?' : `${shown(unknown)} is no agent on this computer:`
   return `${what} there ${known.length === 1 ? 'is' : 'are'} ${known.join(', ') || 'none'}`
-}
-
-/** An agent that cannot start the server complains each time. */
-function serverFault(): string | undefined {
-  const { command } = ourMcpEntry()
-  if (!isAbsolute(command) || existsSync(command)) return undefined
-  return `the MCP server is not on this computer (${shown(command)}): install the Velloran application first`
 }
 
 function chosen(action: 'add' | 'remove', agents: string[]): McpChosen | (Refused & Omit<McpChosen, 'ok'>) {
@@ -64,20 +65,21 @@ function auto(word: string | undefined): void {
   else refuseCall('on or off?')
 }
 
-function statusLines(clients: ClientState[], auto?: boolean): Lines {
+type Listed = { clients: ClientState[]; auto?: boolean; fault?: string }
+
+function statusLines({ clients, auto, fault }: Listed): Lines {
   const width = Math.max(...clients.map(({ name }) => name.length))
-  const fault = serverFault()
   return [
-    ...clients.map(client => `${client.name.padEnd(width)}  ${stateOf(client)}`),
+    ...clients.map(client => `${client.name.padEnd(width)}  ${stateOf(client, fault)}`),
     clients.length === 0 ? 'none of the AI agents that take MCP servers is on this computer' : undefined,
     auto && !fault ? 'new agents are connected when Velloran starts: `quarn mcp auto off` ends that' : undefined,
     fault,
   ]
 }
 
-function stateOf({ id, present, ours, state, unreadable }: ClientState): string {
+function stateOf({ id, present, ours, state, unreadable }: ClientState, fault?: string): string {
   if (unreadable) return 'has settings that Velloran cannot read, with comments perhaps: look there yourself'
   if (present) return ours ? 'has Velloran' : 'has an entry of your own under that name'
   if (state === 'declined' || state === 'removed') return 'is to go without it'
-  return serverFault() ? 'does not have it' : `does not have it: quarn mcp add ${id}`
+  return fault ? 'does not have it' : `does not have it: quarn mcp add ${id}`
 }

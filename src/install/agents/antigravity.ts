@@ -1,6 +1,13 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './harness-context.ts'
+import { type HarnessContext, inHome } from './harness-context.ts'
 import { filled, isRemote } from './mcp-entry.ts'
+
+/** It keeps its files in these folders of Gemini CLI's. */
+export const ANTIGRAVITY_FOLDERS = ['antigravity', 'antigravity-cli', 'config']
+
+export function antigravityFolders(context: HarnessContext): string[] {
+  return ANTIGRAVITY_FOLDERS.map(name => inHome(context, '.gemini', name))
+}
 
 export const antigravity = {
   id: 'antigravity',
@@ -19,7 +26,7 @@ export const antigravity = {
   mcp: {
     places: context => ({
       globalConfigPath: inHome(context, '.gemini', 'antigravity', 'mcp_config.json'),
-      detectPaths: [inHome(context, '.gemini')],
+      detectPaths: antigravityFolders(context),
     }),
     transformConfig: (_name, entry) =>
       isRemote(entry)

@@ -1,9 +1,20 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
+import { ANTIGRAVITY_FOLDERS } from './antigravity.ts'
 import { type HarnessContext, inHome } from './harness-context.ts'
 
 const geminiFolder = (context: HarnessContext) => join(context.env.GEMINI_CLI_HOME || context.home, '.gemini')
+
+/** Whether a folder `.gemini` is not only there for Antigravity. */
+function isGeminis(folder: string): boolean {
+  try {
+    const names = readdirSync(folder).map(name => name.toLowerCase())
+    return !names.length || names.some(name => !ANTIGRAVITY_FOLDERS.includes(name))
+  } catch {
+    return false
+  }
+}
 
 export const geminiCli = {
   id: 'gemini-cli',
@@ -31,22 +42,14 @@ export const geminiCli = {
   hookFile: {
     dir: geminiFolder,
     fileName: 'settings.json',
-    // Antigravity keeps its files in the same folder.
-    present: context => {
-      try {
-        const names = readdirSync(geminiFolder(context)).map(name => name.toLowerCase())
-        return !names.length || names.some(name => !['antigravity', 'antigravity-cli', 'config'].includes(name))
-      } catch {
-        return false
-      }
-    },
+    present: context => isGeminis(geminiFolder(context)),
     writer: { timeoutUnit: 'ms' },
   },
   mcp: {
     places: context => ({
       globalConfigPath: inHome(context, '.gemini', 'settings.json'),
       localConfigPath: '.gemini/settings.json',
-      detectPaths: [inHome(context, '.gemini')],
+      detectPaths: [inHome(context, '.gemini')].filter(isGeminis),
     }),
   },
 } satisfies Agent

@@ -41,7 +41,7 @@ const FOLDERS = [
   '.codex',
   '.copilot',
   '.cursor',
-  '.gemini/config',
+  '.gemini/antigravity',
   '.gemini/tmp',
   '.config/opencode',
   '.hermes',
@@ -171,12 +171,12 @@ test.each<[string, string, string]>([
 })
 
 test.each(HARNESSES.map(({ id }) => id))('%s gets files of ours, which go again', id => {
-  const before = readdirSync(home, { recursive: true }).filter(name => statSync(at(String(name))).isFile())
+  const before = readdirSync(home, { recursive: true })
   expect(install(TARGET, one(id))).toMatchObject([{ outcome: 'written', mode: 'command' }])
   expect(install(TARGET, one(id))).toMatchObject([{ outcome: 'kept' }])
   expect(status(MARKS, one(id))).toMatchObject([{ installed: true }])
   expect(remove(MARKS, one(id))).toMatchObject([{ outcome: 'removed', file: fileOf(id) }])
-  expect(readdirSync(home, { recursive: true }).filter(name => statSync(at(String(name))).isFile())).toEqual(before)
+  expect(readdirSync(home, { recursive: true })).toEqual(before)
 })
 
 test('every agent on the machine is visited, in order, and one that fails stops no other', () => {

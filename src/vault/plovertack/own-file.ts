@@ -1,4 +1,6 @@
 import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { dropEmptyFolders } from '../../base/drop-empty-folders.ts'
 import { readText, removeFile } from './agent-file.ts'
 import { type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { type JsonRecord, readJson, same, writeJson } from './json-file.ts'
@@ -28,15 +30,24 @@ export function ownFileInstall(
   return outcomeOf(whose, file, kept ? 'kept' : 'written', { mode: 'command' })
 }
 
-/** Deletes a file or folder that is wholly ours, which the proof file's mark shows. The outcome names `file`. */
+/**
+ * Deletes a file or folder that is wholly ours, which the proof file's mark shows, and what it leaves empty below `root`.
+ * The outcome names `file`.
+ */
 export function ownFileRemove(
   path: string,
-  { file = path, proof = path, ...whose }: Whose & { file?: string; proof?: string },
+  {
+    file = path,
+    proof = path,
+    root = dirname(dirname(path)),
+    ...whose
+  }: Whose & { file?: string; proof?: string; root?: string },
 ): HookOutcome {
   if (!existsSync(path)) return outcomeOf(whose, file, 'kept', NOTHING_OF_OURS)
   if (!holds(readText(proof) ?? '', whose.mark)) {
     return outcomeOf(whose, file, 'skipped', { note: `${path} is not ours: left as it is` })
   }
   removeFile(path)
+  dropEmptyFolders(root, dirname(path))
   return outcomeOf(whose, file, 'removed')
 }

@@ -33,7 +33,7 @@ export function Agents() {
             title="Tell them what changed in a project"
             about={
               names.length > 0
-                ? `Writes a few lines into the settings of ${listed(names, 5)}.`
+                ? `Writes a few lines into the settings of ${listed(names, names.length)}.`
                 : 'There is none on this computer.'
             }
             on={!hooks.off}
@@ -43,7 +43,7 @@ export function Agents() {
         )}
         <Refusal of={turnHooks} />
       </section>
-      {servers && (
+      {servers && !servers.fault && (
         <section>
           <h2>Who may use Velloran</h2>
           {here.map(({ id, name, ours }) => (

@@ -1,5 +1,8 @@
 import { existsSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { isRecord } from '../../../base/json-of.ts'
+import { antigravityFolders } from '../../../install/agents/antigravity.ts'
 import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, type HookTarget, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
@@ -14,8 +17,7 @@ const file = (context: HarnessContext) => inHome(context, '.gemini', 'config', '
 export const antigravity: Harness = {
   ...traits,
   file,
-  present: context =>
-    ['antigravity', 'antigravity-cli', 'config'].some(folder => existsSync(inHome(context, '.gemini', folder))),
+  present: context => antigravityFolders(context).some(existsSync),
   install: (context, target) => {
     const path = file(context)
     const name = markName(markOf(target))
@@ -41,6 +43,7 @@ export const antigravity: Harness = {
       return outcomeOf(traits, path, 'skipped', { note: `the group named "${name}" is not ours: left as it is` })
     }
     writeJson(path, rest)
+    dropEmptyFolders(inHome(context, '.gemini'), dirname(path))
     return outcomeOf(traits, path, 'removed')
   },
   installed: (context, { mark }) => {

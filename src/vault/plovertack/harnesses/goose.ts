@@ -9,7 +9,8 @@ import { markName, markOf } from '../marks.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
 
 const traits = traitsOf('goose')
-const plugins = (context: HarnessContext) => join(context.env.GOOSE_PATH_ROOT || context.home, '.agents', 'plugins')
+const root = (context: HarnessContext) => context.env.GOOSE_PATH_ROOT || context.home
+const plugins = (context: HarnessContext) => join(root(context), '.agents', 'plugins')
 const plugin = (context: HarnessContext, mark: string) => join(plugins(context), markName(mark))
 const file = (context: HarnessContext, mark: string) => join(plugin(context, mark), 'hooks', 'hooks.json')
 const manifest = (context: HarnessContext, mark: string) => join(plugin(context, mark), 'plugin.json')
@@ -34,7 +35,7 @@ export const goose: Harness = {
     return ownFileInstall(file(context, mark), { hooks }, { ...traits, mark, companions })
   },
   remove: (context, { mark }) => {
-    const places = { file: file(context, mark), proof: manifest(context, mark) }
+    const places = { file: file(context, mark), proof: manifest(context, mark), root: root(context) }
     return ownFileRemove(plugin(context, mark), { ...traits, mark, ...places })
   },
   installed: (context, { mark }) => holdsMark(file(context, mark), mark),
