@@ -5,10 +5,12 @@ import { useAnswer } from '../state/answer.ts'
 import { versionsTold } from '../state/clash.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { openProject } from '../state/open-project.ts'
-import { choose } from '../state/place.ts'
+import { choose, go } from '../state/place.ts'
 import { projects, refreshProjects } from '../state/projects.ts'
+import { waitingRunsOf } from '../state/runs.ts'
 import { get, send } from '../state/sending.ts'
-import { authorsOf, count, sentence } from '../words.ts'
+import { RUNS, settingsPart } from '../state/settings-part.ts'
+import { authorsOf, count, listed, sentence } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 const LOOKED_AT = 12
@@ -30,6 +32,10 @@ export function Waiting() {
           ),
         ),
       ),
+    [latest.map(({ path }) => path).join('\n')],
+  )
+  const { answer: runs } = useAnswer(
+    () => Promise.all(latest.map(({ path }) => inTurn(() => waitingRunsOf(path)).catch(() => undefined))),
     [latest.map(({ path }) => path).join('\n')],
   )
   useEffect(() => void lookAtCloud(latest), [])
@@ -57,6 +63,12 @@ export function Waiting() {
       waits.push({ path, name, icon: 'offline', text, verb: 'Try again', act: () => opened(path, send) })
     }
   }
+  for (const [at, { path, name }] of latest.entries()) {
+    const who = runs?.[at] ?? []
+    if (who.length === 0) continue
+    const text = `${listed(who)} set off something that runs once you allow it`
+    waits.push({ path, name, icon: 'waits', text, verb: 'Look', act: () => lookAtRuns(path) })
+  }
   if (waits.length === 0) return null
   return (
     <ul class="wait" aria-label="Waiting for you">
@@ -73,6 +85,12 @@ export function Waiting() {
       ))}
     </ul>
   )
+}
+
+function lookAtRuns(path: string): void {
+  openProject(path)
+  settingsPart.value = RUNS
+  go('settings')
 }
 
 const RECENT_MS = 60_000

@@ -1,4 +1,4 @@
-import { signal } from '@preact/signals'
+import { velloran } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
 import { Agents } from '../settings/agents.tsx'
 import { Downloads } from '../settings/downloads.tsx'
@@ -6,13 +6,16 @@ import { FilesHere } from '../settings/files-here.tsx'
 import { LookSettings } from '../settings/look.tsx'
 import { NameAndPlace } from '../settings/name-and-place.tsx'
 import { NeverSaved } from '../settings/never-saved.tsx'
+import { Runs } from '../settings/runs.tsx'
 import { ScreenKeySettings } from '../settings/screen-keys.tsx'
 import { SendingAndPeople } from '../settings/sending-and-people.tsx'
 import { Updates } from '../settings/updates.tsx'
 import { You } from '../settings/you.tsx'
+import { useAnswer } from '../state/answer.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { mayHaveKeys } from '../state/screen-keys.ts'
+import { RUNS, settingsPart } from '../state/settings-part.ts'
 
 type Part = [label: string, Shown: () => preact.VNode | null]
 
@@ -20,6 +23,7 @@ const OF_PROJECT: Part[] = [
   ['Sending and people', SendingAndPeople],
   ['Files on this computer', FilesHere],
   ['Never saved', NeverSaved],
+  [RUNS, Runs],
   ['Name and place', NameAndPlace],
 ]
 const OF_VELLORAN: Part[] = [
@@ -31,12 +35,12 @@ const OF_VELLORAN: Part[] = [
   ['Updates', Updates],
 ]
 
-const chosen = signal<string | undefined>()
-
 /** This project's settings, then Velloran's. */
 export function Settings() {
-  const parts = [...(project.value ? OF_PROJECT : []), ...OF_VELLORAN]
-  const [label, Shown] = parts.find(([name]) => name === chosen.value) ?? parts[0]!
+  const { answer: runs } = useAnswer(hasRuns, [project.value])
+  const ofProject = OF_PROJECT.filter(([name]) => name !== RUNS || runs || settingsPart.value === RUNS)
+  const parts = [...(project.value ? ofProject : []), ...OF_VELLORAN]
+  const [label, Shown] = parts.find(([name]) => name === settingsPart.value) ?? parts[0]!
   const group = (title: string, some: Part[]) => (
     <>
       <h2>{title}</h2>
@@ -46,7 +50,7 @@ export function Settings() {
           key={name}
           aria-current={name === label ? 'page' : undefined}
           ref={button => void (name === label && button?.scrollIntoView({ block: 'nearest', inline: 'nearest' }))}
-          onClick={() => (chosen.value = name)}
+          onClick={() => (settingsPart.value = name)}
         >
           {name}
         </button>
@@ -62,7 +66,7 @@ export function Settings() {
       </Bar>
       <main class="set">
         <nav aria-label="Settings">
-          {project.value && group(current.value?.name ?? 'This project', OF_PROJECT)}
+          {project.value && group(current.value?.name ?? 'This project', ofProject)}
           {group('Velloran', OF_VELLORAN)}
         </nav>
         <div class="scroll" key={label}>
@@ -71,4 +75,11 @@ export function Settings() {
       </main>
     </>
   )
+}
+
+/** Most projects have no actions, and most computers run none. */
+async function hasRuns(): Promise<boolean> {
+  const root = project.peek()
+  if (root === undefined) return false
+  return (await velloran.vaultActions(root)).actions.length > 0 || (await velloran.vaultRunnerHere(root)).here === true
 }

@@ -7,7 +7,7 @@ export function Option({
   children,
 }: {
   title: string
-  about?: string | false | undefined
+  about?: ComponentChildren
   children?: ComponentChildren
 }) {
   return (

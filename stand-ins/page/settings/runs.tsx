@@ -1,0 +1,220 @@
+import { useEffect, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { Refusal, Unread } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { useAnswer } from '../state/answer.ts'
+import { project } from '../state/place.ts'
+import { current } from '../state/projects.ts'
+import { approvalOf, type Run, waitsForMe } from '../state/runs.ts'
+import { newest, saveOf } from '../state/time.ts'
+import { count, listed, sentence, since } from '../words.ts'
+import { Option, Switch } from './option.tsx'
+
+type Told = Awaited<ReturnType<typeof velloran.vaultActions>>['actions'][number]
+type Definition = Extract<Told, { ok: true }>['definition']
+
+const SOON_MS = 2000
+const GOING = ['waiting', 'offered', 'running']
+
+/** The project's actions: what waits to be allowed, what ran and what it said, and whether this computer runs them. */
+export function Runs() {
+  const root = project.value!
+  const { answer, failed, again } = useAnswer(async () => {
+    const [{ actions }, told, here] = await Promise.all([
+      velloran.vaultActions(root),
+      velloran.vaultRuns(root),
+      velloran.vaultRunnerHere(root),
+    ])
+    return {
+      actions,
+      runs: told.ok ? told.runs : [],
+      here: here.here === true,
+      error: told.ok ? undefined : told.error,
+    }
+  }, [root, newest.value?.signature])
+  const { actions = [], runs = [], here, error } = answer ?? {}
+  const isGoing = runs.some(({ state }) => GOING.includes(state))
+  useEffect(() => {
+    if (!isGoing) return
+    const soon = setTimeout(again, SOON_MS)
+    return () => clearTimeout(soon)
+  }, [answer])
+  const waiting = runs.filter(waitsForMe)
+  const turn = async (on: boolean) => {
+    await runHere(on)
+    again()
+  }
+  return (
+    <>
+      {failed && <Unread why={failed} again={again} />}
+      {waiting.length > 0 && (
+        <section>
+          <h2>Waiting for you</h2>
+          {waiting.map(run => (
+            <Waiting key={run.run} run={run} title={titleOf(run.action, actions)} isHere={here === true} done={again} />
+          ))}
+          <Refusal of={letRun} />
+        </section>
+      )}
+      <section>
+        <h2>What runs by itself</h2>
+        {error && current.value?.vaultAt && <Option title={sentence(error)} />}
+        {actions.map(one => (
+          <Action key={one.file} action={one} last={runs.find(run => run.action === one.name)} done={again} />
+        ))}
+        {answer && actions.length === 0 && <Option title="This project has no actions." />}
+        <Refusal of={start} />
+      </section>
+      {answer && (
+        <section>
+          <h2>This computer</h2>
+          <Switch
+            title="Run them here"
+            about={`Anybody who can change ${current.value?.name} can then run commands on this computer, with your rights. What others set off waits for you.`}
+            on={here === true}
+            busy={runHere.busy.value}
+            turn={turn}
+          />
+          <Refusal of={runHere} />
+        </section>
+      )}
+    </>
+  )
+}
+
+const titleOf = (name: string, actions: readonly Told[]) => {
+  const found = actions.find(one => one.name === name)
+  return found?.ok ? found.title : name
+}
+
+type WaitingGiven = { run: Run; title: string; isHere: boolean; done(): void }
+
+/** What somebody else set off, with all that would run: nobody can allow what they did not see. */
+function Waiting({ run, title, isHere, done }: WaitingGiven) {
+  const { answer: text, failed } = useAnswer(() => whatRuns(run), [run.save])
+  const { set_off_by: who = 'Somebody', secrets = [] } = approvalOf(run)!
+  const where = isHere ? ' on your computer' : ''
+  const about = `${who} sent save ${run.number}, which sets it off. It would run this${where}${secrets.length > 0 ? `, and know ${listed(secrets)}` : ''}:`
+  return (
+    <>
+      <Option title={title} about={about}>
+        <button
+          type="button"
+          class="main"
+          disabled={text === undefined || letRun.busy.value}
+          onClick={() => letRun(run).then(done)}
+        >
+          Let it run
+        </button>
+      </Option>
+      {failed && <Option title={sentence(failed)} />}
+      {text && <Log text={text} label={`What ${title} runs`} />}
+    </>
+  )
+}
+
+const ACTIONS = '.velloran/actions/'
+const NAMED = /\.velloran\/actions\/[\w./-]+/g
+
+/** The definition as that save has it, and the scripts that it names. */
+async function whatRuns({ action: name, save }: Run): Promise<string> {
+  const read = async (path: string) => {
+    const found = await velloran.vaultFileAt(project.peek()!, path, save!)
+    if (!found.ok) throw new Error(found.error)
+    return velloran.readFile(found.path)
+  }
+  const definition = await read(`${ACTIONS}${name}.yml`)
+  const scripts = [...new Set(definition.match(NAMED))].filter(path => !/\.ya?ml$/i.test(path))
+  const texts = await Promise.all(scripts.map(async path => `\n${path}:\n${await read(path)}`))
+  return [definition.trim(), ...texts].join('\n')
+}
+
+function Action({ action: told, last, done }: { action: Told; last: Run | undefined; done(): void }) {
+  const [isOpen, open] = useState(false)
+  const made = useMade(last)
+  if (!told.ok) {
+    const [problem] = told.problems
+    return <Option title={told.file} about={`Line ${problem?.line ?? 1}: ${problem?.message ?? 'it can’t be read'}`} />
+  }
+  const { name, title, definition } = told
+  const hasRun = last?.run !== undefined && !approvalOf(last) && last.state !== 'offered'
+  return (
+    <>
+      <Option
+        title={title}
+        about={
+          <>
+            {last?.state === 'failed' && <b class="then">It failed {since(last.finished_at! * 1000)}. </b>}
+            {whenOf(definition)} {last && last.state !== 'failed' && `${stateOf(last)}${made}`}
+          </>
+        }
+      >
+        <span class="row">
+          {hasRun && (
+            <button type="button" aria-expanded={isOpen} onClick={() => open(!isOpen)}>
+              What it said
+            </button>
+          )}
+          <button type="button" disabled={start.busy.value} onClick={() => start(name!).then(done)}>
+            Run it now
+          </button>
+        </span>
+      </Option>
+      {isOpen && hasRun && <Said run={last} title={title} />}
+    </>
+  )
+}
+
+/** ": it made save 212" */
+function useMade(run: Run | undefined): string {
+  const { answer } = useAnswer(
+    async () => run?.made && saveOf(project.peek()!, run.made, (run.number ?? 0) + 1),
+    [run?.made],
+  )
+  return answer ? `: it made save ${answer.version}.` : run?.made ? ': it made a save.' : '.'
+}
+
+function stateOf(run: Run): string {
+  const { state, finished_at: ended, seconds } = run
+  if (approvalOf(run)) return waitsForMe(run) ? 'It waits for you' : 'It waits until the owner allows it'
+  if (state === 'running') return 'It runs now'
+  if (state === 'offered' || state === 'waiting') return 'It waits for its turn'
+  if (state === 'expired') return 'No computer took it'
+  const time = ended === null ? 'run' : `run ${since(ended * 1000)}`
+  const took = seconds === null ? '' : `, ${count(Math.max(1, Math.round(seconds)), 'second')}`
+  return `Last ${time}${state === 'nothing' ? ', and changed nothing' : took}`
+}
+
+/** "With each save of chapters." */
+function whenOf({ on }: Definition): string {
+  if (on.push) return `With each save${on.push.paths.length > 0 ? ` of ${listed(on.push.paths)}` : ''}.`
+  if (on.schedule) return 'At set times.'
+  return on.action ? `After ${listed(on.action)}.` : 'When you start it.'
+}
+
+function Said({ run, title }: { run: Run; title: string }) {
+  const { answer, failed } = useAnswer(
+    () => velloran.vaultRunLog(project.peek()!, run.run!, { action: run.action, branch: run.branch_name ?? undefined }),
+    [run.run, run.state],
+  )
+  if (failed) return <Option title={sentence(failed)} />
+  if (!answer) return null
+  return answer.ok ? (
+    <Log text={answer.log.trim()} label={`What ${title} said`} />
+  ) : (
+    <Option title={sentence(answer.error)} />
+  )
+}
+
+const Log = ({ text, label }: { text: string; label: string }) => (
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and the keyboard must reach it
+  <article class="log" tabIndex={0} aria-label={label}>
+    {text}
+  </article>
+)
+
+const letRun = action(({ action: name, branch_name: branch, save }: Run) =>
+  velloran.vaultActionApprove(project.peek()!, name, { branch: branch ?? undefined, save }),
+)
+const start = action((name: string) => velloran.vaultActionStart(project.peek()!, name, {}))
+const runHere = action((on: boolean) => velloran.vaultRunnerSwitch(project.peek()!, on, {}))

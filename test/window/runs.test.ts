@@ -1,0 +1,61 @@
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { startCloud, type TestCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/folder-with.ts'
+import { member } from '../support/member.ts'
+import { atTerminal } from '../support/quarn.ts'
+
+const COUNT = `
+name: Count of birds
+on: { push: { paths: [birds] } }
+runs-on: team
+needs: { read: [birds], write: [count.txt] }
+steps: [{ run: "sh .velloran/actions/count.sh" }]
+`
+
+let cloud: TestCloud
+let ann: AtVelloran
+let marsh = ''
+
+beforeAll(async () => {
+  cloud = await startCloud()
+  const person = member(cloud, 'Ann')
+  marsh = join(person.home, 'Documents', 'Marsh')
+  writeAt(join(marsh, 'birds', 'heron.txt'), '1\n')
+  writeAt(join(marsh, '.velloran/actions/count.yml'), COUNT)
+  writeAt(join(marsh, '.velloran/actions/count.sh'), 'ls birds | wc -l > count.txt\n')
+  ann = await openVelloran(person)
+})
+afterAll(() => ann.close())
+
+test('what somebody else sets off is shown with its script, and runs on this computer once it is allowed', async () => {
+  const { page } = ann
+  await page.click('Keep its history')
+  await ann.answer('Make a project', 'Make it a project')
+  await page.click('Send 1 save')
+  await page.sees('Everything sent')
+  await page.press('Ctrl+,')
+  await page.click('What runs by itself')
+  await page.click('Run them here')
+  await ann.answer('Switch this computer on', 'Switch on')
+  await expect.poll(() => page.run(`document.querySelector('.scroll [type=checkbox]').checked`)).toBe(true)
+
+  const bob = atTerminal('Bob', cloud.account('Bob').env)
+  cloud.share('Marsh', 'bob@example.com', 'write')
+  await bob.quarn('clone Marsh --into . --all')
+  writeAt(join(bob.home, 'Marsh', 'birds', 'owl.txt'), '1\n')
+  writeAt(join(bob.home, 'Marsh', '.velloran/actions/count.sh'), 'ls birds > count.txt\n')
+  await bob.quarn('commit Marsh -m owl')
+  await bob.quarn('push Marsh --wait')
+
+  await page.press('Ctrl+p')
+  await page.sees('Bob set off something that runs once you allow it')
+  await page.click('Look')
+  // The script as Bob has it, who alone has it so far.
+  await page.sees('ls birds > count.txt')
+  await page.click('Let it run')
+  await page.sees('it made a save')
+  await page.click('What it said')
+  await page.sees('staged count.txt')
+})
