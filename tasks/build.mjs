@@ -20,6 +20,8 @@ const HOUSE = resolve(dirname(fileURLToPath(import.meta.url)), '..')
 const FONTS = 'node_modules/@fontsource-variable/atkinson-hyperlegible'
 /** Of the databases only the native parts stay outside, as not every machine has both. */
 const NATIVE = ['bindings', 'fsevents', 'sharp', '@napi-rs/image', 'koffi']
+const PDF = 'node_modules/pdfjs-dist'
+const AS_THEY_ARE = ['', '.html', '.md', '.bcmap', '.pfb', '.ttf', '.wasm', '.icc']
 
 // Bundled packages of the older module form ask for `require`, which a module program lacks.
 const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`
@@ -107,6 +109,9 @@ const PROGRAMS = [
       'app/licences/preact-signals': 'node_modules/@preact/signals/LICENSE',
       'app/licences/diff': 'node_modules/diff/LICENSE',
       'app/licences/node-diff3': 'node_modules/node-diff3/LICENSE.md',
+      'app/licences/pdfjs-dist': `${PDF}/LICENSE`,
+      'app/pdf/worker': `${PDF}/build/pdf.worker.mjs`,
+      ...Object.fromEntries(['cmaps', 'standard_fonts', 'wasm', 'iccs'].flatMap(pdfFiles)),
     },
     form: {
       platform: 'browser',
@@ -114,11 +119,18 @@ const PROGRAMS = [
       minify: true,
       sourcemap: false,
       banner: {},
-      loader: { '.html': 'copy', '.woff2': 'file', '.md': 'copy', '': 'copy' },
+      loader: { '.woff2': 'file', ...Object.fromEntries(AS_THEY_ARE.map(kind => [kind, 'copy'])) },
       assetNames: 'app/fonts/[name]',
     },
   },
 ]
+
+/** Letters, fonts and pictures that PDFs leave to whoever shows them; the page loads each with the first that does. */
+function pdfFiles(folder) {
+  return readdirSync(join(HOUSE, PDF, folder))
+    .filter(file => !file.endsWith('.js'))
+    .map(file => [`app/pdf/${folder}/${file.replace(/\.\w+$/, '')}`, `${PDF}/${folder}/${file}`])
+}
 
 /** What runs in the window's pages before their own scripts. */
 const PAGE_SCRIPTS = 'dist/page-scripts'

@@ -40,6 +40,7 @@ const SOUND = /\.(mp3|m4a|aac|ogg|opus|wav|flac)$/i
 
 export const isDrawn = (path: string): boolean => DRAWN.test(path)
 export const isPicture = (path: string): boolean => PICTURE.test(path)
+export const isPdf = (path: string): boolean => /\.pdf$/i.test(path)
 export const isFilm = (path: string): boolean => FILM.test(path)
 export const isPlayed = (path: string): boolean => FILM.test(path) || SOUND.test(path)
 /** Texts for reading; all others are set in letters of equal width. */

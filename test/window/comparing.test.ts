@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
@@ -50,3 +52,37 @@ test('two changes of a text become one, with a choice wherever both changed the 
     'The sun pulls the sea. It does so often a day.\n\nThe sluice opens at five.\n\nNo dogs in spring.\nNo dogs in June.\n'
   expect(hers.read('tides.md')).toBe(both.replace(/\n/g, '\r\n'))
 })
+
+test('a PDF is compared page by page, at the first one that changed', async () => {
+  const { page } = ann
+  writeFileSync(join(hers.root, 'book.pdf'), pdfOf('Waders', 'Terns', 'Herons'))
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  writeFileSync(join(hers.root, 'book.pdf'), pdfOf('Waders', 'Gulls', 'Herons'))
+  await page.sees('Save 1 file')
+  await page.click('.file [title="book.pdf"]')
+  await page.sees('page 2 of 3; 1 page changed')
+  await expect.poll(() => page.run(`document.querySelectorAll('.two img').length`)).toBe(2)
+})
+
+/** A page for each of the words, in letters that whoever shows it has to bring. */
+function pdfOf(...words: string[]): Buffer {
+  const kids = words.map((_, at) => `${2 * at + 4} 0 R`).join(' ')
+  const objects = [
+    '<</Type/Catalog/Pages 2 0 R>>',
+    `<</Type/Pages/Kids[${kids}]/Count ${words.length}/MediaBox[0 0 200 300]/Resources<</Font<</F 3 0 R>>>>>>`,
+    '<</Type/Font/Subtype/Type1/BaseFont/Helvetica>>',
+    ...words.flatMap((word, at) => {
+      const text = `BT/F 24 Tf 20 250 Td(${word})Tj ET`
+      return [
+        `<</Type/Page/Parent 2 0 R/Contents ${2 * at + 5} 0 R>>`,
+        `<</Length ${text.length}>>stream\n${text}\nendstream`,
+      ]
+    }),
+  ]
+  // Without a list of where they begin: readers find that by themselves.
+  return Buffer.from(
+    `%PDF-1.7\n${objects.map((it, at) => `${at + 1} 0 obj${it}\nendobj\n`).join('')}trailer\n<</Root 1 0 R>>`,
+  )
+}

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
-import { isPicture, isPlayed, nameOf } from '../paths.ts'
+import { isPdf, isPicture, isPlayed, nameOf } from '../paths.ts'
 import {
   type Choice,
   choicesOf,
@@ -28,7 +28,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   const choices = choicesOf(clash)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
-  const mayBeText = !isPicture(clash.path) && !isPlayed(clash.path)
+  const mayBeText = ![isPicture, isPlayed, isPdf].some(isSo => isSo(clash.path))
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!

@@ -4,6 +4,7 @@ import { useAnswer } from '../state/answer.ts'
 import { type Content, contentOf } from '../state/content.ts'
 import { openVersion } from '../state/open-outside.ts'
 import { Icon } from './icon.tsx'
+import { later } from './later.tsx'
 import { LongText } from './long-text.tsx'
 import { Ghosts, Unread } from './note.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
@@ -36,14 +37,29 @@ export function Compare({ earlier, later, stamp }: Given) {
   if (failed) return <Unread why={failed} again={again} />
   if (!answer) return slow ? <Ghosts /> : <div class="grow" />
   const { one, other } = answer
-  if (one && other && earlier && later) return <Two {...{ one, other, earlier, later }} />
   const content = one ?? other
   const side = one ? earlier : later
-  return content && side ? <One content={content} side={side} hue={one ? 'then' : 'now'} /> : null
+  if (!content || !side) return null
+  const shown =
+    one && other && earlier && later ? (
+      <Two {...{ one, other, earlier, later }} />
+    ) : (
+      <One content={content} side={side} hue={one ? 'then' : 'now'} />
+    )
+  if (content.kind !== 'pdf' || (other && other.kind !== 'pdf')) return shown
+  return (
+    <Pages earlier={one && pagesOf(one, earlier)} later={other && pagesOf(other, later)}>
+      {shown}
+    </Pages>
+  )
 }
 
+const pagesOf = (content: Content, side: Side | undefined) =>
+  content.kind === 'pdf' && side ? { address: content.src, side } : undefined
+const Pages = later(async () => (await import('./pages.tsx')).Pages)
+
 function kindOf(one: Content, other: Content): 'pictures' | 'texts' | undefined {
-  if (one.kind === 'picture' && other.kind === 'picture') return 'pictures'
+  if (one.kind === other.kind && (one.kind === 'picture' || one.kind === 'pdf')) return 'pictures'
   return one.kind === 'text' && other.kind === 'text' ? 'texts' : undefined
 }
 

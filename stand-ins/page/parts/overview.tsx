@@ -1,7 +1,7 @@
 import { useEffect } from 'preact/hooks'
 import type { Save } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
-import { folderOf, formerly, isPicture, nameOf } from '../paths.ts'
+import { folderOf, formerly, isPdf, isPicture, nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { apart, line } from '../state/apart.ts'
 import { changed, clashes } from '../state/changes.ts'
@@ -129,7 +129,7 @@ async function glance(earlier: Version | undefined, later: Version | undefined):
   const [before, after] = await Promise.all([earlier && weightOf(earlier), later && weightOf(later)])
   const [one, other] = await Promise.all([earlier && placeForLook(earlier), later && placeForLook(later)])
   const seen: Glance = { ...(before !== undefined && { before }), ...(after !== undefined && { after }) }
-  if (!one || !other || isPicture(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
+  if (!one || !other || isPicture(other) || isPdf(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
   const [was, is] = await Promise.all([textAt(one), textAt(other)])
   if (was === undefined || is === undefined) return seen
   const parts = compareTexts(was, is)

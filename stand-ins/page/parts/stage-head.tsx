@@ -11,7 +11,7 @@ import { entriesOn, isTalkOpen } from '../state/talk.ts'
 import { shown } from '../state/time.ts'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
-import { Ways } from './ways.tsx'
+import { comparedTold, Ways } from './ways.tsx'
 
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
@@ -35,7 +35,7 @@ export function StageHead({ path, about, children }: Given) {
           Opening it
         </span>
       ) : (
-        <span class="grow soft cut wide">{about ?? (folder && `in ${folder}`)}</span>
+        <span class="grow soft cut wide">{about ?? comparedTold.value ?? (folder && `in ${folder}`)}</span>
       )}
       <Ways />
       {children}

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { isFilm, isPicture, isProse } from '../paths.ts'
+import { isFilm, isPdf, isPicture, isProse } from '../paths.ts'
 import { beginningOf, placeForLook, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { Icon } from './icon.tsx'
@@ -59,10 +59,12 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
 async function smallOf(place: string, size: number): Promise<Small | undefined> {
   const src = isPicture(place) ? await velloran.getThumbnail(place, size) : null
   if (src) return { src }
-  const text = await beginningOf(place)
+  const text = isPdf(place) ? undefined : await beginningOf(place)
   if (text) return { text: text.slice(0, TEXT_SHOWN) }
   const drawn = await velloran.getShellThumbnail(place, size)
   if (drawn) return { src: drawn }
+  const pdf = isPdf(place) && (await velloran.mediaUrl(place))
+  if (pdf) return { src: await (await import('../pdf.ts')).coverOf(pdf, size) }
   const film = isFilm(place) && (await velloran.mediaUrl(place))
   return film ? { film } : undefined
 }

@@ -16,6 +16,8 @@ export const pictureWay = signal('side')
 export const textWay = signal('side')
 /** What the stage compares now. */
 export const comparing = signal<'pictures' | 'texts' | undefined>()
+/** What there is to tell of it beside the file's name, as which page of many is seen. */
+export const comparedTold = signal<string | undefined>()
 
 export function nextWay(): void {
   if (comparing.value === 'pictures') turn(pictureWay, PICTURES)

@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { isDrawn, isPicture, isPlayed, onDisk } from '../paths.ts'
+import { isDrawn, isPdf, isPicture, isPlayed, onDisk } from '../paths.ts'
 import { project } from './place.ts'
 
 /** A file as a save holds it, or without one as it lies on this computer. */
@@ -8,6 +8,7 @@ export type Version = { path: string; save?: string }
 export type Content =
   | { kind: 'picture'; src: string; place: string }
   | { kind: 'film'; src: string; place: string }
+  | { kind: 'pdf'; src: string; place: string }
   | { kind: 'text'; text: string; place: string }
   /** Something that only its own program shows. */
   | { kind: 'other'; src?: string; place: string }
@@ -64,6 +65,8 @@ export async function contentOf(version: Version): Promise<Content> {
     const src = address && (await isWhole(address)) ? address : await velloran.getThumbnail(place, PICTURE_SIDE)
     if (src) return { kind: 'picture', src, place }
   }
+  const pdf = isPdf(version.path) && (await addressOf(place, version))
+  if (pdf) return { kind: 'pdf', src: pdf, place }
   const film = isPlayed(version.path) && (await addressOf(place, version))
   if (film) return { kind: 'film', src: film, place }
   const text = await textAt(place)

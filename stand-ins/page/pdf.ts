@@ -1,0 +1,78 @@
+import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy } from 'pdfjs-dist'
+
+export type Pdf = { pages: number; draw(page: number, wide: number): Promise<HTMLCanvasElement>; close(): void }
+
+/** What the build laid beside the page. */
+const beside = (name: string) => new URL(`pdf/${name}`, document.baseURI).href
+const SIDE_MOST = 4096
+
+async function open(data: ArrayBuffer): Promise<Pdf> {
+  GlobalWorkerOptions.workerSrc = beside('worker.js')
+  const needs = { cMapUrl: 'cmaps/', standardFontDataUrl: 'standard_fonts/', wasmUrl: 'wasm/', iccUrl: 'iccs/' }
+  const places = Object.fromEntries(Object.entries(needs).map(([need, folder]) => [need, beside(folder)]))
+  const task = getDocument({ data, ...places })
+  const pdf = await task.promise
+  return { pages: pdf.numPages, draw: (page, wide) => draw(pdf, page, wide), close: () => void task.destroy() }
+}
+
+async function draw(pdf: PDFDocumentProxy, number: number, wide: number): Promise<HTMLCanvasElement> {
+  const page = await pdf.getPage(number)
+  const { width, height } = page.getViewport({ scale: 1 })
+  const viewport = page.getViewport({ scale: Math.min(wide / width, SIDE_MOST / height) })
+  const canvas = document.createElement('canvas')
+  canvas.width = Math.max(1, Math.round(viewport.width))
+  canvas.height = Math.max(1, Math.round(viewport.height))
+  await page.render({ canvas, viewport }).promise
+  page.cleanup()
+  return canvas
+}
+
+/** The first page, for a small look at the file. */
+export async function coverOf(address: string, wide: number): Promise<string> {
+  const pdf = await open(await (await fetch(address)).arrayBuffer())
+  try {
+    return (await pdf.draw(1, wide)).toDataURL()
+  } finally {
+    pdf.close()
+  }
+}
+
+const OPEN_MOST = 4
+/** Those opened last, by what is in them: a file that was only looked at anew is the same one still. */
+const opened = new Map<string, Promise<Pdf>>()
+
+export async function openPdf(address: string): Promise<Pdf> {
+  const data = await (await fetch(address)).arrayBuffer()
+  const key = await hashOf(data)
+  const known = opened.get(key) ?? open(data)
+  opened.delete(key)
+  opened.set(key, known)
+  if (opened.size > OPEN_MOST) {
+    const [oldest, pdf] = opened.entries().next().value!
+    opened.delete(oldest)
+    pdf.then(
+      ({ close }) => close(),
+      () => {},
+    )
+  }
+  return known
+}
+
+async function hashOf(data: BufferSource): Promise<string> {
+  return String(new Uint32Array(await crypto.subtle.digest('SHA-256', data)))
+}
+
+/** So wide, another letter in a small line still shows. */
+const LOOK_WIDE = 320
+const looks = new WeakMap<Pdf, Promise<string>[]>()
+
+/** Tells whether two pages look the same. Programs write even an unchanged page in another way each time. */
+export function lookOf(pdf: Pdf, page: number): Promise<string> {
+  const known = looks.get(pdf) ?? []
+  looks.set(pdf, known)
+  known[page] ??= pdf.draw(page, LOOK_WIDE).then(canvas => {
+    const { width, height } = canvas
+    return hashOf(canvas.getContext('2d')!.getImageData(0, 0, width, height).data)
+  })
+  return known[page]
+}
