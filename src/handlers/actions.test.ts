@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
 import { startCloud } from '../../test/support/cloud.ts'
+import { writeAt } from '../../test/support/folder-with.ts'
 import { hostedProject } from '../../test/support/hosted-project.ts'
 import { member } from '../../test/support/member.ts'
 import { become } from '../../test/support/person.ts'
@@ -10,6 +11,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import { eventList } from '../base/event-list.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
+import { setActionsConsent } from '../vault/actions/actions-consent.ts'
 import { pushNow, saveNow, setRunnerConsent, startVault } from '../vault/index.ts'
 import { actionsHandlers } from './actions.ts'
 
@@ -72,6 +74,32 @@ test('this computer runs a project’s actions once the person agreed, and until
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: true, listening: true })
   expect(await turn('true')).toMatchObject({ ok: true, here: false })
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: false, listening: false })
+})
+
+test('new actions go to a cloud that has this computer run them only once the person has seen them', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'sent', { 'a.txt': 'a' })
+  const seen: string[] = []
+  let yes = false
+  setActionsConsent(async ({ detail }) => {
+    seen.push(detail.split('\n')[0]!)
+    return yes
+  })
+  const send = async (text: string) => {
+    writeAt(join(folder, '.velloran/actions/build.yml'), `on: push\nsteps:\n  - run: ${text}\n`)
+    await saveNow(folder, text)
+    return pushNow(folder)
+  }
+  expect(await send('make one')).toMatchObject({ ok: true })
+  setRunnerConsent(async () => 'yes')
+  await page.ask('vault:runner-switch', folder, true, {})
+  expect(await send('make two')).toMatchObject({ ok: false, outcome: 'refused', code: 'not_confirmed' })
+  yes = true
+  expect(await pushNow(folder)).toMatchObject({ ok: true })
+  writeAt(join(folder, 'a.txt'), 'b')
+  await saveNow(folder, 'no action')
+  expect(await pushNow(folder)).toMatchObject({ ok: true })
+  expect(seen).toEqual(['build.yml: make two', 'build.yml: make two'])
+  await page.ask('vault:runner-switch', folder, false, {})
 })
 
 test('a secret goes to the place that the page names', async () => {

@@ -1,3 +1,4 @@
+import { needActionsAllowed } from './actions/actions-consent.ts'
 import { keepClosed } from './copy/record/keep-closed.ts'
 import { liftSwaps } from './copy/record/lift-swaps.ts'
 import { noteObeyed, saveBefore } from './copy/record/obeyed-files.ts'
@@ -22,8 +23,11 @@ const onlineRun =
   (run: EngineRun) =>
     !run.offline && verbs.includes(run.verb)
 
+const sends = (run: EngineRun) => onlineRun('push')(run) || (onlineRun('branch')(run) && run.sub === 'push')
+
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
+  { name: 'actions that run here', concerns: sends, before: run => needActionsAllowed(run.root) },
   { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
   {
     name: 'rewound files',

@@ -1,6 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import { plainLine, plainText } from '../base/plain-text.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
+import { setActionsConsent } from '../vault/actions/actions-consent.ts'
 import { setRunnerConsent } from '../vault/actions/runner-consent.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
 import { boxInTurn } from './box-turns.ts'
@@ -12,10 +13,14 @@ export const questionForPage = eventList<[question: { id: string; ask: UiAsk }]>
 
 /** Has the person asked what other processes on this machine want to know from them. */
 export function hearQuestions(desktop: Desktop): void {
-  setRunnerConsent(async ask => ((await agrees(desktop, ask)) ? 'yes' : 'no'))
+  setRunnerConsent(async ask => ((await agrees(desktop, runnerBox(ask), 0)) ? 'yes' : 'no'))
+  setActionsConsent(({ text, detail, yes }) => {
+    const buttons = ['Cancel', yes]
+    return agrees(desktop, { kind: 'warning', title: 'Velloran', text, detail, buttons, cancel: 0, standard: 0 }, 1)
+  })
   onUiAsk((id, ask) => {
     if (ask.confirm === 'runner-on') {
-      void agrees(desktop, ask)
+      void agrees(desktop, runnerBox(ask), 0)
         .then((yes): UiAnswer => ({ shown: true, yes }))
         .catch((): UiAnswer => ({ shown: false, error: 'the dialog could not be shown' }))
         .then(answer => uiAnswer(id, answer))
@@ -31,11 +36,11 @@ export function hearQuestions(desktop: Desktop): void {
 }
 
 /** A box of the desktop's, so that no page can say yes to it. */
-function agrees(desktop: Desktop, ask: UiAsk): Promise<boolean> {
+function agrees(desktop: Desktop, box: Box, yes: number): Promise<boolean> {
   return boxInTurn('runner', async () => {
     const window = mainWindow() ?? desktop.windows()[0]
     if (window) summonWindow(window)
-    return (await desktop.ask(runnerBox(ask), window)) === 0
+    return (await desktop.ask(box, window)) === yes
   })
 }
 

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
@@ -12,7 +12,7 @@ const NAMELESS = 'this-machine'
 
 /** Under which id and name this machine runs actions; a name given here is kept. */
 export function machineOf(host: Pick<RunnerHost, 'dataDir'>, name?: string): RunnerMachine {
-  const file = join(host.dataDir(), 'runner', 'machine.json')
+  const file = fileIn(host)
   const kept = keptIn(file)
   const machine = {
     id: /^[A-Za-z0-9_-]{8,64}$/.test(kept.id ?? '') ? kept.id! : `m-${randomBytes(12).toString('hex')}`,
@@ -25,9 +25,16 @@ export function machineOf(host: Pick<RunnerHost, 'dataDir'>, name?: string): Run
   return machine
 }
 
+/** Whether this machine was ever to run actions. */
+export function wasRunner(host: Pick<RunnerHost, 'dataDir'>): boolean {
+  return existsSync(fileIn(host))
+}
+
 export function runnerMachine(name?: string): RunnerMachine {
   return machineOf(runnerHost(), name)
 }
+
+const fileIn = (host: Pick<RunnerHost, 'dataDir'>) => join(host.dataDir(), 'runner', 'machine.json')
 
 function keptIn(file: string): Partial<RunnerMachine> {
   const { id, name } = readFields(file)

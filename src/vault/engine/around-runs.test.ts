@@ -112,7 +112,7 @@ test.each([
   ],
   [
     ['--debug', 'push'],
-    ['linked push', 'tags', 'push moved /copy', 'piece index'],
+    ['actions that run here', 'linked push', 'tags', 'push moved /copy', 'piece index'],
   ],
   [
     ['--identity', 'me', 'commit', 'sync'],

@@ -17,7 +17,10 @@ const WORDS = {
   projectUnknown: /Failed to load repository metadata/i,
   mayBeAccount: /url|upload|denied|quota|limit|refus|permission/i,
   /** Trying again is no use. */
-  refusedForGood: /Not authorized to access repository|permission denied|permission_denied|main_protected|no_write/i,
+  refusedForGood:
+    /Not authorized to access repository|permission denied|permission_denied|main_protected|no_write|you did not allow/i,
+  /** The person said no to actions that this machine would run. */
+  notAllowed: /you did not allow the actions/i,
   connectionLost: /Disconnected|connection|connect:|refused|timed out|timeout|unreachable|no route/i,
   /** The branch moved on while an action's run was going. */
   runIsStale: /run_stale|branch moved while|not a fast-forward/i,

@@ -63,7 +63,10 @@ function refusedByRules({
   requiredActions: actions,
   broughtBack: erased,
   mainProtected,
+  notAllowed,
+  out,
 }: PushRun): Refusal | undefined {
+  if (notAllowed) return { outcome: 'refused', code: 'not_confirmed', error: cutKelm(out, -240) }
   if (actions !== undefined) {
     const error = `main takes a save only once its required actions have passed: ${actions}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
     return { outcome: 'refused', code: 'required_actions', error }

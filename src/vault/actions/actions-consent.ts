@@ -1,0 +1,94 @@
+import { readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
+import { plainLine } from '../../base/plain-text.ts'
+import { fileAtRevisionQuiet } from '../history/file-at-revision.ts'
+import { readPosition } from '../history/position.ts'
+import { versionDiffQuiet } from '../history/version-diff.ts'
+import { projectTeamOf } from '../projects/hosted-project.ts'
+import { ACTIONS_DIR } from '../rules/action-words.ts'
+import { firstCommand } from './action-ask.ts'
+import { projectActionsList } from './action-files.ts'
+import { runnerHost } from './runner-host.ts'
+import { wasRunner } from './runner-machine.ts'
+import { type RunnerPlace, runProjectOf } from './runner-place.ts'
+import { isListed, listRunners } from './runners.ts'
+import { heldPlaces, runnerKey } from './served-places.ts'
+
+/** A push waits no longer for the person; it holds up the saves of its project meanwhile. */
+const ANSWER_MS = 60_000
+const SHOWN = 8
+
+type ActionFile = { path: string; text: string | undefined }
+type Question = { text: string; detail: string; yes: string }
+
+let dialog: ((question: Question) => Promise<boolean>) | undefined
+const asking = new Set<string>()
+/** What the person allowed while this process has run. */
+const allowed = new Set<string>()
+
+/** Only the desktop application asks: a script in its page could have written what is sent. */
+export function setActionsConsent(ask: typeof dialog): void {
+  dialog = ask
+}
+
+/** Stops a push that brings new or changed actions to the cloud which has this machine run them, unless the person agrees. */
+export async function needActionsAllowed(root: string): Promise<void> {
+  if (!dialog || !wasRunner(runnerHost())) return
+  const keyOf = ({ path, text }: ActionFile) => JSON.stringify([root, path, text])
+  const news = (await actionsToSend(root)).filter(file => !allowed.has(keyOf(file)))
+  if (news.length === 0 || !(await runsActionsOf(root))) return
+  const agrees = async () => {
+    asking.add(root)
+    const yes = await dialog!(questionOf(root, news)).finally(() => asking.delete(root))
+    if (yes) for (const file of news) allowed.add(keyOf(file))
+    return yes
+  }
+  const agreed = !asking.has(root) && (await Promise.race([agrees(), wait(ANSWER_MS, false, { ref: false })]))
+  if (!agreed) throw new Error('not sent: you did not allow the actions that this computer would run')
+}
+
+async function runsActionsOf(root: string): Promise<boolean> {
+  const host = runnerHost()
+  const held = heldPlaces(host.dataDir())
+  const project = runProjectOf(root)
+  // Which team a new project will belong to is not known here.
+  if (project === null) return held.some(place => 'team' in place)
+  const team = await projectTeamOf(project)
+  const places: RunnerPlace[] = [{ project }, ...(team ? [{ team }] : [])]
+  const keys = new Set(held.map(runnerKey))
+  if (places.some(place => keys.has(runnerKey(place)))) return true
+  const lists = await Promise.all(places.map(place => listRunners(host, place)))
+  return lists.some(isListed)
+}
+
+/** The files of actions that differ from the cloud's, as the copy's newest save has them. */
+async function actionsToSend(root: string): Promise<ActionFile[]> {
+  const position = await readPosition(root)
+  if (!position || position.tip === position.remote) return []
+  const { tip, remote } = position
+  const diff = remote ? await versionDiffQuiet(root, remote, tip) : undefined
+  const paths = diff?.ok
+    ? diff.files.filter(({ change }) => change !== 'D').map(({ path }) => path)
+    : projectActionsList(root).actions.map(({ file }) => file)
+  const files = paths.filter(path => path.startsWith(`${ACTIONS_DIR}/`))
+  return Promise.all(
+    files.map(async path => {
+      const saved = await fileAtRevisionQuiet(root, join(root, path), tip)
+      return { path, text: saved.ok ? readFileSync(saved.path, 'utf8') : undefined }
+    }),
+  )
+}
+
+function questionOf(root: string, files: ActionFile[]): Question {
+  const lines = files.map(({ path, text }) => {
+    const command = path.endsWith('.yml') ? firstCommand(text) : null
+    return `${plainLine(basename(path))}${command ? `: ${command}` : ''}`
+  })
+  const more = lines.length > SHOWN ? [`and ${lines.length - SHOWN} more`] : []
+  return {
+    text: `Send new or changed actions of ${plainLine(basename(root))}?`,
+    detail: `${[...lines.slice(0, SHOWN), ...more].join('\n')}\n\nThis computer runs them once they are sent, with what your account may do. If you did not just write them, choose Cancel.`,
+    yes: 'Send',
+  }
+}
