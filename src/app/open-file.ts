@@ -1,17 +1,18 @@
-import { basename, isAbsolute } from 'node:path'
+import { basename } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import { realOf } from '../base/real-of.ts'
 import type { Person } from '../channels/person.ts'
 import type { Shell } from '../desktop/desktop.ts'
 import { runsOnOpen } from '../guards/runs-on-open.ts'
 import { pathKey } from '../install/path-key.ts'
+import { isFullPath } from './editor-launch.ts'
 
 const mayRun = new Set<string>()
 
 /** Opens a file with the program for its kind. The person is asked before one runs, once in the life of this process. */
 export async function openFile(person: Person, path: string, shell: Pick<Shell, 'openPath'>): Promise<void> {
   // Anything else is an address to the system, by which programs start.
-  if (!isAbsolute(path)) return
+  if (!isFullPath(path)) return
   const real = realOf(path)
   const key = pathKey(real)
   if (runsOnOpen(path, real) && !mayRun.has(key)) {

@@ -8,3 +8,8 @@ export function isFolder(path: string): boolean {
     return false
   }
 }
+
+/** The same of one that can be opened: on macOS an application is a folder, too, which that would start. */
+export function isPlainFolder(path: string): boolean {
+  return isFolder(path) && !/\.app[/\\]*$/i.test(path)
+}

@@ -1,4 +1,5 @@
 import { makeDir, movePath, trashPath, writeFile } from '../app/change-files.ts'
+import { isFullPath } from '../app/editor-launch.ts'
 import { detectEditors } from '../app/editors.ts'
 import { grantFolder } from '../app/granted-folders.ts'
 import { openFile } from '../app/open-file.ts'
@@ -25,7 +26,9 @@ export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell'
       return folder
     },
     openFile: (person, path) => openFile(person, path, shell),
-    revealFile: path => shell.showInFolder(path),
+    revealFile(path) {
+      if (isFullPath(path)) shell.showInFolder(path)
+    },
     detectEditors: () => detectEditors(),
     pickEditor,
     openInEditor,

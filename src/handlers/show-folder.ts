@@ -1,14 +1,14 @@
+import { isFullPath } from '../app/editor-launch.ts'
 import { openPath } from '../app/open-file.ts'
-import { isFolder } from '../base/is-folder.ts'
+import { isFolder, isPlainFolder } from '../base/is-folder.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 
 type Shell = Desktop['shell']
 
 /** Opens a folder in the file manager, and shows any other path selected in its folder. */
 export async function showInFileManager(shell: Shell, path: string): Promise<void> {
-  if (path === '') return
-  // On macOS an application is a folder, which opening would start.
-  if (isFolder(path) && !/\.app[/\\]*$/i.test(path)) await openPath(shell, path)
+  if (!isFullPath(path)) return
+  if (isPlainFolder(path)) await openPath(shell, path)
   else shell.showInFolder(path)
 }
 

@@ -1,4 +1,4 @@
-import { chmodSync, writeFileSync } from 'node:fs'
+import { chmodSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -14,3 +14,23 @@ test.skipIf(process.platform === 'win32')('a file that no program opens is not t
   await expect(shell.openPath('/odd')).rejects.toThrow('no program on this computer opens it')
   vi.unstubAllEnvs()
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a program that stands in the place of a folder is not opened by showing what is in it',
+  async () => {
+    const folder = tempFolder('programs')
+    for (const [name, ends] of [
+      ['dbus-send', 1],
+      ['xdg-open', 0],
+    ] as const) {
+      writeFileSync(join(folder, name), `#!/bin/sh\necho "$1" >> ${folder}/said\nexit ${ends}\n`, { mode: 0o755 })
+    }
+    vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`)
+    const shell = platformShell('linux')
+    shell.showInFolder(join(folder, 'xdg-open/nothing'))
+    shell.showInFolder(join(folder, 'nothing'))
+    const said = () => readFileSync(join(folder, 'said'), 'utf8').trim().split('\n').sort()
+    await vi.waitFor(() => expect(said()).toEqual(['--session', '--session', folder]))
+    vi.unstubAllEnvs()
+  },
+)

@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { dirname, win32 } from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { isPlainFolder } from '../../base/is-folder.ts'
 import { systemProgram, windowsFolder } from '../../base/system-program.ts'
 import type { Shell } from '../desktop.ts'
 import { moveToTrash } from './trash.ts'
@@ -15,7 +16,10 @@ export function platformShell(platform = process.platform): Shell {
     openAddress: address => opened(...opener(platform, address)),
     openPath,
     showInFolder(path) {
-      opened(...selecting(platform, path)).catch(() => openPath(dirname(path)).catch(() => {}))
+      opened(...selecting(platform, path))
+        // What stands in front of a name that does not exist may be a program.
+        .catch(() => (isPlainFolder(dirname(path)) ? openPath(dirname(path)) : undefined))
+        .catch(() => {})
     },
     trash: path => moveToTrash(path, platform),
     thumbnail: async () => undefined,
