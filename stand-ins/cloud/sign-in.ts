@@ -40,8 +40,7 @@ function writeCode(cloud: Cloud, purpose: keyof typeof USES, { id, email }: Acco
 const WRONG_CODE: NotShown = {
   ok: false,
   code: 'wrong_code',
-  error:
-    'that code is wrong, or its time is over. After ten wrong ones, codes count again in an hour; a password does now',
+  error: 'that code is wrong, or its time is over (after ten wrong ones, none counts for an hour)',
 }
 
 export function byCode(cloud: Cloud, email: string, code: string): Shown {
