@@ -5,6 +5,7 @@ import { fieldsOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { clientHeaders, clientSurface, clientVersion } from './client-identity.ts'
+import { fetchFromCloud } from './fetch-from-cloud.ts'
 import { keptOrigins } from './origins.ts'
 import { privateDir, writePrivate } from './private-files.ts'
 
@@ -86,7 +87,7 @@ function numbersOf(version: string): number[] {
 
 async function askForFloor(): Promise<UpdateRequired | null> {
   try {
-    const answer = await fetch(`${keptOrigins().auth}/api/client/floor`, {
+    const answer = await fetchFromCloud(`${keptOrigins().auth}/api/client/floor`, {
       headers: clientHeaders(),
       signal: AbortSignal.timeout(ASK_TIMEOUT_MS),
     })
