@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { formerly } from './paths.ts'
-import { called, sentence } from './words.ts'
+import { called, makerOf, sentence } from './words.ts'
 
 test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
@@ -42,4 +42,12 @@ test.each([
   ['zoeode', ['anaruiz', 'zoeode'], 'Zoë Ode'],
 ])('%s among %j is called %s', (label, all, name) => {
   expect(called(label, all, ['Ana Ruiz', 'Zoë Ode'])).toBe(name)
+})
+
+test.each([
+  [{ author: 'Ana Ruiz <ana@example.org>' }, 'Ana Ruiz'],
+  [{ author: 'Ana', by: 'agent', agentName: 'maple-viper-83a' } as const, "Ana's AI agent maple-viper"],
+  [{ author: 'Ana', by: 'agent', run: 4 } as const, 'Ana'],
+])('a save that tells %j is by %s', (made, name) => {
+  expect(makerOf(made)).toBe(name)
 })

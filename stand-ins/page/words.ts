@@ -1,3 +1,5 @@
+import type { Save } from './bridge.ts'
+
 /** "3 saves", "1 save", "12,408 files". */
 export function count(many: number, word: string): string {
   return `${many.toLocaleString('en')} ${word}${many === 1 ? '' : 's'}`
@@ -68,6 +70,20 @@ export function nameIn(author: string | undefined): string {
   return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
 }
 
+type Made = Partial<Pick<Save, 'author' | 'by' | 'agentName' | 'run'>>
+
+/** "Ben", or of a save that an AI agent made "Ben's AI agent maple-viper". */
+export function makerOf({ author, by, agentName, run }: Made): string {
+  // What an action makes is told as an agent's, too.
+  return by === 'agent' && run === undefined ? agentOf(agentName, nameIn(author)) : nameIn(author)
+}
+
+/** What an AI agent calls itself says neither what nor whose it is; the mark at its end is that of its session. */
+export function agentOf(name = '', whose?: string): string {
+  const plain = name.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
+  return [whose === 'you' ? 'your' : whose ? `${whose}'s` : 'an', 'AI agent', plain].filter(Boolean).join(' ')
+}
+
 /**
  * A name, or the word of somebody's that file names have in its place: "benode" for Ben Ode, if he is among the people. Its
  * mark only tells people of one name apart. Where one person made both versions, the lines have these words.
@@ -85,7 +101,7 @@ export function called(label: string, all: string[] = [label], people: Iterable<
   return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
 }
 
-const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)
+export const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)
 
 /** "Ben", "Ben and Iva", "Ben, Iva and Tom", "5 people" */
 export function listed(names: string[], most = 3): string {
@@ -95,8 +111,7 @@ export function listed(names: string[], most = 3): string {
 }
 
 /** Who made these saves. */
-export const authorsOf = (saves: readonly { author?: string }[]): string =>
-  listed(saves.map(({ author }) => nameIn(author)))
+export const authorsOf = (saves: readonly Made[]): string => listed(saves.map(makerOf))
 
 /** The word alone, and not in a file's name. */
 const word = (text: string) => new RegExp(`(?<![\\w./\\\\-])${text}(?![\\w/\\\\-]|\\.\\w)`, 'g')

@@ -1,18 +1,21 @@
 import type { Claim } from '../bridge.ts'
-import { claim, claims } from '../state/talk.ts'
-import { clock } from '../words.ts'
+import { agents, claim, claims } from '../state/talk.ts'
+import { agentOf, capital, clock } from '../words.ts'
 import { Refusal } from './note.tsx'
 
 /** Who works on a file now. */
 export function Claims({ path }: { path: string }) {
   const held = claims.value.find(({ ticket }) => ticket === path)
+  const working = agents.value.find(({ on }) => on === path)
   return (
     <section>
       <div class="row">
         <span class="grow">
           {held
             ? `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${clock(held.lapses)}.`
-            : 'Nobody works on it.'}
+            : working
+              ? `${capital(agentOf(working.name, working.whose))} works on it.`
+              : 'Nobody works on it.'}
         </span>
         {(!held || held.mine) && (
           <button type="button" disabled={claim.busy.value} onClick={() => claim(path, held !== undefined)}>
@@ -27,5 +30,5 @@ export function Claims({ path }: { path: string }) {
 
 export const nameOfClaim = ({ kind, name, mine, of }: Claim): string => {
   if (mine) return 'You'
-  return kind === 'agent' ? `${name ?? 'An AI agent'}${of ? `, ${of}'s` : ''}` : (name ?? 'Somebody')
+  return kind === 'agent' ? capital(agentOf(name, of)) : (name ?? 'Somebody')
 }

@@ -10,7 +10,7 @@ import { project } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { saveOf, shown, timeOf } from '../state/time.ts'
 import { before, compared, isAlone } from '../state/versions.ts'
-import { day, nameIn } from '../words.ts'
+import { day, makerOf } from '../words.ts'
 import { Compare } from './compare.tsx'
 import { Icon } from './icon.tsx'
 import { Refusal } from './note.tsx'
@@ -74,7 +74,7 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
     later: versions.later && {
       of: versions.later,
       title: save ? `Save ${save.version}` : 'Now',
-      about: save ? `${day(timeOf(save))}, ${nameIn(save.author)}` : nowTold(path),
+      about: save ? `${day(timeOf(save))}, ${makerOf(save)}` : nowTold(path),
     },
   }
 }
@@ -85,7 +85,7 @@ function besideMain(change: Change, { main, own }: Apart): Sides {
   const side = (of: Version, title: string, save: Save | undefined): Side => ({
     of,
     title,
-    about: save ? `save ${save.version}, ${nameIn(save.author)}, ${day(timeOf(save))}` : '',
+    about: save ? `save ${save.version}, ${makerOf(save)}, ${day(timeOf(save))}` : '',
   })
   return {
     earlier: earlier && side(earlier, lineCalled(MAIN), main),
@@ -117,5 +117,5 @@ function useAuthor(past: { signature: string; version: number } | undefined): st
     async () => past && saveOf(project.peek()!, past.signature, past.version),
     [past?.signature],
   )
-  return answer ? `, ${nameIn(answer.author)}` : ''
+  return answer ? `, ${makerOf(answer)}` : ''
 }

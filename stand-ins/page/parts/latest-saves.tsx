@@ -1,6 +1,6 @@
 import { titleOf } from '../save-title.ts'
 import { at, latest, timeOf } from '../state/time.ts'
-import { nameIn, when } from '../words.ts'
+import { makerOf, when } from '../words.ts'
 import { Empty } from './note.tsx'
 import { Rows } from './rows.tsx'
 
@@ -21,7 +21,7 @@ export function LatestSaves() {
           <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => (at.value = save)}>
             <b class="cut">{titleOf(save) || `Save ${save.version}`}</b>
             <small class="cut">
-              {nameIn(save.author)}, {when(timeOf(save))}
+              {makerOf(save)}, {when(timeOf(save))}
             </small>
           </button>
         </li>

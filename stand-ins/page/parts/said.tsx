@@ -4,7 +4,7 @@ import { useAnswer } from '../state/answer.ts'
 import { isMe } from '../state/me.ts'
 import { project } from '../state/place.ts'
 import { talks, targetOf, unsent } from '../state/talk.ts'
-import { sentence, when } from '../words.ts'
+import { agentOf, capital, sentence, when } from '../words.ts'
 import { LongText } from './long-text.tsx'
 import { Empty, Note, Unread } from './note.tsx'
 
@@ -45,8 +45,8 @@ export function Said({ path }: { path: string | undefined }) {
   )
 }
 
-export const nameOfAuthor = ({ author: { kind, name } }: Entry): string =>
-  personal(name?.split('<', 1)[0]?.trim()) || (kind === 'agent' ? 'An AI agent' : 'Somebody')
+export const nameOfAuthor = ({ author: { kind, name, of } }: Entry): string =>
+  kind === 'agent' ? capital(agentOf(name, of)) : personal(name?.split('<', 1)[0]?.trim()) || 'Somebody'
 
 const personal = (name = '') => (isMe(name) ? 'You' : name)
 

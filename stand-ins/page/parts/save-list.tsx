@@ -9,7 +9,7 @@ import { doorTo, order } from '../state/order.ts'
 import { file } from '../state/place.ts'
 import { filesOf, versionsOf } from '../state/sides.ts'
 import { newest, timeOf } from '../state/time.ts'
-import { clock, longDay, nameIn } from '../words.ts'
+import { clock, longDay, makerOf } from '../words.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Icon } from './icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from './note.tsx'
@@ -32,7 +32,7 @@ export function SaveList({ save }: { save: Save }) {
         <h2 title={save.message}>{title || `Save ${save.version}`}</h2>
         <small>
           {title && `Save ${save.version}, `}
-          {nameIn(save.author)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
+          {makerOf(save)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
         </small>
       </div>
       {failed && <Unread why={failed} again={again} />}

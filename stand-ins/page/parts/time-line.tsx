@@ -6,7 +6,7 @@ import { file } from '../state/place.ts'
 import { at, isDragging, isSeeking, newest, tally, timeOf, toMoment, toNow, toNumber, unfound } from '../state/time.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
 import { scaleOf } from '../time-scale.ts'
-import { count, day, nameIn, sentence, when } from '../words.ts'
+import { count, day, makerOf, sentence, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
 import { Icon } from './icon.tsx'
 import { Pick } from './pick.tsx'
@@ -73,14 +73,14 @@ const Place = ({ name, about }: { name: string; about: string }) => (
 
 function about(): string {
   const save = at.value
-  if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${nameIn(save.author)}, ${when(timeOf(save))}`}`
+  if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${makerOf(save)}, ${when(timeOf(save))}`}`
   if (apart.value?.left) {
     const { own, left } = apart.value
     if (own.length === 0) return `on ${line.value}, which has no saves of its own yet`
     return `on ${line.value}, ${count(own.length, 'save')} since it left the main line, ${day(timeOf(left))}`
   }
-  const { version, author } = newest.value!
-  return `after save ${version}, ${nameIn(author)}, ${when(timeOf(newest.value!))}`
+  const last = newest.value!
+  return `after save ${last.version}, ${makerOf(last)}, ${when(timeOf(last))}`
 }
 
 const FINE = 1000

@@ -15,7 +15,7 @@ import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { find, KINDS, text, what, where } from '../state/search.ts'
 import { at, timeOf } from '../state/time.ts'
-import { count, day, nameIn } from '../words.ts'
+import { count, day, makerOf } from '../words.ts'
 
 const SHOWN = 60
 
@@ -124,7 +124,7 @@ export function Search() {
                 key={save.signature}
                 icon="save"
                 name={<Marked text={titleOf(save) || save.message} />}
-                about={`${current.value?.name}, save ${save.version}, ${nameIn(save.author)}`}
+                about={`${current.value?.name}, save ${save.version}, ${makerOf(save)}`}
                 time={timeOf(save)}
                 open={() => showSave(save)}
               />

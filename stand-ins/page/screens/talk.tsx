@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
-import type { Claim } from '../bridge.ts'
+import { type Claim, velloran } from '../bridge.ts'
 import { nameOfClaim } from '../parts/claims.tsx'
 import { Compare } from '../parts/compare.tsx'
 import { Filter } from '../parts/filter.tsx'
@@ -17,27 +17,32 @@ import { isNarrow } from '../state/narrow.ts'
 import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
-import { claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
-import { clock } from '../words.ts'
+import { type AtWork, agents, claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
+import { agentOf, capital, clock } from '../words.ts'
 
-type Row = { talk: Thread } | { part: string } | { claim: Claim }
+type Row = { talk: Thread } | { part: string } | { claim: Claim } | { agent: AtWork }
 
 const lastIn = ({ entries }: Thread) => entries.at(-1)
 
 /** What was said about files and the project, and who works on what. */
 export function Talk() {
   const filter = useSignal('')
-  useEffect(() => void refreshTalk(), [])
+  useEffect(() => {
+    void refreshTalk()
+    return velloran.onAgentsChanged(() => void refreshTalk())
+  }, [])
   const wanted = filter.value.trim().toLowerCase()
   const isWanted = (path: string | undefined) => (path ?? WHOLE).toLowerCase().includes(wanted)
   const said = (talks.value ?? [])
     .filter(({ thread }) => isWanted(pathOf(thread)))
     .sort((a, b) => (lastIn(b)?.at ?? 0) - (lastIn(a)?.at ?? 0))
   const held = claims.value.filter(({ ticket }) => isWanted(ticket))
+  const working = agents.value.filter(({ on }) => isWanted(on))
+  const onIt = [...held.map(claim => ({ claim })), ...working.map(agent => ({ agent }))]
   const rows: Row[] = [
     ...(said.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
     ...said.map(talk => ({ talk })),
-    ...(held.length > 0 ? [{ part: 'Who works on what' }, ...held.map(claim => ({ claim }))] : []),
+    ...(onIt.length > 0 ? [{ part: 'Who works on what' }, ...onIt] : []),
   ]
   useEffect(() => {
     order.value = said.flatMap(({ thread }) => pathOf(thread) ?? [])
@@ -68,12 +73,7 @@ export function Talk() {
         {!talks.value && !silent.value && <Ghosts />}
         {talks.value && (
           <Rows label="What was said" items={rows} height={46}>
-            {row => (
-              <ListRow
-                key={'talk' in row ? row.talk.thread.tk : 'claim' in row ? `on ${row.claim.ticket}` : row.part}
-                row={row}
-              />
-            )}
+            {row => <ListRow key={keyOf(row)} row={row} />}
           </Rows>
         )}
       </section>
@@ -99,11 +99,21 @@ const WHOLE = 'The whole project'
 const ABOUT_MOST = 300
 const WHOLE_ROW = { part: WHOLE }
 
+function keyOf(row: Row): string {
+  if ('talk' in row) return row.talk.thread.tk
+  if ('agent' in row) return row.agent.id
+  return 'claim' in row ? `on ${row.claim.ticket}` : row.part
+}
+
 function ListRow({ row }: { row: Row }) {
   if ('part' in row && row !== WHOLE_ROW) return <li class="file part">{row.part}</li>
   if ('claim' in row) {
     const { ticket, lapses } = row.claim
     return <Line path={ticket} about={`${nameOfClaim(row.claim)}, until ${clock(lapses)}`} />
+  }
+  if ('agent' in row) {
+    const { name, whose, on } = row.agent
+    return <Line path={on} about={capital(agentOf(name, whose))} />
   }
   if (!('talk' in row)) return <Line path={undefined} about="Nobody has said anything yet" />
   const last = lastIn(row.talk)

@@ -15,6 +15,8 @@ export type Talk = { thread: Thread; entries: Entry[] }
 
 export const talks = signal<Talk[] | undefined>()
 export const claims = signal<Claim[]>([])
+/** The AI agents that work in the project now, and whose they are. */
+export const agents = signal<AtWork[]>([])
 export const tags = signal<ReadonlyMap<string, string[]>>(new Map())
 export const counts = signal<string[]>([])
 /** What was said while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
@@ -37,26 +39,39 @@ async function readTalk(): Promise<void> {
   )
   await ofProject(
     async at => {
-      const [kept, listed, held, marks, counted] = await Promise.all([
+      const [kept, listed, held, marks, counted, present] = await Promise.all([
         velloran.vaultThreadsKept(at),
         velloran.vaultThreads(at),
         velloran.vaultClaims(at),
         velloran.vaultTagMarks(at),
         velloran.vaultTagCounts(at),
+        velloran.vaultPresence(at),
       ])
-      return { kept, listed, held, marks, counted }
+      return { kept, listed, held, marks, counted, present }
     },
-    ({ kept, listed, held, marks, counted }) => {
+    ({ kept, listed, held, marks, counted, present }) => {
       const known = new Map(kept.ok ? kept.threads.map(one => [one.thread.tk, one.entries]) : [])
       if (listed.ok) talks.value = ours(listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [] })))
       silent.value = listed.ok || talks.peek() ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
+      if (present.ok)
+        agents.value = present.machines.flatMap(({ name, mine, sessions }) => atWork(sessions, mine ? 'you' : name))
       if (marks.ok) tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
       if (listed.ok) void refreshEntries()
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
     },
   )
 }
+
+type Presence = Extract<Awaited<ReturnType<typeof velloran.vaultPresence>>, { ok: true }>
+type Sessions = Presence['machines'][number]['sessions']
+/** `on` is the file that it changed last. */
+export type AtWork = { id: string; name: string | undefined; whose: string | undefined; on: string | undefined }
+
+const atWork = (sessions: Sessions, whose: string | undefined): AtWork[] =>
+  sessions
+    .filter(({ status }) => status !== 'done')
+    .map(({ session, name, editing }) => ({ id: session, name, whose, on: editing?.at(-1) }))
 
 const READ_MOST = 30
 
@@ -126,6 +141,7 @@ export const tagged = action(async (at: string, path: string, add: string[], rem
 export function forgetTalk(): void {
   talks.value = undefined
   claims.value = []
+  agents.value = []
   tags.value = new Map()
   counts.value = []
   silent.value = undefined
