@@ -5,6 +5,7 @@ import { BackButton, Bar } from '../parts/bar.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Unread } from '../parts/note.tsx'
 import { Pick } from '../parts/pick.tsx'
+import { SearchAccess } from '../parts/search-access.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { folderOf, insideOf, isPicture, nameOf } from '../paths.ts'
 import { titleOf } from '../save-title.ts'
@@ -68,6 +69,7 @@ export function Search() {
                   : ''}
             </small>
           </div>
+          <SearchAccess />
           {failed && <Unread why={failed} again={again} />}
           {isNothing && (
             <Empty title={`Nothing here is called “${wanted}”.`}>{where.value !== 'computer' && <Wider />}</Empty>
