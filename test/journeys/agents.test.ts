@@ -152,7 +152,8 @@ test('every agent hears once what somebody else did to the files it works on', a
 
   // Whoever edits it hears that the copy is behind, once, until it has synced.
   const edits = await Promise.all(agents.map(([client, { edit }]) => heard(client, edit)))
-  const stale = /^- plan\.txt was changed on the vault by save 2 \(Bob\), which this copy has not synced: `quarn pull`/m
+  const stale =
+    /^- plan\.txt was changed on the vault by save 2 \(Bob\), which this copy has not synced: `\/.*\/bin\/quarn pull`/m
   for (const [index, text] of edits.entries()) {
     const [client, { edit }] = agents[index]!
     // Cursor and OpenCode hear of an edit at their next event that takes texts.
@@ -269,7 +270,7 @@ test('a hook ends in time though the service hangs, and says what it can without
   // No save takes what is left of a settled clash.
   writeAt(join(pump, 'plan~kept.txt'), '')
   writeSwaps(pump, { v: 1, paths: {}, kept: [{ path: 'plan~kept.txt', from: 'plan~bob.txt', of: 'plan.txt', at: 1 }] })
-  expect(await hook('SessionEnd')).toContain('1 file left unsaved in pump: loose.txt. `quarn commit` saves them.')
+  expect(await hook('SessionEnd')).toMatch(/1 file left unsaved in pump: loose\.txt\. `\S+quarn commit` saves them\./)
   expect(await ann.quarn('hook codex SessionStart', '.', {}, 'no JSON')).toBe('')
 })
 

@@ -5,6 +5,7 @@ import { hookDeadline } from '../../src/vault/agents/hook-talk.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
 import { wordsAsked } from '../asked/words-asked.ts'
+import { withQuarnInFull } from './quarn-in-full.ts'
 
 const [, client = '', event = ''] = wordsAsked()
 
@@ -17,7 +18,7 @@ async function answerHook(): Promise<void> {
   const told = await hookOutput(client, event, await readStdin(), answerHere)
   // Mostly there is nothing to tell, and then no output to open.
   if (told === '') process.exit()
-  process.stdout.write(told, () => process.exit())
+  process.stdout.write(withQuarnInFull(told), () => process.exit())
 }
 
 // An agent that only a newer build of ours knows is not to be bothered.

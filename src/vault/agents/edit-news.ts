@@ -1,10 +1,12 @@
 import { join } from 'node:path'
-import { pathKey } from '../../install/path-key.ts'
+import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { quotedEntry, saidName, saveWho, tagLine } from '../team/agent-text.ts'
+import { claimLine } from '../team/claims.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookSince } from './hook-since.ts'
 import type { AgentEvent } from './hook-talk.ts'
 import { othersPosts } from './news-for.ts'
+import { asHeardBy } from './own-names.ts'
 import { sameRel } from './project-paths.ts'
 
 /** What makes a file that is being edited not only the agent's own. */
@@ -28,6 +30,10 @@ export async function editNews(
       `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
     )
   }
+  const claims = news.claims
+    .filter(({ ticket }) => isInFolder(join(root, path), join(root, ticket)))
+    .map(claim => asHeardBy(event, claim, sessions))
+  lines.push(...claims.filter(({ mine }) => !mine).map(claim => `- it is claimed: ${claimLine(claim)}`))
   const posts = othersPosts(news, event, sessions).filter(
     ({ thread: { label } }) => label !== undefined && sameRel(label, path),
   )
@@ -35,9 +41,11 @@ export async function editNews(
   return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
 }
 
-/** A line on how a file stands, without what changes with each save of other files. */
+/** A line on how a file stands, without what changes with each save of other files, and as a claim is renewed. */
 export function gistOf(line: string): string {
-  return line.replace(/ on the vault by .*(?=, which this copy has not synced: )/, ' on the vault')
+  return line
+    .replace(/ on the vault by .*(?=, which this copy has not synced: )/, ' on the vault')
+    .replace(/(?<=^- it is claimed: .*), until .* unless renewed$/, '')
 }
 
 function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {

@@ -1,12 +1,17 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentSession } from './agent-session.ts'
 import { hookAnswer } from './hook-answer.ts'
 import { resetForTests as resetFeeds } from './hook-feed.ts'
 import { resetForTests as resetSince } from './hook-since.ts'
 
-const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
+const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
 vi.mock('../team/since-feed.ts', () => ({ projectSince }))
+vi.mock('../team/claims.ts', async real => ({
+  ...(await real<object>()),
+  projectClaims: async () => ({ ok: true, claims }),
+}))
 vi.mock('../projects/project-root-of.ts', () => ({ projectRootOf: () => '/pump' }))
 
 afterEach(() => {
@@ -41,6 +46,25 @@ test('whoever edits a file hears all that makes it not only theirs', async () =>
     '- 2027-01-02 03:04 on plan.txt, Bob (person): "brass?"',
     '- its tags changed: draft, old; by / bob',
   ])
+})
+
+test("whoever edits a file hears once of others' claims on it and on its folders", async () => {
+  projectSince.mockResolvedValue(QUIET as unknown as ProjectNews)
+  const claimed = (ticket: string, name: string, lapses: number) => ({ ticket, kind: 'agent', name, lapses })
+  const hears = async (lapses: number) => {
+    const tickets = ['drawings', 'plan.txt', 'drawings/a.svg']
+    claims.splice(0, 9, ...tickets.map(ticket => claimed(ticket, 'Bob', lapses)))
+    claims.push(claimed('drawings/a.svg', agentName('codex', 's'), lapses))
+    resetSince()
+    return (await hookAnswer({ ...editing, file: '/pump/drawings/a.svg' }, known)).context?.split('\n').slice(1)
+  }
+  const known = { sessions: [], own: { touched: [] } }
+  expect(await hears(Date.now() + 60_000)).toEqual([
+    expect.stringMatching(/^- it is claimed: drawings by Bob \(agent\), until \d\d:\d\d unless renewed$/),
+    expect.stringMatching(/^- it is claimed: drawings\/a.svg by Bob/),
+  ])
+  expect(await hears(Date.now() + 3_600_000)).toBeUndefined()
+  claims.splice(0)
 })
 
 test('a patch is told of each of its files, and an agent not of what it wrote itself', async () => {

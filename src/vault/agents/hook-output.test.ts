@@ -5,6 +5,7 @@ import { type FakeService, fakeService } from '../../../test/support/fake-servic
 import { become, newPerson } from '../../../test/support/person.ts'
 import { serviceFileIn } from '../service-calls/service-file.ts'
 import { hookOutput } from './hook-output.ts'
+import { hooksState, saveHooksState } from './hooks-state.ts'
 
 const cleo = newPerson('Cleo')
 become(cleo)
@@ -37,6 +38,14 @@ test.each([
 test('a failure of ours is nothing to an agent', async () => {
   answerHere.mockRejectedValueOnce(new Error('broken'))
   expect(await hookOutput('codex', 'SessionStart', '{}', answerHere)).toBe('')
+})
+
+test('while the hooks are off nothing is told, whatever an agent runs', async () => {
+  service = await fakeService(cleo, { '/v1/hook-cmd': { ok: true, stdout: 'from the service' } })
+  saveHooksState({ ...hooksState(), off: true })
+  expect(await hookOutput('codex', 'SessionStart', '{}', answerHere)).toBe('')
+  expect(service.asked).toEqual([])
+  saveHooksState({ ...hooksState(), off: false })
 })
 
 test('nothing is told to whoever has the port of a service that is gone', async () => {

@@ -4,6 +4,7 @@ import { quickPost, quickTell } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { askPatiently } from '../service-calls/silence.ts'
 import { type AgentEvent, hookDeadline, normalize, readsAnswer } from './hook-talk.ts'
+import { hooksAreOff } from './hooks-state.ts'
 
 const ROUTE = '/v1/hook-cmd'
 /** So much sooner than the hook's end the service is waited for no longer. */
@@ -24,6 +25,7 @@ export async function hookOutput(
   const payload = text.trim() === '' ? {} : jsonOf(text)
   if (payload === null) return ''
   try {
+    if (hooksAreOff()) return ''
     const event = normalize(client, eventName, payload)
     if (!event) return ''
     const isRead = readsAnswer(event)

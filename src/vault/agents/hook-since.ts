@@ -5,6 +5,7 @@ import { within } from '../../base/within.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { type ClaimRecord, projectClaims } from '../team/claims.ts'
 import { type ProjectNews, projectSince } from '../team/since-feed.ts'
 import { SINCE_SIDECAR } from '../team/since-record.ts'
 import { isOnBranch } from './copy-branch.ts'
@@ -12,9 +13,9 @@ import { countHookAsk, feedInUse, HOOK_WAIT_MS, hookFeed, pumpFeed } from './hoo
 
 const REUSED_MS = 20_000
 
-type Answer = ProjectNews | { ok: false }
+type Answer = (ProjectNews & { claims: ClaimRecord[] }) | { ok: false }
 
-/** Everything that moved since a copy last met the vault, as read for a ring count. */
+/** Everything that moved since a copy last met the vault, and who works on what, as read for a ring count. */
 type WholeRead = {
   at: number
   rings: number
@@ -81,7 +82,7 @@ function askHookSince(root: string, rings: number): WholeRead {
   if (hookSinceCache.get(key)?.met !== met) forgetHistory(root, true)
   countHookAsk()
   const read: WholeRead = { at: Date.now(), rings, met, done: false, answer: Promise.resolve({ ok: false }) }
-  read.answer = projectSince(root, { whole: true })
+  read.answer = newsAndClaims(root)
     .catch((): Answer => ({ ok: false }))
     .then(answer => {
       read.done = true
@@ -91,6 +92,14 @@ function askHookSince(root: string, rings: number): WholeRead {
     })
   hookSinceCache.set(key, read)
   return read
+}
+
+async function newsAndClaims(root: string): Promise<Answer> {
+  const reading = projectClaims(root).catch(() => undefined)
+  const news = await projectSince(root, { whole: true })
+  if (!news.ok) return news
+  const claims = await reading
+  return { ...news, claims: claims?.ok ? claims.claims : [] }
 }
 
 /** When the copy last met the vault: what was read before does not hold any more. */

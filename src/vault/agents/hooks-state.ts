@@ -26,6 +26,11 @@ export function hooksState(): HooksState {
   return state
 }
 
+/** Whether the person switched the hooks off. Agents whose settings could not be changed still run them. */
+export function hooksAreOff(): boolean {
+  return stateIn(textOfState())?.off === true
+}
+
 export function saveHooksState(state: HooksState): void {
   mkdirSync(dirname(stateFile()), { recursive: true })
   replaceFile(stateFile(), JSON.stringify(state), { mode: 0o600 })

@@ -1,11 +1,11 @@
 import { within } from '../../base/within.ts'
-import { agentName } from '../../install/agent-names.ts'
 import { quotedEntry, sinceLines, tagLine } from '../team/agent-text.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentSession, HookContext, SessionFiles } from './agent-session.ts'
 import { HOOK_WAIT_MS, type HookFeed, hookFeed, isCurrent, type LoggedNews, pumpFeed } from './hook-feed.ts'
 import type { AgentEvent } from './hook-talk.ts'
+import { ownNames } from './own-names.ts'
 import { postsInOrder } from './posts-in-order.ts'
 import { pathUnder, projectRelKey } from './project-paths.ts'
 import { sessionOfSave } from './saves-made-here.ts'
@@ -65,14 +65,10 @@ function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): P
   return { ...news, saves, files: saves.length > 0 ? news.files : [], madeHereToo: saves.length < news.saves.length }
 }
 
-/** The posts that a session did not write itself. Not every agent tells its commands which of its sessions runs them. */
-export function othersPosts(
-  { threads }: ProjectNews,
-  { client, session }: AgentEvent,
-  sessions: AgentSession[],
-): PostedEntry[] {
-  const isAlone = sessions.every(other => other.client !== client)
-  const names = [agentName(client, session), ...(isAlone ? [agentName(client)] : [])]
+/** The posts that a session did not write itself. */
+export function othersPosts({ threads }: ProjectNews, event: AgentEvent, sessions: AgentSession[]): PostedEntry[] {
+  const { session } = event
+  const names = ownNames(event, sessions)
   return threads.entries.filter(({ entry: { author } }) => {
     if (author.kind !== 'agent') return true
     return author.session ? author.session !== session : !names.includes(author.name ?? '')

@@ -1,10 +1,10 @@
 import { basename } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { within } from '../../base/within.ts'
-import { agentName } from '../../install/agent-names.ts'
+import { tellsOfClashes } from '../rules/clash-files.ts'
 import { NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/agent-text.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
-import { type ClaimRecord, claimLine, projectClaims } from '../team/claims.ts'
+import { claimLine, projectClaims } from '../team/claims.ts'
 import { type PresenceMachine, type PresenceSession, projectPresence } from '../team/presence.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import { threadRead } from '../team/thread-read.ts'
@@ -12,6 +12,7 @@ import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookFeed, pumpFeed } from './hook-feed.ts'
 import { hookSince } from './hook-since.ts'
 import type { AgentEvent } from './hook-talk.ts'
+import { asHeardBy } from './own-names.ts'
 import { postsInOrder } from './posts-in-order.ts'
 import { pathUnder } from './project-paths.ts'
 
@@ -36,7 +37,9 @@ export async function startNews(root: string, event: AgentEvent, context: HookCo
   const project = saidName(basename(root))
   const lines = [
     ...context.sessions.map(session => besideLine(project, session)),
-    ...(claims?.ok ? claims.claims : []).map(claim => `- claimed: ${claimLine(asHeardBy(event, claim))}`),
+    ...(claims?.ok ? claims.claims : []).map(
+      claim => `- claimed: ${claimLine(asHeardBy(event, claim, context.sessions))}`,
+    ),
     ...(presence?.ok ? presence.machines : []).filter(({ mine }) => !mine).flatMap(one => elsewhereLines(project, one)),
   ]
   if (!news?.ok) return lines
@@ -64,11 +67,6 @@ async function standAtNews(
 function besideLine(project: string, { client, status, files }: AgentSession): string {
   const touched = files.length > 0 ? `, ${files.length} ${files.length === 1 ? 'file' : 'files'} touched` : ''
   return `- also working in ${project} on this machine now: a ${client} session (${status}${touched})`
-}
-
-/** The service asks for a person's claims, but the agent's own are "yours" to the agent. */
-function asHeardBy({ client, session }: AgentEvent, claim: ClaimRecord): ClaimRecord {
-  return { ...claim, mine: claim.kind === 'agent' && claim.name === agentName(client, session) }
 }
 
 function elsewhereLines(project: string, { name, sessions }: PresenceMachine): string[] {
@@ -107,14 +105,11 @@ async function movedLines(
   const touched = (own?.touched ?? []).flatMap(file => pathUnder(root, file) ?? [])
   const ordered = await postsInOrder(root, event, touched)
   const posts = threads.entries.filter(({ thread }) => thread.level !== 'team').toReversed()
-  const changed = firstFew(
-    files.map(({ path }) => saidName(path)),
-    FILES_MOST,
-  )
+  const changed = files.flatMap(({ path }) => (tellsOfClashes(path) ? [] : saidName(path)))
   return [
     ...ordered(posts).map(quotedEntry),
     ...saves.toReversed().map(saveLine),
-    ...(files.length > 0 ? [`- files those saves changed: ${changed}`] : []),
+    ...(changed.length > 0 ? [`- files those saves changed: ${firstFew(changed, FILES_MOST)}`] : []),
     ...tags.map(tagLine),
   ]
 }

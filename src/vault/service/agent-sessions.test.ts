@@ -145,6 +145,14 @@ test('an HTTP hook needs an agent that is known, and is answered in JSON', async
   expect(await ask('claude-code', 'UserPromptSubmit')).toContain('"additionalContext":"news"')
 })
 
+test('while the hooks are off nobody is answered, nor heard', async () => {
+  service.host.presenceOn = () => false
+  answer.mockResolvedValue({ context: 'news' })
+  const asked = { client: 'claude-code', event: 'UserPromptSubmit' }
+  expect(await answerHttpHook(service, asked, '{"session_id":"s","cwd":"/p"}')).toBe('{}')
+  expect(agentsHeard(service).sessions).toEqual([])
+})
+
 test('an MCP session counts only while the same agent has no hooks there', async () => {
   const say = (client: string, kind: string) => hearMcpSession(service, { client, session: 'm', cwd: '/p', kind }).body
   expect(say('Gemini CLI MCP Client', 'start')).toMatchObject({

@@ -74,6 +74,7 @@ export async function answerHttpHook(
   payload: string,
 ): Promise<string | RouteAnswer> {
   if (!isHarnessId(client)) return refusal(404, 'not an agent tool whose hooks Velloran writes')
+  if (service.host.presenceOn?.() === false) return '{}'
   const answer = await answerHook(service, client, event, fieldsOf(payload))
   return answer.trim().startsWith('{') ? answer : '{}'
 }

@@ -96,7 +96,8 @@ test.each([
 test('with a test, only the news of those files is told', () => {
   const news = {
     saves: [{ number: 2, by: 'Bob', message: 'b', ai: { 'velloran.by': 'agent' } }],
-    files: [{ path: 'b.txt', action: 'modify' }],
+    // Those in which clashes are kept are nobody's work.
+    files: ['b.txt', '.velloran/superposed', '.velloran/versions/b~ann.txt'].map(path => ({ path, action: 'modify' })),
     tags: [{ path: 'a.txt', tags: [], removed: true }],
     threads: { entries: [{ thread, entry }] },
   }

@@ -4,6 +4,7 @@ import { localTime } from '../../base/local-time.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { agentLabel } from '../../install/agent-names.ts'
+import { tellsOfClashes } from '../rules/clash-files.ts'
 import type { BoardThread, EntryAuthor, PostedEntry } from './board-records.ts'
 
 // The lines in which people at a terminal, and AI agents, read what others did. Whatever others wrote stands in one
@@ -51,12 +52,12 @@ export function sinceLines(
   ordered: (entries: PostedEntry[]) => PostedEntry[] = entries => entries,
 ): string[] {
   const passes = isTouched ?? (() => true)
-  const changed = files.filter(({ path }) => passes(path))
+  const changed = files.filter(({ path }) => passes(path) && !tellsOfClashes(path))
   const lines: string[] = []
   if (saves.length > 0 && (!isTouched || changed.length > 0)) {
     const by = madeHereToo ? 'those saves or ones made here' : 'those saves'
     const head = isTouched ? `files you touched that ${by} changed` : 'files changed'
-    lines.push(...saves.map(saveLine), `- ${head}: ${fileList(changed)}`)
+    lines.push(...saves.map(saveLine), ...(changed.length > 0 ? [`- ${head}: ${fileList(changed)}`] : []))
   }
   lines.push(...tags.filter(({ path }) => passes(path)).map(tagLine))
   const heard = ({ thread: { level, label = '' } }: PostedEntry) =>

@@ -2,8 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { SUPERPOSED_FILE } from '../rules/clash-files.ts'
 import { decodeCursor, encodeCursor, type SinceCursor } from './since-cursor.ts'
-import { type SinceReader, SUPERPOSED, sinceOf } from './since-of.ts'
+import { type SinceReader, sinceOf } from './since-of.ts'
 import { readSinceSidecar, recordSinceAnchor } from './since-record.ts'
 import type { KnownTags, TagsSince } from './since-tags.ts'
 
@@ -48,7 +49,7 @@ test('the news can be narrowed to unsaved files', async () => {
 test('clashes are told by what their record holds at both ends, and a record that cannot be read is no settled clash', async () => {
   const record = (...paths: string[]) =>
     JSON.stringify({ v: 1, paths: Object.fromEntries(paths.map(path => [path, {}])) })
-  const diff = async () => [{ path: SUPERPOSED, action: 'modify' }]
+  const diff = async () => [{ path: SUPERPOSED_FILE, action: 'modify' }]
   const superposedAt = async (number: number) => (number === 5 ? record('old', 'both') : record('both', 'new'))
   const { superpositions } = await sinceOf(reader({ diff, superposedAt }), CURSOR)
   expect(superpositions).toEqual({ opened: ['new'], settled: ['old'] })

@@ -1,12 +1,11 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
+import { SUPERPOSED_FILE } from '../rules/clash-files.ts'
 import type { BoardThread, PostedEntry } from './board-records.ts'
 import { encodeCursor, type SinceCursor, type SincePoint } from './since-cursor.ts'
 import { changesTold, differencesTold, type KnownTags, type TagChange, type TagsSince } from './since-tags.ts'
 
 /** The most saves that one answer lists. */
 const SINCE_SAVES = 100
-/** The record of clashes kept side by side, as the vault's lists of changes name it. */
-export const SUPERPOSED = '.velloran/superposed'
 
 export type SinceSave = { number: number; signature: string; message: string; by: string; at: unknown; ai?: unknown }
 export type FileChange = { path: string; action: string }
@@ -133,7 +132,7 @@ async function clashesBetween(
   from: number,
   to: number,
 ): Promise<SinceAnswer['superpositions']> {
-  const change = files.find(({ path }) => path === SUPERPOSED)
+  const change = files.find(({ path }) => path === SUPERPOSED_FILE)
   if (!change) return { opened: [], settled: [] }
   const [before, after] = await Promise.all([
     /^add/i.test(change.action) ? null : reader.superposedAt(from),

@@ -5,18 +5,12 @@ import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
+import { SUPERPOSED_FILE } from '../rules/clash-files.ts'
 import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
 import { readCopy } from '../tags/tag-copy.ts'
 import { changesIn, wholeTags } from '../tags/tags-told.ts'
 import { boardConcerns, type PostedEntry, postsIn, threadsIn } from './board-records.ts'
-import {
-  type BoardNews,
-  type FileChange,
-  type HistoryItem,
-  type SinceReader,
-  SUPERPOSED,
-  type ThreadClock,
-} from './since-of.ts'
+import type { BoardNews, FileChange, HistoryItem, SinceReader, ThreadClock } from './since-of.ts'
 import type { TagsSince } from './since-tags.ts'
 import { boardAt } from './team-board.ts'
 
@@ -48,7 +42,7 @@ export function sinceReader(
     tagsSince: version => tagsSince(project, version),
     threadsSince: batch => threadsSince(id, batch, { prefer, whole }),
     async superposedAt(save) {
-      const file = await fileAtRevisionRemote(id, save, SUPERPOSED, branch)
+      const file = await fileAtRevisionRemote(id, save, SUPERPOSED_FILE, branch)
       if (!file.ok) throw new Error(file.error)
       return Buffer.from(file.bytes).toString('utf8')
     },

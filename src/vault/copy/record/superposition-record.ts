@@ -4,12 +4,11 @@ import { isRecord } from '../../../base/json-of.ts'
 import { readRegularFile } from '../../../base/regular-file.ts'
 import { replaceOrOverwrite } from '../../../base/replace-file.ts'
 import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
+import { SUPERPOSED_FILE, VERSIONS_DIR } from '../../rules/clash-files.ts'
 import { KELM_DIR, QUARN_DIR } from '../../rules/never-share-rules.ts'
 
-/** The committed record of the clashes kept side by side in a project. */
-export const SUPERPOSED_FILE = '.velloran/superposed'
-/** The committed folder of the versions set aside. */
-export const VERSIONS_DIR = '.velloran/versions'
+export { SUPERPOSED_FILE, VERSIONS_DIR }
+
 /** How many settled sides a record remembers. */
 export const SETTLED_KEPT = 500
 

@@ -1,4 +1,7 @@
-import { SUPERPOSED_FILE, VERSIONS_DIR } from './superposition-record.ts'
+/** The committed record of the clashes kept side by side in a project. */
+export const SUPERPOSED_FILE = '.velloran/superposed'
+/** The committed folder of the versions set aside. */
+export const VERSIONS_DIR = '.velloran/versions'
 
 /**
  * Whether a file tells of the project's open clashes. Taken from an earlier save, it would settle clashes that are open,
