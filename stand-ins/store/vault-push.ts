@@ -42,7 +42,6 @@ export async function refusalOf(
     ...asker,
     branch: known?.id ?? offer.branch.id,
     branchName: known?.name ?? offer.branch.name,
-    branchKnown: known !== undefined,
     before,
     head: offer.head,
     saves: saves.map(vaultSave),
@@ -79,7 +78,7 @@ async function startsWell(
   if (!parent) return false
   const { id, name, latest } = parent
   const { take } = await access.judge({
-    ...{ ...asker, branch: id, branchName: name, branchKnown: true, before: latest, head: start.save },
+    ...{ ...asker, branch: id, branchName: name, before: latest, head: start.save },
     ...{ saves: [], changes: vaultChanges(store, latest, start.save), behind: false, clashes: [] },
   })
   return !take

@@ -57,8 +57,6 @@ export type PushAsked = {
   token: string | undefined
   branch: string
   branchName: string
-  /** False when the push makes the branch. */
-  branchKnown: boolean
   /** The vault's newest save of the branch, and the one that the push brings. */
   before: string | undefined
   head: string

@@ -53,8 +53,6 @@ export type PositionRecord = {
   position: Position | null
   /** The newest save of the branch here. */
   newestHere?: string
-  /** The newest save of the branch on the vault, as far as it is known here. */
-  newestThere?: string
   /** How many saves the branch here is ahead by, when the vault itself was heard. */
   ahead?: number
   /** Files of the copy's save that are not in the folder, as its disk can't hold them. */

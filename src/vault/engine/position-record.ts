@@ -13,7 +13,6 @@ export async function positionRecord(root: string, options: KelmOptions = {}): P
   return {
     position: text('revision') === '' ? null : positionOf(status, text, save),
     newestHere: save('revisionLocal'),
-    newestThere: save('revisionRemote'),
     ahead: heard && typeof status.isLocalAhead === 'number' ? status.isLocalAhead : undefined,
     leftOut: kelmRows<{ path: string }>(run.out, 'fileLeftOut').map(({ path }) => path),
   }

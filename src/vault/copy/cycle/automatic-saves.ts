@@ -30,13 +30,13 @@ async function fireCheckpoint(root: string): Promise<void> {
   const tellAll = namesTellAll(root)
   const changes = takeChanges(root)
   const names = tellAll ? changes.names : null
-  const saved = await versionCycle(root, names, files => automaticSaveMessage(changes, files)).catch(notSaved(root))
-  if (!runtime.has(root) || (typeof saved === 'object' && isAllSaved(saved))) return
+  const saved = await versionCycle(root, names, files => automaticSaveMessage(changes, files)).catch(lockRefused(root))
+  const isTaken = typeof saved === 'string'
+  if (!runtime.has(root) || (!isTaken && isAllSaved(saved))) return
   // The next save looks only at the names it has. Those that could not be saved wait for it as if they were new.
-  const wasHad = typeof saved === 'object'
-  addChanges(root, wasHad ? { ...changes, firstAt: undefined } : changes)
+  addChanges(root, isTaken ? changes : { ...changes, firstAt: undefined })
   // Whoever has the copy will be done, and a full disk may have room by then. All else is for the person to settle.
-  if (!wasHad || saved.outcome === 'failed') armTimer(root, () => fireCheckpoint(root))
+  if (isTaken || saved.outcome === 'failed') armTimer(root, () => fireCheckpoint(root))
 }
 
 /** Nobody may change anything after the staging list was emptied, or saved by another process. */
@@ -45,7 +45,7 @@ function waitForStaged(root: string): void {
 }
 
 /** The folder refuses even the save lock, as on a full disk. */
-function notSaved(root: string): (error: Error) => CycleOutcome {
+function lockRefused(root: string): (error: Error) => CycleOutcome {
   return ({ message }) => {
     const outcome = failed(`could not save: ${message}`)
     const project = runtime.get(root)

@@ -10,7 +10,7 @@ import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
 import { refuseMassDelete } from './mass-delete.ts'
-import { messageFor } from './save-message.ts'
+import { saveMessage } from './save-message.ts'
 import { stageChanges, type ToSave } from './stage-changes.ts'
 
 /** The answer of a commit that may have been made in parts. */
@@ -80,5 +80,5 @@ async function commitAsItIs(
   const refused = mayDelete ? undefined : await refuseMassDelete(root, staged)
   if (refused) return refused
   await holdSwapped(root, { stage: !namedPaths })
-  return commitVersion(root, await messageFor(root, message, staged), { offline: true, paths: namedPaths })
+  return commitVersion(root, await saveMessage(root, message, staged), { offline: true, paths: namedPaths })
 }

@@ -6,7 +6,7 @@ import type { PendingChanges } from './quiet-time.ts'
 /** The words of a save, or what makes them of the number of files in it, as far as that is known. */
 export type SaveMessage = string | ((files: number | undefined) => string)
 
-export async function messageFor(root: string, message: SaveMessage, staged: StageRun): Promise<string> {
+export async function saveMessage(root: string, message: SaveMessage, staged: StageRun): Promise<string> {
   if (typeof message === 'string') return message
   // What saves hold out was staged and counted, and is unstaged again.
   const isExact = (await heldOutOfSaves(root)).length === 0

@@ -26,7 +26,7 @@ import { pushOwed, saved } from './cycle-events.ts'
 import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { refuseMassDelete } from './mass-delete.ts'
 import { noteReadWhole, nothingWaits } from './quiet-time.ts'
-import { messageFor, type SaveMessage } from './save-message.ts'
+import { type SaveMessage, saveMessage } from './save-message.ts'
 import { stageChanges, type ToSave } from './stage-changes.ts'
 
 /** One save of the changed names, or of everything (no names), once nobody else has the copy. */
@@ -58,7 +58,7 @@ export async function versionCycleHeld(root: string, project: ProjectRuntime, to
     await holdSwapped(root, { stage: !namedPaths })
 
     const paths = namedPaths && [...namedPaths, ...(await formerPlaces(root, namedPaths))]
-    const message = await messageFor(root, toSave.message, staged)
+    const message = await saveMessage(root, toSave.message, staged)
     const first =
       merged || paths
         ? await commitVersion(root, message, { offline: true, paths })
