@@ -64,6 +64,10 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.click('.file [title="book.pdf"]')
   await page.sees('page 2 of 3; 1 page changed')
   await expect.poll(() => page.run(`document.querySelectorAll('.two img').length`)).toBe(2)
+
+  await page.click('Bring this back')
+  await page.sees('book.pdf is as it was in save')
+  expect(hers.read('book.pdf')).toContain('Terns')
 })
 
 /** A page for each of the words, in letters that whoever shows it has to bring. */

@@ -33,7 +33,7 @@ export function FileStage({ path }: { path: string }) {
   return (
     <section class="stage" aria-label={nameOf(path)}>
       <StageHead path={path}>
-        {(save || isAlone.value || change?.change === 'D') && old?.of.save && (
+        {!differing && old?.of.save && (
           <button
             type="button"
             disabled={bringBack.busy.value}
