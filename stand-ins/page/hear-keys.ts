@@ -1,23 +1,24 @@
 import { isTaken, pressed } from './keys.ts'
 import { sync } from './parts/send-button.tsx'
-import { nextWay } from './parts/ways.tsx'
-import { onDisk } from './paths.ts'
-import { changed, clashes, leftOut, tick } from './state/changes.ts'
-import { keepNumber } from './state/clash.ts'
+import { comparing, nextWay } from './parts/ways.tsx'
+import { folderOf, onDisk } from './paths.ts'
+import { changed, leftOut, tick } from './state/changes.ts'
+import { keepNumber, openClash } from './state/clash.ts'
+import { closeFile } from './state/close-file.ts'
 import { openFile } from './state/open-outside.ts'
 import { chooseNext } from './state/order.ts'
-import { choose, file, go, isAside, leave, project, screen } from './state/place.ts'
+import { file, folder, go, isAside, isOpened, leave, project, screen } from './state/place.ts'
 import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
-import { at, shown, toFirst, toNow } from './state/time.ts'
+import { at, toFirst, toNow } from './state/time.ts'
 import { chooseNumber, together } from './state/together.ts'
 import { move } from './state/versions.ts'
 
-const openClash = () => (shown.value ? undefined : clashes.value.find(({ path }) => path === file.value))
 const keep = (number: number) => {
-  const clash = openClash()
+  const clash = openClash.value
   if (!clash) return
   if (together.value === clash.path) chooseNumber(number)
+  else if (number === 4 && comparing.value === 'texts' && clash.versions.length === 1) together.value = clash.path
   else keepNumber(clash, number)
 }
 
@@ -31,8 +32,8 @@ const ALWAYS: Record<string, () => void> = {
   Escape: stepOut,
 }
 
-/** On the changes of a project, while one does not type. */
-const CHANGES: Record<string, () => void> = {
+/** Where a file is seen before and after, while one does not type. */
+const COMPARED: Record<string, () => void> = {
   ArrowLeft: () => move('earlier'),
   ArrowRight: () => move('later'),
   Home: () => void toFirst(),
@@ -42,6 +43,7 @@ const CHANGES: Record<string, () => void> = {
   1: () => keep(1),
   2: () => keep(2),
   3: () => keep(3),
+  4: () => keep(4),
 }
 
 const PROJECT: Record<string, () => void> = {
@@ -53,10 +55,13 @@ const PROJECT: Record<string, () => void> = {
 
 export function hearKeys(): void {
   addEventListener('keydown', event => {
-    if ((event.target as HTMLElement).closest('dialog')) return
+    // Escape then only ends the writing of a sign, as in Chinese.
+    if (event.isComposing || (event.target as HTMLElement).closest('dialog')) return
     const key = pressed(event)
     const inProject = project.value !== undefined && !isAside(screen.value) && screen.value !== 'projects'
-    const free = isTaken(event) ? {} : { ...(inProject && PROJECT), ...(screen.value === 'changes' && CHANGES) }
+    const free = isTaken(event)
+      ? {}
+      : { ...(inProject && PROJECT), ...((screen.value === 'changes' || isOpened.value) && COMPARED) }
     // A button that has the focus is pressed by these itself, but for that of the file which is chosen already.
     const target = event.target as HTMLElement
     const presses =
@@ -77,12 +82,13 @@ function openChosen(): void {
   if (file.value) openFile(onDisk(project.value!, file.value))
 }
 
-/** One step out: of the talk, both changes in one, the file, an earlier save, the project. */
+/** One step out: of the talk, both changes in one, the file, its folder, an earlier save, the project. */
 function stepOut(): void {
   if (isAside(screen.value)) leave()
   else if (isTalkOpen.value) isTalkOpen.value = false
-  else if (together.value !== undefined && together.value === openClash()?.path) together.value = undefined
-  else if (file.value !== undefined) choose(undefined)
+  else if (together.value !== undefined && together.value === openClash.value?.path) together.value = undefined
+  else if (file.value !== undefined) closeFile()
+  else if (screen.value === 'files' && folder.value !== '') go('files', { folder: folderOf(folder.value) })
   else if (at.value) toNow()
   else if (project.value !== undefined) go('projects')
 }

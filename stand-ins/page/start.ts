@@ -1,4 +1,5 @@
 import { velloran } from './bridge.ts'
+import { enlargePictures } from './enlarge.ts'
 import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
 import { followLook } from './state/look.ts'
@@ -19,6 +20,7 @@ export async function start(): Promise<void> {
   followLook()
   hearKeys()
   hearDrops()
+  enlargePictures()
   followProjects()
   hearVelloran()
   if (project.peek()) refreshProject()

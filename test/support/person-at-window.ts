@@ -27,6 +27,8 @@ export type SeenPage = {
   click(words: string, times?: number): Promise<void>
   /** From one place in the page to another. */
   drag(from: Place, to: Place): Promise<void>
+  /** Turns the wheel over what a selector finds, with a key such as "Ctrl" held down. */
+  wheel(selector: string, by: number, key: string): Promise<void>
   type(text: string): Promise<void>
   /** A key by its name, such as "Enter", or "Ctrl+l". */
   press(key: string): Promise<void>
@@ -167,6 +169,11 @@ function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
       await mouse('mousePressed', from)
       await mouse('mouseMoved', to)
       await mouse('mouseReleased', to).catch(() => {})
+    },
+    async wheel(selector, deltaY, key) {
+      const place = (await run(`(${placeOf})(${JSON.stringify(selector)})`)) as Place
+      const turned = { type: 'mouseWheel' as const, deltaX: 0, deltaY, modifiers: MODIFIERS[key]! }
+      await send('Input.dispatchMouseEvent', { ...turned, ...place })
     },
     async type(letters) {
       for (const letter of letters) await press(letter)

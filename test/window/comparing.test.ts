@@ -1,5 +1,6 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
@@ -68,6 +69,37 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.click('Bring this back')
   await page.sees('book.pdf is as it was in save')
   expect(hers.read('book.pdf')).toContain('Terns')
+})
+
+test("looking through the pictures of a folder keeps one's place, and the wheel enlarges them", async () => {
+  const { page } = ann
+  mkdirSync(join(hers.root, 'photos'))
+  const picture = await sharp({ create: { width: 300, height: 200, channels: 3, background: 'teal' } })
+    .png()
+    .toBuffer()
+  for (let number = 1; number <= 40; number++) writeFileSync(join(hers.root, 'photos', `${number}.png`), picture)
+  await page.click('Files')
+  await page.click('.found [title="photos"]')
+  await page.sees('40 files')
+  const top = () => page.run(`document.querySelector('.found').scrollTop`)
+  await page.run(`document.querySelector('.found').scrollTop = 700`)
+  await expect.poll(() => page.run(`!!document.querySelector('.found [title="20.png"]')`)).toBe(true)
+  await page.run(`document.querySelector('.found [title="20.png"]').scrollIntoView({ block: 'center' })`)
+  const left = await top()
+  await page.click('.found [title="20.png"]')
+  await page.press('ArrowDown')
+  await expect.poll(() => page.run(`document.querySelector('.stage h2').innerText`)).toBe('21.png')
+
+  const wide = () => page.run(`document.querySelector('.pic img').getBoundingClientRect().width`)
+  await expect.poll(wide).toBeGreaterThan(200)
+  const [before, zoom] = [Number(await wide()), await page.run('devicePixelRatio')]
+  await page.wheel('.pic img', -400, 'Ctrl')
+  await expect.poll(wide).toBeGreaterThan(2 * before)
+  expect(await page.run('devicePixelRatio')).toBe(zoom)
+
+  await page.press('Escape')
+  await expect.poll(() => page.run(`document.querySelector('.found [aria-current]')?.title`)).toBe('21.png')
+  expect(await top()).toBe(left)
 })
 
 /** A page for each of the words, in letters that whoever shows it has to bring. */

@@ -14,12 +14,26 @@ type Given<T> = {
   /** The one to keep in sight. */
   shown?: number
   class?: string
+  /** Whoever comes back to the list of this name finds it where they left it. */
+  kept?: string | undefined
 }
+
+const tops = new Map<string, number>()
 
 const PAIRED = 240
 
 /** A list or a field of tiles. Only those in sight are in the document, so that it may have any length. */
-export function Rows<T>({ label, items, height, children, least, gap = 0, shown = -1, class: name = '' }: Given<T>) {
+export function Rows<T>({
+  label,
+  items,
+  height,
+  children,
+  least,
+  gap = 0,
+  shown = -1,
+  class: name = '',
+  kept = '',
+}: Given<T>) {
   const box = useRef<HTMLDivElement>(null)
   const [{ top, high, wide }, setSight] = useState({ top: 0, high: 900, wide: 900 })
   // Small tiles stand in pairs on the narrowest windows, too.
@@ -36,12 +50,14 @@ export function Rows<T>({ label, items, height, children, least, gap = 0, shown 
     const look = () => {
       const list = current.firstElementChild!
       const line = Math.floor(current.scrollTop / step) * step
+      if (list.childElementCount > 0) tops.set(kept, current.scrollTop)
       setSight(before => {
         const now = { top: line, high: current.clientHeight, wide: list.clientWidth }
         return now.top === before.top && now.high === before.high && now.wide === before.wide ? before : now
       })
     }
     const sizes = new ResizeObserver(look)
+    if (kept !== '') current.scrollTop = tops.get(kept) ?? 0
     sizes.observe(current)
     current.addEventListener('scroll', look, { passive: true })
     look()
@@ -49,7 +65,7 @@ export function Rows<T>({ label, items, height, children, least, gap = 0, shown 
       sizes.disconnect()
       current.removeEventListener('scroll', look)
     }
-  }, [step])
+  }, [step, columns, kept])
 
   useLayoutEffect(() => {
     const { current } = box

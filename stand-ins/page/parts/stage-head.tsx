@@ -3,9 +3,10 @@ import { velloran } from '../bridge.ts'
 import { folderOf, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
+import { closeFile } from '../state/close-file.ts'
 import { getHere } from '../state/holdings.ts'
 import { openFile, opening, showInFolder } from '../state/open-outside.ts'
-import { choose, project, screen } from '../state/place.ts'
+import { isOpened, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { entriesOn, isTalkOpen } from '../state/talk.ts'
 import { shown } from '../state/time.ts'
@@ -24,7 +25,7 @@ export function StageHead({ path, about, children }: Given) {
   const folder = folderOf(path)
   return (
     <div class="head">
-      <button type="button" class="bare back" aria-label="Back to the list" onClick={() => choose(undefined)}>
+      <button type="button" class="bare back" aria-label="Back to the list" onClick={closeFile}>
         <Icon name="earlier" />
       </button>
       <h2 class="cut" title={path}>
@@ -39,14 +40,14 @@ export function StageHead({ path, about, children }: Given) {
       )}
       <Ways />
       {children}
-      {screen.value === 'changes' && <TalkButton path={path} />}
+      {screen.value !== 'talk' && <TalkButton path={path} />}
       <Menu
         label="More"
         items={() => [
           !!here && { label: 'Open (Enter)', act: () => openFile(place) },
           !!here && { label: 'Show in its folder', act: () => showInFolder(place) },
           isFar && { label: 'Get it here', act: () => getHere(path) },
-          { label: 'All changes (Esc)', act: () => choose(undefined) },
+          { label: isOpened.value ? 'All files (Esc)' : 'All changes (Esc)', act: closeFile },
         ]}
       >
         <Icon name="more" />

@@ -7,17 +7,20 @@ import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
+import { Stage } from '../parts/stage.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
+import { TimeLine } from '../parts/time-line.tsx'
 import { Told } from '../parts/told.tsx'
 import { folderOf, isPlayed, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
+import { openClash } from '../state/clash.ts'
 import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entries.ts'
 import { getHere } from '../state/holdings.ts'
 import { opening } from '../state/open-outside.ts'
 import { order } from '../state/order.ts'
-import { file, folder, go, project } from '../state/place.ts'
+import { file, folder, go, isOpened, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { takeColour, takePicture } from '../state/taken.ts'
 import { isTalkOpen } from '../state/talk.ts'
@@ -54,67 +57,75 @@ export function Files() {
     filter.value = ''
   }
   return (
-    <main class="work deep">
-      <section class="list" aria-label="Folders">
-        <div class="head">
-          <Filter words={filter} />
-        </div>
-        <ul class="scroll">
-          {upTo(level.of).map((path, depth) => (
-            <FolderRow key={path} path={path} depth={depth} isOpen={path === folder.value} enter={enter} />
-          ))}
-          {level.folders.map(({ inside, isFar }) => (
-            <FolderRow
-              key={inside}
-              path={inside}
-              depth={upTo(level.of).length}
-              isOpen={inside === folder.value}
-              isFar={isFar}
-              enter={enter}
-            />
-          ))}
-        </ul>
-      </section>
-      <section class="stage" aria-label={nameOf(folder.value) || 'All files'}>
-        <div class="head">
-          {folder.value !== '' && (
-            <button
-              type="button"
-              class="bare back"
-              aria-label="One folder up"
-              onClick={() => enter(folderOf(folder.value))}
+    <>
+      <main class="work deep">
+        <section class="list" aria-label="Folders">
+          <div class="head">
+            <Filter words={filter} />
+          </div>
+          <ul class="scroll">
+            {upTo(level.of).map((path, depth) => (
+              <FolderRow key={path} path={path} depth={depth} isOpen={path === folder.value} enter={enter} />
+            ))}
+            {level.folders.map(({ inside, isFar }) => (
+              <FolderRow
+                key={inside}
+                path={inside}
+                depth={upTo(level.of).length}
+                isOpen={inside === folder.value}
+                isFar={isFar}
+                enter={enter}
+              />
+            ))}
+          </ul>
+        </section>
+        {isOpened.value ? (
+          <Stage path={file.value!} />
+        ) : (
+          <section class="stage" aria-label={nameOf(folder.value) || 'All files'}>
+            <div class="head">
+              {folder.value !== '' && (
+                <button
+                  type="button"
+                  class="bare back"
+                  aria-label="One folder up"
+                  onClick={() => enter(folderOf(folder.value))}
+                >
+                  <Icon name="earlier" />
+                </button>
+              )}
+              <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
+              <span class="grow soft wide">{files.length > 0 && count(files.length, 'file')}</span>
+              {opening.value === place && <span class="soft">Opening it</span>}
+              <FolderMenu place={place} />
+            </div>
+            <Told />
+            <Refusal of={takePicture} />
+            <Refusal of={takeColour} />
+            <Refusal of={getHere} />
+            {failed && <Unread why={failed} again={again} />}
+            {!answer && slow && <Ghosts />}
+            {answer && entries.length === 0 && (
+              <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />
+            )}
+            <Rows
+              class="found"
+              label="Files"
+              items={entries}
+              height={156}
+              least={148}
+              gap={12}
+              kept={answer && onDisk(root, answer.folder)}
+              shown={entries.findIndex(({ inside }) => inside === file.value)}
             >
-              <Icon name="earlier" />
-            </button>
-          )}
-          <h2 class="cut">{nameOf(folder.value) || current.value?.name}</h2>
-          <span class="grow soft wide">{files.length > 0 && count(files.length, 'file')}</span>
-          {opening.value === place && <span class="soft">Opening it</span>}
-          <FolderMenu place={place} />
-        </div>
-        <Told />
-        <Refusal of={takePicture} />
-        <Refusal of={takeColour} />
-        <Refusal of={getHere} />
-        {failed && <Unread why={failed} again={again} />}
-        {!answer && slow && <Ghosts />}
-        {answer && entries.length === 0 && (
-          <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />
+              {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
+            </Rows>
+          </section>
         )}
-        <Rows
-          class="found"
-          label="Files"
-          items={entries}
-          height={156}
-          least={148}
-          gap={12}
-          shown={entries.findIndex(({ inside }) => inside === file.value)}
-        >
-          {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
-        </Rows>
-      </section>
-      {isTalkOpen.value && <TalkPanel path={file.value} />}
-    </main>
+        {isTalkOpen.value && <TalkPanel path={file.value} />}
+      </main>
+      {isOpened.value && !openClash.value && <TimeLine />}
+    </>
   )
 }
 
@@ -154,7 +165,7 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
       setComing(true)
       void getHere(inside).then(() => setComing(false))
     } else if (isDir) enter(inside)
-    else go('changes', { file: inside })
+    else go('files', { file: inside, isOpened: true })
   }
   const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
   return (

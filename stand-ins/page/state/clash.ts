@@ -1,8 +1,8 @@
-import { signal } from '@preact/signals'
+import { computed, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
 import { called, listed } from '../words.ts'
 import { action } from './action.ts'
-import { refreshChanges } from './changes.ts'
+import { clashes, refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
 import { isMyWord } from './me.ts'
 import { oneByOne } from './one-by-one.ts'
@@ -10,7 +10,12 @@ import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
-import { authors, newest, refreshTime } from './time.ts'
+import { authors, newest, refreshTime, shown } from './time.ts'
+
+/** The chosen file, where it is in two versions. */
+export const openClash = computed(() =>
+  shown.value ? undefined : clashes.value.find(({ path }) => path === file.value),
+)
 
 /** One version of a file in two, whose it is, and what keeps it. */
 export type Choice = { who: string; isMine: boolean; of: Version | undefined; word: 'kept' | 'other'; by?: string }

@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 
 export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings' | 'taken'
-type Place = { screen: Screen; project?: string; file?: string; folder?: string }
+type Place = { screen: Screen; project?: string; file?: string; folder?: string; isOpened?: true }
 
 /** So long a file must have been open before a reload comes back to it: another one may have hung the window. */
 const LIVED_MS = 3000
@@ -15,6 +15,8 @@ export const project = computed(() => place.value?.project)
 export const screen = computed(() => place.value?.screen)
 /** The chosen file of the project, by its path in there. */
 export const file = computed(() => place.value?.file)
+/** Whether it fills the stage of Files, in place of its folder. */
+export const isOpened = computed(() => screen.value === 'files' && file.value !== undefined && !!place.value?.isOpened)
 /** Where the person is among the project's folders; whoever looks at a file comes back to it. */
 export const folder = computed(() => place.value?.folder ?? '')
 
@@ -30,7 +32,7 @@ effect(() => {
   return () => clearTimeout(later)
 })
 
-export function go(next: Screen, also: Pick<Place, 'file' | 'folder'> = {}): void {
+export function go(next: Screen, also: Pick<Place, 'file' | 'folder' | 'isOpened'> = {}): void {
   const now = place.peek()
   if (isAside(next) && !isAside(now?.screen)) before = now
   const { project, folder } = now ?? {}
