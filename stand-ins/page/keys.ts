@@ -3,8 +3,16 @@ import { frame } from './bridge.ts'
 const onMac = frame?.platform === 'darwin'
 
 /** How a key is written on this system: "Ctrl K", "⌘K". */
-export function keyName(key: string, withShift = false): string {
-  return onMac ? `${withShift ? '⇧' : ''}⌘${key}` : `Ctrl ${withShift ? 'Shift ' : ''}${key}`
+export const keyName = (key: string, withShift = false): string => keysName(['Ctrl', withShift && 'Shift', key])
+
+const MARKS: Record<string, string> = { Alt: '⌥', Shift: '⇧', Ctrl: '⌘' }
+
+/** The same of keys that are held together, as in "Ctrl", "Shift" and "1". */
+export function keysName(keys: readonly (string | false)[]): string {
+  const all = keys.filter(key => key !== false)
+  if (!onMac) return all.join(' ')
+  const marks = Object.keys(MARKS).filter(key => all.includes(key))
+  return [...marks.map(key => MARKS[key]), ...all.filter(key => !MARKS[key])].join('')
 }
 
 /** What was pressed, as in "Ctrl Shift S", "ArrowLeft", "t". On macOS, Command stands for Ctrl. */

@@ -76,7 +76,7 @@ export function ProjectBar() {
       </button>
       <Menu
         class="name"
-        label={`${name}: another project`}
+        label={`${name}${isApart.value ? ` on ${line.value}` : ''}: another project`}
         title="Another project"
         items={() => [
           ...linesOfProject(),
@@ -86,8 +86,7 @@ export function ProjectBar() {
           { label: 'Settings of this project', act: () => go('settings') },
         ]}
       >
-        <h1 class="cut">{name}</h1>
-        {isApart.value && <small class="cut wide">on {line.value}</small>}
+        <h1 class="cut">{name}</h1> {isApart.value && <small class="cut wide">on {line.value}</small>}
         <Icon name="down" />
       </Menu>
       <nav aria-label="Project">

@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks'
+import { keysName } from '../keys.ts'
 import { Refusal } from '../parts/note.tsx'
 import type { Taking } from '../state/own-settings.ts'
 import { held, ownKeys, setScreenKeys } from '../state/screen-keys.ts'
@@ -29,6 +30,7 @@ export function ScreenKeySettings() {
       <p class="soft">These keys work in every program while Velloran runs.</p>
       {WAYS.map(([way, title]) => {
         const keys = ownKeys.value[way]
+        const told = keys ? keysName(keys) : 'None'
         return (
           <Option
             key={way}
@@ -38,17 +40,17 @@ export function ScreenKeySettings() {
             <span class="row">
               <button
                 type="button"
-                aria-label={`${title}: ${keys?.join(' ') ?? 'no keys'}. Change them`}
+                aria-label={`${title}: ${told}. Change the keys`}
                 onClick={() => ask(way)}
                 onKeyDown={hear(way)}
                 onBlur={() => ask(undefined)}
               >
-                {asked === way ? 'Press the new keys' : (keys?.join(' ') ?? 'None')}
+                {asked === way ? 'Press the new keys' : told}
               </button>
               <button
                 type="button"
                 class="bare"
-                aria-label={`${title}: no keys`}
+                aria-label={`Give up the keys for: ${title}`}
                 disabled={keys === null}
                 onClick={() => setScreenKeys({ [way]: null })}
               >
@@ -67,8 +69,9 @@ export function ScreenKeySettings() {
 function keysIn({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string[] | undefined {
   if (['Control', 'Shift', 'Alt', 'Meta'].includes(key)) return undefined
   const isFree = ctrlKey || metaKey || altKey || /^F\d+$/.test(key)
-  // With Shift, a digit's key writes another mark.
-  const name = /^Digit(.)$/.exec(code)?.[1] ?? (key.length === 1 ? key.toUpperCase() : key)
+  // With Shift, a digit's key writes another mark, and on a Mac with Alt each key does.
+  const name =
+    (altKey ? /^(?:Key|Digit)(.)$/ : /^Digit(.)$/).exec(code)?.[1] ?? (key.length === 1 ? key.toUpperCase() : key)
   const held = [(ctrlKey || metaKey) && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift'].filter(one => one !== false)
   return isFree ? [...held, name] : undefined
 }

@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { keysName } from '../keys.ts'
 import { action } from './action.ts'
 import { keepOwnSettings, ownSettings, type ScreenKeys, type Taking } from './own-settings.ts'
 
@@ -33,5 +34,6 @@ export const setScreenKeys = action(async (changed: Partial<ScreenKeys>) => {
 
 /** "Ctrl Shift 1", where that works. */
 export function keysFor(way: Taking): string | undefined {
-  return held.value[way] ? ownKeys.value[way]?.join(' ') : undefined
+  const keys = ownKeys.value[way]
+  return held.value[way] && keys ? keysName(keys) : undefined
 }
