@@ -61,11 +61,7 @@ function installPackages(packages, wanted) {
 }
 
 function libraryProgram(place) {
-  const contents = `
-    export { addTo } from './src/wexlar-mcp/index.ts'
-    export { install, status } from './src/vault/plovertack/index.ts'
-    export { trustDigest } from './src/vault/plovertack/harnesses/codex.ts'`
-  return bundleText(contents, join(place, 'library.mjs'))
+  return bundleText(`export * from './bench/real-agents/library.ts'`, join(place, 'library.mjs'))
 }
 
 /** Stands in for the real hook command: it tells which event it was called for, and which file was edited. */

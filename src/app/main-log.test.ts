@@ -27,7 +27,7 @@ const program = compileModule(`
   }
 `)
 const home = tempFolder('log')
-const log = () => readFileSync(join(home, 'velloran', 'main.log'), 'utf8')
+const log = (name = 'main.log') => readFileSync(join(home, 'velloran', name), 'utf8')
 const run = (what: string) => runModule(program, [what], { XDG_DATA_HOME: home })
 /** Without what differs from run to run. */
 const plain = (text: string) =>
@@ -54,11 +54,15 @@ test('errors that nobody caught are noted, and the process goes on', async () =>
   expect(log()).toMatch(/\[LOG\] alive\n$/)
 })
 
-test('the log holds 2000 early lines, and no more than its cap', async () => {
+test('the log holds 2000 early lines, and goes on in a new file when it is long', async () => {
   await run('much')
-  const text = log()
+  const text = log('main-before.log')
   expect(text).toContain('held 1999')
   expect(text).not.toContain('held 2000')
   expect(text.length).toBeLessThan(21.1 * 1024 * 1024)
-  expect(text).toMatch(/=== main.log session cap reached: further writes dropped ===\n$/)
+  expect(
+    log()
+      .split('\n')
+      .map(line => line.slice(0, 20)),
+  ).toEqual(['=== main log goes on', ...Array(5).fill(expect.stringContaining('[LOG]')), ''])
 })

@@ -1,8 +1,9 @@
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 
 const HELD_MOST = 2000
+/** From here on the lines go to a new file. */
 const WRITTEN_MOST = 20 * 1024 * 1024
 const LEVELS = { log: 'LOG', warn: 'WAR', error: 'ERR', info: 'INF' } as const
 type Level = keyof typeof LEVELS
@@ -14,7 +15,7 @@ let echoes = false
 
 /**
  * From here on the console's lines go to `main.log`, and errors that nobody caught are noted there instead of ending the
- * process. With `echo` the lines also show where the program was started.
+ * process. With `echo` the lines also show where the program was started, and those that are for nobody's later reading.
  */
 export function installMainLog(echo: boolean): void {
   held = []
@@ -31,6 +32,7 @@ export function installMainLog(echo: boolean): void {
       if (echo) before[level].apply(console, values)
     }
   }
+  if (!echo) console.debug = () => {}
   process.on('uncaughtException', noteException)
   process.on('unhandledRejection', noteRejection)
 }
@@ -54,18 +56,27 @@ function mainLogFile(): string {
 }
 
 function write(word: string, values: unknown[]): void {
-  if (written > WRITTEN_MOST) return
   const line = `[${new Date().toISOString().slice(11, 23)}] [${word}] ${messageOf(values)}\n`
   if (held) {
     if (held.length < HELD_MOST) held.push(line)
     return
   }
   try {
+    if (written > WRITTEN_MOST) beginNextFile()
     appendFileSync(mainLogFile(), line)
     written += line.length
-    if (written > WRITTEN_MOST)
-      appendFileSync(mainLogFile(), '=== main.log session cap reached: further writes dropped ===\n')
   } catch {}
+}
+
+/** Velloran may run for months. The file before this one stays. */
+function beginNextFile(): void {
+  written = 0
+  try {
+    renameSync(mainLogFile(), join(getBaseDataDir(), 'main-before.log'))
+  } catch {
+    // Held open by somebody who reads it, it grows on.
+  }
+  appendFileSync(mainLogFile(), `=== main log goes on ${new Date().toISOString()} (pid=${process.pid}) ===\n`)
 }
 
 function messageOf(values: unknown[]): string {

@@ -15,12 +15,12 @@ export async function quickSearch(
   const begun = performance.now()
   const narrowed = `type=${type} limit=${limit} foldersOnly=${foldersOnly} scope=${JSON.stringify(scope)}`
   const further = `excludeScope=${JSON.stringify(excludeScope)} filters=${JSON.stringify(filters)}`
-  console.log(`[QuickSearch] query="${query}" ${narrowed} ${further}`)
+  console.debug(`[QuickSearch] query="${query}" ${narrowed} ${further}`)
   const asked = { query, type, limit: limit || 20, foldersOnly, scope, excludeScope, ...filters }
   const ready = performance.now()
   const rows = await findFilesOSRaw(asked)
   const [require, search, total] = [ready - begun, performance.now() - ready, performance.now() - begun]
   const times = `require: ${require.toFixed(1)}ms, search: ${search.toFixed(1)}ms, total: ${total.toFixed(1)}ms`
-  console.log(`[QuickSearch] returned ${rows.length} results, ${times}`)
+  console.debug(`[QuickSearch] returned ${rows.length} results, ${times}`)
   return rows
 }

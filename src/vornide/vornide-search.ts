@@ -49,7 +49,7 @@ export async function vornideSearch(asked: FileSearchQuery): Promise<FoundRows> 
   const nanoseconds = typeof answer._searchNs === 'number' ? answer._searchNs : undefined
   const own = nanoseconds === undefined ? '?' : `${(nanoseconds / 1000).toFixed(1)}us`
   const [pipe, map] = [answered - begun, performance.now() - answered].map(ms => ms.toFixed(1))
-  console.log(`[vornideSearch] pipe: ${pipe}ms, map: ${map}ms, native_search: ${own}`)
+  console.debug(`[vornideSearch] pipe: ${pipe}ms, map: ${map}ms, native_search: ${own}`)
   if (nanoseconds !== undefined) rows.engineMs = nanoseconds / 1_000_000
   return rows
 }

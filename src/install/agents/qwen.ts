@@ -21,6 +21,7 @@ export const qwen = {
     answer: 'claude-json',
     model: 'start',
     windowsShell: 'powershell',
+    leavesUnsaid: true,
     verified: '2026-11-03, in Qwen Code 0.24.4; to be checked: Windows',
   },
   hookFile: {

@@ -85,13 +85,13 @@ test('two texts that are too long for one answer come one after the other', asyn
 })
 
 test('who starts hears of those at work now, and not of an agent that left without a word', async () => {
-  await hook('opencode', 'session.idle', { session_id: 'gone' })
+  await hook('opencode', 'chat.system', { session_id: 'working' })
   const besides = async () => {
     await hook('codex', 'SessionStart')
     return answer.mock.lastCall![1].sessions.map(({ session }) => session)
   }
-  expect(await besides()).toEqual(['gone'])
-  vi.advanceTimersByTime(60_000)
+  expect(await besides()).toEqual(['working'])
+  await hook('opencode', 'session.idle', { session_id: 'working' })
   expect(await besides()).toEqual([])
 })
 

@@ -10,7 +10,7 @@ export async function listDir(folder: string, offset = 0, limit?: number): Promi
   const begun = performance.now()
   const told = ({ entries, totalChildren }: ChildListing, source: string) => {
     const ms = (performance.now() - begun).toFixed(1)
-    console.log(`[list-dir] ${source}: ${ms}ms, ${entries.length}/${totalChildren} entries, ${folder}`)
+    console.debug(`[list-dir] ${source}: ${ms}ms, ${entries.length}/${totalChildren} entries, ${folder}`)
   }
   if (isVornideReady()) {
     try {

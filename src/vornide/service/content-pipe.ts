@@ -19,14 +19,14 @@ export async function hnSend(request: Request, limitMs = 30_000): Promise<Answer
   const pipe = hnPipe
   if (!pipe?.live) throw new Error('Hobnarl pipe not ready')
   if (number === 1 || number % 10 === 0) void tellState(pipe)
-  console.log(`[HN-pipe] #${number} SEND ${label} (${JSON.stringify(request).length}B)`)
+  console.debug(`[HN-pipe] #${number} SEND ${label} (${JSON.stringify(request).length}B)`)
   const begun = performance.now()
   const late = () => `#${number} TIMEOUT ${label} after ${limitMs}ms (queue=${pipe.waiting})`
   const answer = await pipe.ask(request, paced(limitMs), late)
   if (answer.error === LOST) throw new Error(LOST)
   const rows = Array.isArray(answer.results) ? answer.results.length : 0
   const found = `verified=${answer.totalVerified ?? '?'}, results=${rows}`
-  console.log(`[HN-pipe] #${number} DONE ${label}: ${(performance.now() - begun).toFixed(1)}ms, ${found}`)
+  console.debug(`[HN-pipe] #${number} DONE ${label}: ${(performance.now() - begun).toFixed(1)}ms, ${found}`)
   return answer
 }
 
@@ -72,7 +72,7 @@ async function attemptOnce(): Promise<boolean> {
     heard(line) {
       if (line.partial !== true) return undefined
       const rows = Array.isArray(line.results) ? line.results.length : 0
-      console.log(`[HN-pipe] PARTIAL: ${rows} results in ${line.queryTimeMs ?? '?'}ms`)
+      console.debug(`[HN-pipe] PARTIAL: ${rows} results in ${line.queryTimeMs ?? '?'}ms`)
       try {
         hnPartialCallback(line)
       } catch {}

@@ -67,7 +67,7 @@ function ourDigests(event: string, groups: unknown, mark: string): string[] {
 }
 
 /** What Codex trusts is the handler as it reads it, with its event, all defaults written out. */
-function trustDigest(event: string, handler: JsonRecord, matcher?: unknown): string {
+export function trustDigest(event: string, handler: JsonRecord, matcher?: unknown): string {
   const { commandWindows: _, ...read } = handler
   const name = event.replace(/(?<=[a-z])(?=[A-Z])/g, '_').toLowerCase()
   const trusted = { event_name: name, ...(matcher !== undefined && { matcher }), hooks: [{ async: false, ...read }] }
