@@ -1,5 +1,6 @@
 import { velloran } from './bridge.ts'
 import { enlargePictures } from './enlarge.ts'
+import { hearClicks } from './hear-clicks.ts'
 import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
 import { followLook } from './state/look.ts'
@@ -19,6 +20,7 @@ export async function start(): Promise<void> {
   void readOwnSettings().then(settleScreenKeys)
   followLook()
   hearKeys()
+  hearClicks()
   hearDrops()
   enlargePictures()
   followProjects()

@@ -102,6 +102,27 @@ test("looking through the pictures of a folder keeps one's place, and the wheel 
   expect(await top()).toBe(left)
 })
 
+test('nothing that comes under the mouse is clicked unseen', async () => {
+  const { page } = ann
+  hers.write('birds/waders/curlew.txt', 'long bill')
+  await page.click('Files')
+  await page.press('Escape')
+  await page.press('Escape')
+  await page.click('.found [title="birds"]', 2)
+  await page.sees('waders')
+  expect(await page.run(`document.querySelector('.stage h2').innerText`)).toBe('birds')
+
+  // The mouse stays where it ticked a file, while one comes that belongs before it.
+  await page.click('Changes')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  hers.write('birds/heron.txt', 'grey')
+  await page.click('[aria-label="Save birds/heron.txt"]')
+  hers.write('birds/avocet.txt', 'black and white')
+  const names = () => page.run(`[...document.querySelectorAll('.list [title^="birds/"]')].map(it => it.title)`)
+  await expect.poll(names).toEqual(['birds/heron.txt', 'birds/avocet.txt'])
+})
+
 /** A page for each of the words, in letters that whoever shows it has to bring. */
 function pdfOf(...words: string[]): Buffer {
   const kids = words.map((_, at) => `${2 * at + 4} 0 R`).join(' ')

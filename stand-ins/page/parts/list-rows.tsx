@@ -29,7 +29,13 @@ export const open = signal<ReadonlySet<string>>(new Set())
 const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 
 /** The files in two versions, and the changed ones; very many of a folder come as one row. Then what is saved, and apart. */
-export function rowsOf(inTwo: Clash[], files: ChangedFile[], unheld: Unheld[], differing: Change[]): Row[] {
+export function rowsOf(
+  inTwo: Clash[],
+  files: ChangedFile[],
+  unheld: Unheld[],
+  differing: Change[],
+  inPlace: (files: ChangedFile[]) => ChangedFile[],
+): Row[] {
   const groups = byFolder(files)
   const rows: Row[] = inTwo.map(clash => ({ clash }))
   if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
@@ -37,7 +43,8 @@ export function rowsOf(inTwo: Clash[], files: ChangedFile[], unheld: Unheld[], d
     const isOpen = open.value.has(keyOfGroup(group))
     rows.push({ group, isOpen }, ...(isOpen ? group.files.map(file => ({ file })) : []))
   }
-  for (const { files: some, isLarge } of groups) if (!isLarge) rows.push(...some.map(file => ({ file })))
+  const alone = groups.flatMap(({ files: some, isLarge }) => (isLarge ? [] : some))
+  rows.push(...inPlace(alone).map(file => ({ file })))
   if (rows.length > 0 && unheld.length > 0) rows.push({ part: IN_NO_SAVE })
   rows.push(...unheld.map(unsavable => ({ unsavable })))
   const waiting = new Set([...files.map(({ rel }) => rel), ...inTwo.map(({ path }) => path)])

@@ -1,4 +1,5 @@
 import { useEffect, useMemo } from 'preact/hooks'
+import type { ChangedFile } from '../bridge.ts'
 import { apart, isApart, line } from '../state/apart.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
 import { changed, clashes, unknown, unsavable } from '../state/changes.ts'
@@ -20,16 +21,20 @@ import { Empty, Ghosts, Refusal } from './note.tsx'
 import { Rows } from './rows.tsx'
 import { SaveForm } from './save-form.tsx'
 import { Sending } from './sending.tsx'
+import { pointedAt, useSteady } from './steady.ts'
 import { Told } from './told.tsx'
 import { isInTrouble, Trouble } from './trouble.tsx'
 import { WaitingMerge } from './waiting-merge.tsx'
 
+const LIST = 'Changed files'
+
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
   const differing = apart.value?.files ?? []
+  const inPlace = useSteady(LIST, ({ rel }: ChangedFile) => rel)
   const rows = useMemo(
-    () => rowsOf(clashes.value, changed.value ?? [], unsavable.value, differing),
-    [clashes.value, changed.value, unsavable.value, apart.value, open.value],
+    () => rowsOf(clashes.value, changed.value ?? [], unsavable.value, differing, inPlace),
+    [clashes.value, changed.value, unsavable.value, apart.value, open.value, pointedAt.value],
   )
   const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {
@@ -61,7 +66,7 @@ export function NowList() {
       {isEmpty && (toGet.value ? <NoFiles /> : <LatestSaves />)}
       {rows.length > 0 && (
         <Rows
-          label="Changed files"
+          label={LIST}
           items={rows}
           height={46}
           shown={rows.findIndex(row => pathIn(row) === file.value && file.value !== undefined)}

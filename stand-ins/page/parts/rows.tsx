@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact'
-import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { pointedAt } from './steady.ts'
 
 type Given<T> = {
   label: string
@@ -67,6 +68,10 @@ export function Rows<T>({
     }
   }, [step, columns, kept])
 
+  const leave = () => void (pointedAt.value = undefined)
+  // A list that goes is not left.
+  useEffect(() => leave, [])
+
   useLayoutEffect(() => {
     const { current } = box
     if (!current || shown < 0) return
@@ -90,7 +95,7 @@ export function Rows<T>({
     }),
   }
   return (
-    <div class={`scroll ${name}`} ref={box}>
+    <div class={`scroll ${name}`} ref={box} onPointerEnter={() => (pointedAt.value = label)} onPointerLeave={leave}>
       <ul class={least === undefined ? '' : 'tiles'} aria-label={label} style={style}>
         {items.slice(first * columns, last * columns).map((item, index) => children(item, first * columns + index))}
       </ul>

@@ -8,6 +8,7 @@ import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { Stage } from '../parts/stage.tsx'
+import { pointedAt, useSteady } from '../parts/steady.ts'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
@@ -26,6 +27,8 @@ import { takeColour, takePicture } from '../state/taken.ts'
 import { isTalkOpen } from '../state/talk.ts'
 import { count, day, size } from '../words.ts'
 
+const LIST = 'Files'
+
 /** The project's folders as they are now, as pictures. */
 export function Files() {
   const filter = useSignal('')
@@ -38,7 +41,11 @@ export function Files() {
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
 
   const wanted = filter.value.trim().toLowerCase()
-  const all = useMemo(() => (answer ? inOneList(answer, rest || undefined) : []), [answer, rest])
+  const inPlace = useSteady(LIST, ({ inside }: Entry) => inside)
+  const all = useMemo(
+    () => (answer ? inPlace(inOneList(answer, rest || undefined)) : []),
+    [answer, rest, pointedAt.value],
+  )
   const entries = all.filter(({ name }) => name.toLowerCase().includes(wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
@@ -110,7 +117,7 @@ export function Files() {
             )}
             <Rows
               class="found"
-              label="Files"
+              label={LIST}
               items={entries}
               height={156}
               least={148}
