@@ -5,6 +5,7 @@ import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
 import { followLook } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
+import { followMinutes } from './state/minute.ts'
 import { openPath } from './state/open-path.ts'
 import { enter, followProjects, isNowhere, openProject, refreshProject } from './state/open-project.ts'
 import { readOwnSettings } from './state/own-settings.ts'
@@ -24,6 +25,7 @@ export async function start(): Promise<void> {
   hearDrops()
   enlargePictures()
   followProjects()
+  followMinutes()
   hearVelloran()
   if (project.peek()) refreshProject()
   else if (projects.peek()) enter()

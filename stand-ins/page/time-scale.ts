@@ -1,5 +1,5 @@
 import type { Save, Tally } from './bridge.ts'
-import { day, month, year } from './words.ts'
+import { day, month, present, year } from './words.ts'
 
 /** Where things stand on the line, from 0 at the first save to 1 at Now. */
 type Scale = {
@@ -19,7 +19,7 @@ const LEAST_APART = 0.12
 
 type Day = { time: number; saves: number }
 
-export function scaleOf({ tip, tally }: Tally, now = Date.now()): Scale {
+export function scaleOf({ tip, tally }: Tally, now = present()): Scale {
   const days = Object.entries(tally.days)
     .map(([name, saves]): Day => ({ time: timeOfDay(name), saves }))
     .sort((a, b) => a.time - b.time)

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { formerly } from './paths.ts'
-import { called, makerOf, sentence } from './words.ts'
+import { minute } from './state/minute.ts'
+import { called, clock, has, makerOf, sentence } from './words.ts'
 
 test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
@@ -50,4 +51,25 @@ test.each([
   [{ author: 'Ana', by: 'agent', run: 4 } as const, 'Ana'],
 ])('a save that tells %j is by %s', (made, name) => {
   expect(makerOf(made)).toBe(name)
+})
+
+test('a filter finds a name however either writes its letters', () => {
+  expect([
+    has('Re\u0301sume\u0301.pdf', ' r\u00e9sum'),
+    has('R\u00c9SUM\u00c9.pdf', 're\u0301'),
+    has('resume.pdf', 'r\u00e9'),
+  ]).toEqual([true, true, false])
+})
+
+test('whoever travels is soon told times as the clocks there show them', () => {
+  const before = process.env.TZ
+  const told = ['UTC', 'Asia/Tokyo'].map(zone => {
+    process.env.TZ = zone
+    minute.value++
+    return clock(0)
+  })
+  if (before === undefined) delete process.env.TZ
+  else process.env.TZ = before
+  minute.value++
+  expect(told).toEqual(['00:00', '09:00'])
 })

@@ -1,4 +1,12 @@
+import { computed } from '@preact/signals'
 import type { Save } from './bridge.ts'
+import { minute } from './state/minute.ts'
+
+/** Whether a name has these letters in it, be they large or small. Some systems store "é" as two signs, "e" and its mark. */
+export function has(name: string, letters: string): boolean {
+  const plain = (text: string) => text.normalize().toLowerCase()
+  return plain(name).includes(plain(letters.trim()))
+}
 
 /** "3 saves", "1 save", "12,408 files". */
 export function count(many: number, word: string): string {
@@ -15,12 +23,24 @@ export function size(bytes: number | undefined): string {
 }
 
 const DAY = 86_400_000
+
+/** This moment. Where it is read, it goes on with the minutes. */
+export function present(): number {
+  void minute.value
+  return Date.now()
+}
+
+const timeZone = computed(() => {
+  void minute.value
+  return new Intl.DateTimeFormat().resolvedOptions().timeZone
+})
 const format = (options: Intl.DateTimeFormatOptions) => {
-  const formatter = new Intl.DateTimeFormat('en-GB', options)
-  return (time: number) => formatter.format(time)
+  const formatter = computed(() => new Intl.DateTimeFormat('en-GB', { ...options, timeZone: timeZone.value }))
+  return (time: number) => formatter.value.format(time)
 }
 export const clock = format({ hour: '2-digit', minute: '2-digit' })
 const weekday = format({ weekday: 'short' })
+const longWeekday = format({ weekday: 'long' })
 export const shortDay = format({ day: 'numeric', month: 'short' })
 const withYear = format({ day: 'numeric', month: 'short', year: 'numeric' })
 export const month = format({ month: 'long' })
@@ -33,7 +53,7 @@ function daysAgo(time: number, now: number): number {
 }
 
 /** "3 Dec", as short as it can be told from other days. */
-export function day(time: number, now = Date.now()): string {
+export function day(time: number, now = present()): string {
   const ago = daysAgo(time, now)
   if (ago === 0) return 'today'
   if (ago === 1) return 'yesterday'
@@ -43,11 +63,11 @@ export function day(time: number, now = Date.now()): string {
 }
 
 /** "14:02" for today, else "3 Dec". */
-export const dayOrClock = (time: number, now = Date.now()): string =>
+export const dayOrClock = (time: number, now = present()): string =>
   daysAgo(time, now) === 0 ? clock(time) : day(time, now)
 
 /** "14:02", "yesterday 17:40", "Wed 10:12", "3 Dec" */
-export function when(time: number, now = Date.now()): string {
+export function when(time: number, now = present()): string {
   const ago = daysAgo(time, now)
   if (ago === 0) return clock(time)
   if (ago === 1) return `yesterday ${clock(time)}`
@@ -55,14 +75,14 @@ export function when(time: number, now = Date.now()): string {
 }
 
 /** "5 minutes ago", "yesterday", "on Monday", "on 3 Dec" */
-export function since(time: number, now = Date.now()): string {
+export function since(time: number, now = present()): string {
   const minutes = Math.max(0, Math.round((now - time) / 60_000))
   const ago = daysAgo(time, now)
   if (minutes < 2) return 'just now'
   if (minutes < 60) return `${minutes} minutes ago`
   if (ago === 0) return `at ${clock(time)}`
   if (ago === 1) return 'yesterday'
-  return `on ${ago < 7 ? format({ weekday: 'long' })(time) : day(time, now)}`
+  return `on ${ago < 7 ? longWeekday(time) : day(time, now)}`
 }
 
 /** The name in an author line such as "Ben Ode <ben@example.org>". */

@@ -2,6 +2,7 @@ import { useMemo, useRef } from 'preact/hooks'
 import { nameOf } from '../paths.ts'
 import { titleOf } from '../save-title.ts'
 import { apart, line } from '../state/apart.ts'
+import { minute } from '../state/minute.ts'
 import { file } from '../state/place.ts'
 import { at, isDragging, isSeeking, newest, tally, timeOf, toMoment, toNow, toNumber, unfound } from '../state/time.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
@@ -87,7 +88,7 @@ const FINE = 1000
 const ASK_MS = 60
 
 function Track() {
-  const scale = useMemo(() => scaleOf(tally.value!), [tally.value])
+  const scale = useMemo(() => scaleOf(tally.value!), [tally.value, minute.value])
   const here = at.value ? scale.of(at.value) : 1
   const asked = useRef({ time: 0, timer: undefined as ReturnType<typeof setTimeout> | undefined })
 

@@ -25,7 +25,7 @@ import { file, folder, go, isOpened, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { takeColour, takePicture } from '../state/taken.ts'
 import { isTalkOpen } from '../state/talk.ts'
-import { count, day, size } from '../words.ts'
+import { count, day, has, size } from '../words.ts'
 
 const LIST = 'Files'
 
@@ -40,13 +40,13 @@ export function Files() {
   useEffect(() => velloran.watchDir(root, again), [root])
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
 
-  const wanted = filter.value.trim().toLowerCase()
+  const wanted = filter.value.trim()
   const inPlace = useSteady(LIST, ({ inside }: Entry) => inside)
   const all = useMemo(
     () => (answer ? inPlace(inOneList(answer, rest || undefined)) : []),
     [answer, rest, pointedAt.value],
   )
-  const entries = all.filter(({ name }) => name.toLowerCase().includes(wanted))
+  const entries = all.filter(({ name }) => has(name, wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
   // A folder without others in it stays in sight among those beside it.

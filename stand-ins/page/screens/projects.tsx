@@ -14,7 +14,7 @@ import { addFolder, openCopy } from '../state/add.ts'
 import { openProject } from '../state/open-project.ts'
 import { go } from '../state/place.ts'
 import { projects, take } from '../state/projects.ts'
-import { authorsOf, count, since, size } from '../words.ts'
+import { authorsOf, count, has, since, size } from '../words.ts'
 
 type Far = NonNullable<ProjectsState['cloudOnly']>[number]
 type Card = { here: Project } | { far: Far }
@@ -32,8 +32,7 @@ export function Projects() {
   for (const { path } of here) if (!places.has(path)) places.set(path, places.size)
   const steady = [...here].sort((a, b) => places.get(a.path)! - places.get(b.path)!)
   const all: Card[] = [...steady.map(one => ({ here: one })), ...(cloudOnly ?? []).map(far => ({ far }))]
-  const wanted = filter.value.trim().toLowerCase()
-  const cards = all.filter(card => ('here' in card ? card.here : card.far).name.toLowerCase().includes(wanted))
+  const cards = all.filter(card => has(('here' in card ? card.here : card.far).name, filter.value))
   const first = cards[0]
   return (
     <>

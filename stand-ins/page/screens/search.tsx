@@ -50,7 +50,7 @@ export function Search() {
           onInput={event => (text.value = event.currentTarget.value)}
           onKeyDown={event => {
             const first = pictures[0] ?? others[0]
-            if (event.key === 'Enter' && first) show(first.path)
+            if (event.key === 'Enter' && !event.isComposing && first) show(first.path)
           }}
         />
         <div class="gap" />
@@ -203,8 +203,8 @@ function showSave(save: Save): void {
 }
 
 /** The text with the words marked that were looked for. */
-function Marked({ text: whole }: { text: string }) {
-  const wanted = text.value.trim()
+function Marked({ text: given }: { text: string }) {
+  const [whole, wanted] = [given.normalize(), text.value.normalize().trim()]
   const start = wanted === '' ? -1 : whole.toLowerCase().indexOf(wanted.toLowerCase())
   if (start < 0) return whole
   const end = start + wanted.length

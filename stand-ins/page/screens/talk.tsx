@@ -18,7 +18,7 @@ import { order } from '../state/order.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { type AtWork, agents, claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
-import { agentOf, capital, clock } from '../words.ts'
+import { agentOf, capital, clock, has } from '../words.ts'
 
 type Row = { talk: Thread } | { part: string } | { claim: Claim } | { agent: AtWork }
 
@@ -31,8 +31,8 @@ export function Talk() {
     void refreshTalk()
     return velloran.onAgentsChanged(() => void refreshTalk())
   }, [])
-  const wanted = filter.value.trim().toLowerCase()
-  const isWanted = (path: string | undefined) => (path ?? WHOLE).toLowerCase().includes(wanted)
+  const wanted = filter.value.trim()
+  const isWanted = (path: string | undefined) => has(path ?? WHOLE, wanted)
   const said = (talks.value ?? [])
     .filter(({ thread }) => isWanted(pathOf(thread)))
     .sort((a, b) => (lastIn(b)?.at ?? 0) - (lastIn(a)?.at ?? 0))

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import { type Found, frame, type Save, velloran } from '../bridge.ts'
 import { insideOf, onDisk } from '../paths.ts'
+import { has } from '../words.ts'
 import { project } from './place.ts'
 import { projects } from './projects.ts'
 
@@ -74,5 +75,5 @@ async function savesWith(wanted: string): Promise<Save[]> {
   const root = project.peek()
   if (root === undefined || where.peek() === 'computer') return []
   const { rows } = await velloran.vaultHistoryPage(root, null, SAVES_LOOKED_AT)
-  return rows.filter(({ message }) => message.toLowerCase().includes(wanted.toLowerCase()))
+  return rows.filter(({ message }) => has(message, wanted))
 }
