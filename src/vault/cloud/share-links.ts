@@ -6,8 +6,9 @@ export type ShareLink = { origin: string; slug: string }
 const WEB_LINK = /^(https?:\/\/[^/]+)\/([sf])\/([a-z0-9][a-z0-9-]{0,62})\/?$/i
 
 export const NOT_ADMIN = 'not_admin'
-export const notAdminRefusal =
-  "Nothing was sent: only the team's owner and admins give a project a public link (its policy can let editors too). Ask one of them."
+export const WHO_GIVES_LINKS =
+  "only the team's owner and admins give a project a public link (its policy can let editors too). Ask one of them."
+export const notAdminRefusal = `Nothing was sent: ${WHO_GIVES_LINKS}`
 export const NOT_ADMIN_NO_LINK =
   "It was made without a public link: only the team's owner and admins give one (its policy can let editors too). Ask one of them."
 

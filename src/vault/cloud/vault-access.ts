@@ -1,5 +1,6 @@
 import { askSite } from './ask-site.ts'
 import { keptOrigins } from './origins.ts'
+import { NOT_ADMIN, WHO_GIVES_LINKS } from './share-links.ts'
 import { MINT_TIMEOUT_MS } from './vault-tokens.ts'
 
 type AccessSet = { ok: true } | { ok: false; error: string; code?: string }
@@ -11,11 +12,12 @@ export async function setVaultAccess(
   { name }: { name?: string | undefined } = {},
 ): Promise<AccessSet> {
   if (!/^[0-9a-f]{32}$/.test(repository)) return { ok: false, error: 'bad repository id' }
-  return askSite(`${keptOrigins().auth}/api/vault/access`, {
+  const set = await askSite(`${keptOrigins().auth}/api/vault/access`, {
     body: { repositoryId: repository, ...fields, name },
     timeoutMs: MINT_TIMEOUT_MS,
     signIn: 'sign in to switch this project between private and public',
     refused: status => `private or public could not be confirmed (${status})`,
     unreached: 'could not reach the share service: ',
   })
+  return !set.ok && set.code === NOT_ADMIN && fields.publicLink ? { ...set, error: WHO_GIVES_LINKS } : set
 }

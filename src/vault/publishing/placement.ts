@@ -7,6 +7,7 @@ import { apiOrigin } from '../cloud/origins.ts'
 import { cleanIntent, type PublishIntent } from '../cloud/publish-intent.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { NOT_ADMIN, notAdminRefusal } from '../cloud/share-links.ts'
 import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
 import { loadProjects, type ProjectRecord, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
 
@@ -118,6 +119,6 @@ export async function declareIntent(
     timeoutMs: INTENT_MS,
     refused: status => `the project's team, who opens it and its region could not be set (${status})`,
   })
-  if (!set.ok) return set
+  if (!set.ok) return set.code === NOT_ADMIN ? { ...set, error: notAdminRefusal } : set
   return { ok: true, ...(isRegion(set.said.region) ? { region: set.said.region } : {}) }
 }

@@ -106,6 +106,19 @@ test('who changes their mind while the first push runs is heard', async () => {
   expect(await hostedAccess(folder)).toEqual({ publicLink: false })
 })
 
+test('who may not give a public link hears whom to ask', async () => {
+  const team = cloud.team('Editors', 'ben@example.com:admin', 'ann@example.com:editor')
+  const folder = await project('Drafts')
+  const refused = {
+    ok: false,
+    code: 'not_admin',
+    error: expect.stringMatching(/owner and admins .* Ask one of them\.$/),
+  }
+  expect(await publishToVault(folder, { team, publicLink: true })).toEqual(refused)
+  expect(await publishToVault(folder, { team, publicLink: false })).toMatchObject({ ok: true })
+  expect(await setVisibility(folder, 'public')).toEqual(refused)
+})
+
 test('an address that somebody else holds is given up, unless it came from a link', async () => {
   const held = slugFor(plans)
   become(ben)

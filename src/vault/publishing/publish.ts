@@ -104,7 +104,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
       if (!noted.ok) return noted
     }
     const declared = await declareIntent(address.slug, intent)
-    if (!declared.ok) return refused(declared.error)
+    if (!declared.ok) return declared
     region = declared.region ?? region
     const made = await register(root, repository, address)
     if (!made.ok) return made
