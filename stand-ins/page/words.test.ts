@@ -23,6 +23,8 @@ test.each([
   ['the vault cannot be reached right now (UND_ERR_SOCKET)', 'The cloud cannot be reached right now.'],
   ['could not save: ENOSPC: no space left on device, write', 'Could not save: no space left on device.'],
   ['a.txt is in superposition, with a copy beside it', 'a.txt is in two versions, with a copy beside it.'],
+  ['a version\'s name cannot begin with "-": -x', 'A line\'s name cannot begin with "-": -x.'],
+  ['pushing main: the vault does not answer', 'The cloud does not answer.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)

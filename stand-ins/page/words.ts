@@ -143,6 +143,9 @@ const PLAINLY: [RegExp, string][] = [
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
   [/\b([Tt])he vault\b/g, '$1he cloud'],
   [/\bin superposition\b/g, 'in two versions'],
+  [/^(pushing|switching to|returning to) [^:]+: /, ''],
+  [/\bbranch\b/g, 'line'],
+  [/\bversion('s name| called)\b/g, 'line$1'],
   // The window has no way to throw unsaved work away.
   [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
   [/\btake this push\b/g, 'take anything'],

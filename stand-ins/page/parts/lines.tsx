@@ -56,7 +56,7 @@ export function TryApart() {
       <h2>Try something apart</h2>
       <p>
         Your saves go on a line of their own, and the main line stays as it is. What turns out well, you bring back into
-        it.
+        it.{!!changed.value?.length && ' What is not saved yet comes along.'}
       </p>
       <form
         onSubmit={event => {
@@ -65,7 +65,14 @@ export function TryApart() {
           if (name) void tryApart(name)
         }}
       >
-        <input type="text" name="name" required placeholder="What do you want to try?" aria-label="Name of the line" />
+        <input
+          type="text"
+          name="name"
+          required
+          maxLength={60}
+          placeholder="What do you want to try?"
+          aria-label="Name of the line"
+        />
         <Refusal of={tryApart} />
         <div class="row end">
           <button type="button" onClick={close}>

@@ -77,7 +77,7 @@ function about(): string {
   if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${makerOf(save)}, ${when(timeOf(save))}`}`
   if (apart.value?.left) {
     const { own, left } = apart.value
-    if (own.length === 0) return `on ${line.value}, which has no saves of its own yet`
+    if (own.length === 0) return `on ${line.value}, all of which is in the main line`
     return `on ${line.value}, ${count(own.length, 'save')} since it left the main line, ${day(timeOf(left))}`
   }
   const last = newest.value!

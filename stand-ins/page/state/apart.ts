@@ -2,6 +2,7 @@ import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { count } from '../words.ts'
 import { action } from './action.ts'
+import { changed } from './changes.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { refreshProject } from './open-project.ts'
 import { choose, project } from './place.ts'
@@ -102,6 +103,7 @@ export const goTo = action((name: string, yes?: boolean) => switchTo(name, yes))
 
 /** Begins a line of its own. What is not saved yet comes along. */
 export const tryApart = action(async (name: string) => {
+  if (lines.peek().some(known => lineCalled(known) === name)) return { ok: false, error: `${name} is there already` }
   const made = await velloran.vaultCreateBranch(project.peek()!, name)
   const answer = made.ok ? await switchTo(made.branch) : made
   if (answer.ok) isTrying.value = false
@@ -138,10 +140,12 @@ export const deleteLine = action(async (name: string) => {
 })
 
 async function switchTo(name: string, yes?: boolean) {
+  const unsaved = changed.peek()?.length ?? 0
   const answer = await velloran.vaultSwitchBranch(project.peek()!, name, { yes: yes === true })
   if (answer.ok) {
     toNow()
     choose(undefined)
+    if (unsaved > 0) tell(`What was not saved yet came along: ${count(unsaved, 'file')}.`)
   }
   refreshProject()
   await Promise.all([refreshProjects(), refreshTime()])
