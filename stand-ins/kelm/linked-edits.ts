@@ -1,7 +1,7 @@
 import { whenFree } from '../store/database.ts'
 import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
-import { filledLinks, listOf } from './links.ts'
+import { filledLinks, listOf } from './filled-links.ts'
 import { linksNow } from './position.ts'
 import { keepScan, scanFilled, type Unheld } from './scan.ts'
 

@@ -1,4 +1,3 @@
-import { fact, setFact } from '../store/database.ts'
 import { takeRecords } from '../store/exchange.ts'
 import { compareLists, EMPTY_LIST, type FileEntry, fileAt, filesBelow, folderAt } from '../store/file-lists.ts'
 import { missingPieces } from '../store/piece-transfer.ts'
@@ -9,33 +8,17 @@ import { contentRules, inView, isInView, viewRules, viewText } from './content-r
 import type { Copy } from './copy.ts'
 import { hashOnDisk } from './disk-files.ts'
 import { Failure } from './failure.ts'
+import { type Filled, filledLinks, keepFilled, listOf } from './filled-links.ts'
 import { isErased } from './missing.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
-import { linksNow, positionOf } from './position.ts'
+import { linksNow, positionOf, workingFiles } from './position.ts'
 import { replaceFiles } from './replace-files.ts'
 import { isOnline, type Run } from './run.ts'
 import { answerIn, bringPieces, OutOfReach, onlyAnswer, withVault } from './vault.ts'
 import { changing } from './with-copy.ts'
 
-/**
- * What lies in a link's folder now: the save that filled it, and which of its folders, as far as the copy's view of then
- * took it in (no text for all of it); or that it is locked. Away is what left the folder with the link, as at the switch to
- * a branch without it. Of the saves in `left`, files lie in the folder that a narrower view left there.
- */
-type Filled = Pick<Link, 'project' | 'source' | 'pin'> & {
-  save?: string
-  view?: string
-  left?: string[]
-  locked?: true
-  away?: true
-}
-
 /** The linked project has nothing there any more that could fill the folder. */
 class NothingThere extends Failure {}
-
-export function filledLinks(copy: Copy): Record<string, Filled> {
-  return JSON.parse(fact(copy.store, 'filled-links') ?? '{}') as Record<string, Filled>
-}
 
 /**
  * Brings every link's folder up to what its project holds, and empties those whose link is gone. Answers whether any
@@ -228,25 +211,15 @@ export async function linkedSave(
   }
 }
 
-/** The files that a link brought leave the disk; those that were changed since stay. */
+/** The files that a link brought leave the disk. Those that were changed since stay, and those that the project has there itself now. */
 export async function emptyLink(run: Run, copy: Copy, path: string): Promise<void> {
   await changing(run, copy, () => {
     const filled = filledLinks(copy)[path]
-    const changes = compareLists(copy.store, listOf(copy, filled), EMPTY_LIST, `${path}/`)
+    const brought = compareLists(copy.store, listOf(copy, filled), EMPTY_LIST, `${path}/`)
+    const own = workingFiles(copy)
+    const changes = [...brought].filter(change => !fileAt(copy.store, own, change.path))
     replaceFiles(copy, planChanges(copy, changes).files, () =>
       keepFilled(copy, path, filled?.save ? { ...filled, away: true } : undefined),
     )
   })
-}
-
-export function listOf(copy: Copy, filled: Filled | undefined): string {
-  if (filled?.save === undefined || filled.away) return EMPTY_LIST
-  return folderAt(copy.store, needSave(copy.store, filled.save).files, filled.source)?.list ?? EMPTY_LIST
-}
-
-function keepFilled(copy: Copy, path: string, filled: Filled | undefined): void {
-  const all = filledLinks(copy)
-  if (filled) all[path] = filled
-  else delete all[path]
-  setFact(copy.store, 'filled-links', JSON.stringify(all))
 }

@@ -6,6 +6,7 @@ import type { Copy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { localChanges } from './failure.ts'
 import { executableAt, isMarked } from './file-mode.ts'
+import { broughtFiles } from './filled-links.ts'
 import { leftOut } from './left-out.ts'
 import { LOOK, scan } from './scan.ts'
 import { isAsSeen, type SeenFolder, seenFolder } from './seen.ts'
@@ -36,10 +37,11 @@ export function planChanges(
   const plan: Plan = { files: [], edited: [] }
   const lookAt = diskReader(copy)
   const notHere = leftOut(copy.store)
+  const brought = broughtFiles(copy)
   for (const { path, before: saved, after } of changes) {
-    const before = notHere.has(path) ? undefined : saved
     const looked = fileOnDisk(copy, path)
     const here = looked && lookAt(path, looked)
+    const before = notHere.has(path) ? undefined : (saved ?? brought(path, here))
     const executable = markToBe(copy, looked, before, after)
     if (here === after?.hash && (!looked || executableAt(copy, looked, executable) === executable)) continue
     if (here !== before?.hash && here !== after?.hash) {

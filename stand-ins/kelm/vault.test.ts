@@ -462,6 +462,23 @@ test('a linked project fills its folder for those who may open it, and is locked
   expect(mine.names('vendor/lib')).toEqual(['own.txt'])
 })
 
+test("a folder that another project fills is the project's own again on a branch that has it so", async () => {
+  const library = await published({ 'same.c': 'same', 'b.c': 'theirs', 'only.c': 'theirs' })
+  const { mine, id } = await shared({ 'a.txt': 'a', 'lib/same.c': 'same', 'lib/b.c': 'ours' })
+  const both = await vaultToken(cloud, ann, id, [library.id])
+  await mine.run('branch', 'create', 'before')
+  mine.write({ lib: null })
+  await mine.run('stage', '.', '--scan')
+  await mine.online(both, 'link', 'add', 'lib', library.id, '/')
+  await mine.run('commit', 'linked')
+  const lib = () => [mine.names('lib'), mine.read('lib/b.c')]
+  expect(lib()).toEqual([['b.c', 'only.c', 'same.c'], 'theirs'])
+  expect((await mine.run('branch', 'switch', 'before')).out).toContain('Switched')
+  expect([...lib(), (await mine.run('diff')).out]).toEqual([['b.c', 'same.c'], 'ours', ''])
+  expect((await mine.run('branch', 'switch', 'main')).out).toContain('Switched')
+  expect([...lib(), (await mine.run('diff')).out]).toEqual([['b.c', 'only.c', 'same.c'], 'theirs', ''])
+})
+
 test('a linked folder comes back with its branch, and a renamed one keeps nobody from the project', async () => {
   const library = await published({ 'lib/a.c': 'a' })
   const { mine, id } = await shared({ 'a.txt': 'a' })
