@@ -3,6 +3,8 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { moveFolder, renameOver } from '../../base/replace-file.ts'
+import { numberedSibling } from '../copy/record/copy-names.ts'
+import { sameBytes } from '../copy/record/file-sha256.ts'
 import { dropTmp, leftBehind, tmpIn } from '../copy/record/scratch.ts'
 import { kelm } from '../engine/kelm.ts'
 import { stageRun } from '../engine/stage-all.ts'
@@ -95,8 +97,11 @@ async function returnOthers(aside: string, place: string, { folder, files }: Tak
     }
     if (taken.has(path) && isSame(join(aside, path), join(folder, path))) return
     try {
-      mkdirSync(dirname(join(place, path)), { recursive: true })
-      renameOver(join(aside, path), join(place, path))
+      const to = join(place, path)
+      mkdirSync(dirname(to), { recursive: true })
+      // Whoever writes on meanwhile does so in the file that the subproject has brought.
+      const isWritten = taken.has(path) && existsSync(to) && !sameBytes(to, join(folder, path))
+      renameOver(join(aside, path), isWritten ? join(place, numberedSibling(place, path, new Set())) : to)
     } catch {
       stayed = true
     }

@@ -137,11 +137,17 @@ test('a folder whose link was being made when the process was killed is back bef
 })
 
 test('what was written since the subproject took its files is still there', async () => {
-  const copy = folderWith('copied', { 'd.txt': 'four\n' })
+  const copy = folderWith('copied', { 'b.txt': 'mine\n', 'd.txt': 'four\n' })
   writeAt(join(project, 'sound/d.txt'), 'four, and more\n')
+  // What stands there by then is not what the subproject took.
+  writeAt(join(project, 'sound/b.txt'), 'mine, and more\n')
   const id = repoIdAt(join(ann.home, 'Velloran', 'game-art-raw')) ?? ''
-  expect(await placeSubproject(project, 'sound', id, { folder: copy, files: ['d.txt'] })).toEqual({ ok: true })
-  expect([read('sound/b.txt'), read('sound/d.txt')]).toEqual(['two\n', 'four, and more\n'])
+  expect(await placeSubproject(project, 'sound', id, { folder: copy, files: ['b.txt', 'd.txt'] })).toEqual({ ok: true })
+  expect(['b.txt', 'b-2.txt', 'd.txt'].map(name => read(`sound/${name}`))).toEqual([
+    'two\n',
+    'mine, and more\n',
+    'four, and more\n',
+  ])
 })
 
 test('a project published anew goes on having its subprojects, and takes none of their files for its own', async () => {
