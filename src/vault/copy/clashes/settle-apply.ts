@@ -43,9 +43,10 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   const place = onto ?? path
   const file = join(root, place)
   const replaces = side.deleted || side.kind === 'version' || kept !== undefined
-  // The edits of a version shown at the path lie in its own file already.
+  // The edits of a version shown at the path lie in its own file already, but for what was typed this moment.
   const shown = place === path && swap.at !== undefined
-  if (replaces && !shown && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)
+  const isLost = shown ? !sameBytes(file, join(root, swap.at!)) && existsSync(file) : plan.unsaved(place)
+  if (replaces && isLost) keepAsOwn(root, place, place, swaps, `${path} was settled`)
   if (side.deleted || kept === null) rmSync(file, { force: true })
   else if (side.at) copyInto(root, join(root, side.at), file)
   else if (kept) moveInto(kept, file)
