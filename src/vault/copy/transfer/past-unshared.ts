@@ -2,13 +2,14 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { restoreSetAside, type SetAsideRun, setAsideFiles } from '../../downloads/set-aside.ts'
 import type { SyncRun } from '../../engine/sync-output.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { lastMakerOf } from '../record/save-maker.ts'
 import { localRevision } from '../record/synced-mark.ts'
 
 /**
- * Makes a sync. A file that was shared until this person took it out, and that others have changed since, comes back into the
- * project: the one that lies here goes aside, since no save could take it out of the way.
+ * Makes a sync. Where others have changed a file since this person stopped sharing it, it comes back into the project: the one
+ * that lies here goes aside, since no save could take it out of the way.
  */
 export async function pastUnshared<Sync extends { run: SyncRun }>(
   root: string,
@@ -25,12 +26,21 @@ export async function pastUnshared<Sync extends { run: SyncRun }>(
   return again
 }
 
-/** A file that was in no save yet may be one that this computer needs as it is, such as its settings. */
+/**
+ * Those that no save takes: shared no more, or written where another project filled the folder. A file that was in no save
+ * yet may be one that this computer needs as it is, such as its settings.
+ */
 async function unshared(root: string, paths: readonly string[] = []): Promise<string[]> {
+  if (paths.length === 0) return []
+  const status = await projectStatusQuiet(root)
+  const unheld = status.ok ? status.unheld : []
+  const filled = new Set(unheld.flatMap(({ path, why }) => (why === 'filled' ? [path] : [])))
   const isNeverShared = neverSharedTest(root)
-  const here = paths.some(path => isNeverShared(path, false)) && (await localRevision(root))
+  const here = await localRevision(root)
   const found: string[] = []
-  for (const path of here ? paths : [])
-    if (isNeverShared(path, false) && (await lastMakerOf(root, path, here as string))) found.push(path)
+  for (const path of paths) {
+    const wasShared = here !== null && isNeverShared(path, false) && (await lastMakerOf(root, path, here)) !== undefined
+    if (filled.has(path) || wasShared) found.push(path)
+  }
   return found
 }
