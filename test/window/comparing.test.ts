@@ -7,6 +7,7 @@ import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { startVault } from '../../src/vault/start.ts'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { startCloud } from '../support/cloud.ts'
+import { isSound } from '../support/is-sound.ts'
 import { type SharedCopy, sharedProject } from '../support/shared-project.ts'
 
 const TIDES = `The moon pulls the sea. It does so twice a day.
@@ -39,6 +40,7 @@ test('two changes of a text become one, with a choice wherever both changed the 
   await page.sees('In two versions')
   await page.click('.ways button:enabled:last-child')
   await page.sees('Next place, 2 left')
+  await isSound(page)
   await page.press('1')
   await page.press('Escape')
   await page.sees("Keep Bob's")
@@ -65,6 +67,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.click('.file [title="book.pdf"]')
   await page.sees('page 2 of 3; 1 page changed')
   await expect.poll(() => page.run(`document.querySelectorAll('.two img').length`)).toBe(2)
+  await isSound(page)
 
   await page.click('Bring this back')
   await page.sees('book.pdf is as it was in save')
@@ -85,6 +88,7 @@ test("looking through the pictures of a folder keeps one's place, and the wheel 
   await page.run(`document.querySelector('.found').scrollTop = 700`)
   await expect.poll(() => page.run(`!!document.querySelector('.found [title="20.png"]')`)).toBe(true)
   await page.run(`document.querySelector('.found [title="20.png"]').scrollIntoView({ block: 'center' })`)
+  await page.run('new Promise(drawn => setTimeout(drawn, 100))')
   const left = await top()
   await page.click('.found [title="20.png"]')
   await page.press('ArrowDown')

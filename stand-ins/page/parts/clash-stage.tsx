@@ -2,6 +2,7 @@ import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
 import { isPdf, isPicture, isPlayed, nameOf } from '../paths.ts'
+import { useAnswer } from '../state/answer.ts'
 import {
   type Choice,
   choicesOf,
@@ -14,7 +15,8 @@ import {
   whose,
 } from '../state/clash.ts'
 import type { Version } from '../state/content.ts'
-import { together } from '../state/together.ts'
+import { placesToChoose, together } from '../state/together.ts'
+import { count } from '../words.ts'
 import { Compare } from './compare.tsx'
 import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
@@ -65,9 +67,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
         )}
         {/* It has its place before the texts are read: the others would move away from under the mouse. */}
         {mayKeepAll(choices) && many === 2 && mayBeText && (
-          <Way title="Put them together" off={comparing.value !== 'texts'} act={() => (together.value = clash.path)}>
-            <small>For texts: both changes in one.</small>
-          </Way>
+          <TogetherWay clash={clash} theirs={left} yours={choices[1]!} />
         )}
       </fieldset>
     </section>
@@ -100,6 +100,27 @@ function Way({ title, number, off, act, come, children }: WayGiven) {
       {number !== undefined && <kbd>{number}</kbd>}
       {children}
     </button>
+  )
+}
+
+/** Both changes of a text in one file. */
+function TogetherWay({ clash, theirs, yours }: { clash: Clash; theirs: Choice; yours: Choice }) {
+  const isText = comparing.value === 'texts'
+  const { answer: places, failed } = useAnswer(
+    async () => (isText ? placesToChoose(clash, theirs, yours) : undefined),
+    [clash, isText],
+  )
+  const { path } = clash
+  return (
+    <Way title="Put them together" number={4} off={!isText || !!failed} act={() => (together.value = path)}>
+      <small>{failed ? 'These two can’t be.' : 'Both changes in one.'}</small>
+      <span class="get">
+        <span>
+          <Thumb of={{ path }} />
+          <span class="cut">{places ? `${count(places, 'choice')} to make` : nameOf(path)}</span>
+        </span>
+      </span>
+    </Way>
   )
 }
 

@@ -25,7 +25,8 @@ type Together = {
 
 /** Both changes in one, as they were last read; nothing until then. */
 export const read = signal<Together | undefined>()
-export const places = computed(() => read.value?.parts.filter(part => 'theirs' in part) ?? [])
+const placesOf = ({ parts }: Together): Place[] => parts.filter(part => 'theirs' in part)
+export const places = computed(() => (read.value ? placesOf(read.value) : []))
 /** The place where the person last chose, or went to. */
 const stood = signal(-1)
 /** The place that is to come in sight. */
@@ -68,9 +69,17 @@ export function chooseNumber(number: number): void {
   sought.value = left.peek()[0]
 }
 
-/** Reads both versions, and what they began with. */
 export async function readTogether(clash: Clash, theirs: Choice, yours: Choice): Promise<void> {
-  const { path, here, versions } = clash
+  const both = await bothOf(clash, theirs, yours)
+  if (together.peek() === clash.path) read.value = both
+}
+
+/** In how many places somebody would have to choose. */
+export const placesToChoose = async (clash: Clash, theirs: Choice, yours: Choice): Promise<number> =>
+  placesOf(await bothOf(clash, theirs, yours)).length
+
+/** Reads both versions, and what they began with. */
+async function bothOf({ path, here, versions }: Clash, theirs: Choice, yours: Choice): Promise<Together> {
   const onPath = await velloran.readFile(onDisk(project.peek()!, path))
   // The one that lies on the path may have newer edits there, unless a terminal left marked lines.
   const isMarked = /^<{7} /m.test(onPath)
@@ -82,8 +91,7 @@ export async function readTogether(clash: Clash, theirs: Choice, yours: Choice):
     base && textOf({ path, save: base }).catch(ifNew),
   ])
   if ([one, other].some(text => text.includes('\ufffd'))) throw new Error('their letters are stored in an older way')
-  if (together.peek() !== path) return
-  read.value = { parts: mergeTexts(path, was && plain(was), plain(one), plain(other)), onPath, yours: other }
+  return { parts: mergeTexts(path, was && plain(was), plain(one), plain(other)), onPath, yours: other }
 }
 
 async function textOf(version: Version): Promise<string> {
