@@ -1,3 +1,4 @@
+import { signal } from '@preact/signals'
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { insideOf, nameOf, onDisk } from '../paths.ts'
@@ -41,7 +42,7 @@ export function PutThere({ picture, time }: { picture: string; time: number }) {
           {isCopied ? 'Copied' : 'Copy'}
         </button>
         <button type="button" onClick={() => saveElsewhere(picture, fileName)}>
-          Save elsewhere…
+          {elsewhere.value === picture ? 'Saved' : 'Save elsewhere…'}
         </button>
         <span class="grow" />
         {to && (
@@ -60,7 +61,13 @@ export function PutThere({ picture, time }: { picture: string; time: number }) {
 
 type Target = { project: string; folder: string }
 
-const saveElsewhere = action((picture: string, name: string) => velloran.saveImageAs(picture, name))
+/** The picture that was last saved outside the projects. */
+const elsewhere = signal('')
+
+const saveElsewhere = action(async (picture: string, name: string) => {
+  const { savedPath } = await velloran.saveImageAs(picture, name)
+  if (savedPath) elsewhere.value = picture
+})
 
 /** Shows it where it lies then. */
 const putThere = action(async (picture: string, name: string, to: Target) => {

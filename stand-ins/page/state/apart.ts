@@ -70,19 +70,25 @@ effect(() => {
 
 async function comparedWithMain(rows: readonly Save[]): Promise<Apart | undefined> {
   const here = rows.find(({ signature }) => signature === newest.peek()?.signature)
-  const main = rows.find(({ branch }) => branch === MAIN)
+  const main = lastOf(rows.filter(({ branch }) => branch === MAIN))
   if (!here || !main) return undefined
   const [inThis, inMain] = [upTo(here, rows), upTo(main, rows)]
   const own = rows.filter(({ signature }) => inThis.has(signature) && !inMain.has(signature))
   const theirs = rows.filter(({ signature }) => inMain.has(signature) && !inThis.has(signature))
-  const left = rows.find(({ signature }) => inMain.has(signature) && inThis.has(signature))
-  const lines = { main, left, own, theirs }
-  if (own.length === 0) return { ...lines, files: [] }
+  const left = lastOf(rows.filter(({ signature }) => inMain.has(signature) && inThis.has(signature)))
+  const saves = { main, left, own, theirs }
+  if (own.length === 0) return { ...saves, files: [] }
   const since = (save: Save) => filesOf({ ...here, parents: [save.signature] })
   const [files, made] = await Promise.all([since(main), left && since(left)])
   // What only changed on the main line stays there as it is.
   const mine = new Set(made?.map(({ path }) => path))
-  return { ...lines, files: made ? files.filter(({ path }) => mine.has(path)) : files }
+  return { ...saves, files: made ? files.filter(({ path }) => mine.has(path)) : files }
+}
+
+/** The one that none of the others came from. Their dates are those of several computers. */
+function lastOf(rows: readonly Save[]): Save | undefined {
+  const before = new Set(rows.flatMap(({ parents }) => parents))
+  return rows.find(({ signature }) => !before.has(signature))
 }
 
 /** The ids of a save and of all that it came from. */

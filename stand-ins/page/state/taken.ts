@@ -8,7 +8,8 @@ import { tell } from './told.ts'
 type Taken = {
   full: string | null
   blur: string
-  time: number /** Its place among the captures, if it has one. */
+  time: number
+  /** Its place among the captures, if it has one. */
   id?: string
 }
 
@@ -36,6 +37,8 @@ function show(): void {
 
 /** Until the window is out of the picture. */
 const AWAY_MS = 400
+/** Not every desktop has windows fill the screen. */
+const BACK_MS = 3000
 
 /** Takes a part of the screen that the person draws, or the whole one. The picture is told as those of the keys are. */
 export const takePicture = action(async (way: 'part' | 'whole') => {
@@ -53,6 +56,7 @@ async function comeBack(wasWhole: boolean): Promise<void> {
     if (isWhole && !wasWhole) void frame.maximize()
     stop()
   })
+  setTimeout(stop, BACK_MS)
   await frame.maximize()
 }
 
