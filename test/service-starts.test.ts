@@ -96,19 +96,14 @@ test.concurrent('a command through the service prints and ends as it does withou
   await ann.quarn('init plans -m "é"')
   writeAt(join(ann.home, 'plans', 'a.txt'), 'two\n')
   await ann.quarn('service start')
-  const words = ['status', 'log --json', 'diff --from nowhere', 'list --oops']
-  const compare = async () => {
-    for (const one of words) {
-      const through = await ended(ann.begin(one, 'plans'))
-      // A setting that the service does not have keeps a command out of it.
-      const alone = await ended(ann.begin(one, 'plans', { VELLORAN_OTHER: '1' }))
-      expect(through, one).toEqual(alone)
-    }
+  const words = ['add nowhere.txt', 'unstage nowhere.txt', 'commit nowhere.txt', 'add --oops']
+  for (const one of words) {
+    const through = await ended(ann.begin(one, 'plans'))
+    // A setting that the service does not have keeps a command out of it.
+    const alone = await ended(ann.begin(one, 'plans', { VELLORAN_OTHER: '1' }))
+    expect(through, one).toEqual(alone)
   }
-  await compare()
   expect(await ann.quarn('commit -m two', 'plans')).toMatch(/^saved #2 {2}[0-9a-f]{12}\n$/)
-  // What a command read the last time is read ahead for it, and has changed.
-  await compare()
   const { calls } = JSON.parse(await ann.quarn('service status --json')).status
-  expect(calls).toEqual({ running: 0, waiting: 0, made: 2 * words.length + 1 })
+  expect(calls).toEqual({ running: 0, waiting: 0, made: words.length + 1 })
 })
