@@ -1,15 +1,33 @@
+import { copyStatus } from '../../engine/copy-status.ts'
+import { unsavedHere } from '../../history/unsaved-here.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
+import { recordAt } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
+import { runtimeOf } from '../../turns/runtime.ts'
 import { isStaging } from '../saving/staging-list.ts'
-import { armTimer } from './quiet-time.ts'
+import { armTimer, noteReadWhole } from './quiet-time.ts'
 import { versionCycle } from './version-cycle.ts'
 
 /** Saves what changed in a folder while nobody watched it, unless a staging list says what the next save takes. */
 export async function saveChangesWhileAway(path: string): Promise<void> {
   if (await isStaging(path)) return
-  const saved = await versionCycle(path, null, 'auto: changes while away', TURN_WAIT_MS)
-  // A disk that was full may have room by then.
-  if (typeof saved === 'object' && saved.outcome === 'failed')
-    armTimer(path, () => void saveChangesWhileAway(path).catch(() => {}))
+  if (await isUntouched(path)) noteReadWhole(path)
+  else {
+    const saved = await versionCycle(path, null, 'auto: changes while away', TURN_WAIT_MS)
+    // A disk that was full may have room by then.
+    if (typeof saved === 'object' && saved.outcome === 'failed')
+      armTimer(path, () => void saveChangesWhileAway(path).catch(() => {}))
+  }
   await refreshVersionCount(path)
+}
+
+/**
+ * Whether there is nothing to save, as the engine that runs already tells: a save starts others. One that sends its saves
+ * by itself also gets those of others with each.
+ */
+async function isUntouched(path: string): Promise<boolean> {
+  const { autoPush, vaultAt } = recordAt(path) ?? {}
+  if ((autoPush && vaultAt !== undefined) || runtimeOf(path).status !== 'ready') return false
+  const status = await copyStatus(path)
+  return status.ok && !status.mergeWaits && (await unsavedHere(path))?.length === 0
 }
