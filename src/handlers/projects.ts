@@ -35,7 +35,8 @@ import { nearestFolder, showInFileManager } from './show-folder.ts'
 export const projectsHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   ({
     vaultProjectsState: async () => {
-      await resumeProjects()
+      // It takes as long as there are projects, and tells what it finds.
+      resumeProjects().catch(error => console.warn(`[vault] the projects were not taken up: ${error.message}`))
       return getProjectsState({ cloud: 'cached' })
     },
     vaultOpened: markOpened,
