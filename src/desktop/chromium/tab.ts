@@ -94,7 +94,8 @@ export class Tab {
       session.send('Page.enable'),
       session.send('Network.enable', { maxTotalBufferSize: 0 }),
       session.send('Runtime.enable'),
-      session.send('Debugger.enable'),
+      // It would keep the source of every answer that the page was ever given.
+      session.send('Debugger.enable', { maxScriptsCacheSize: 0 }),
       holdRequests(session, {
         mayGo: event => this.#mayGo(event),
         answer: event => this.#answer(event),
