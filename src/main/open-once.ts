@@ -9,7 +9,7 @@ import { openDesktop } from '../desktop/open.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/identity.ts'
-import { withoutCaller } from '../vault/service/call-settings.ts'
+import { forgetCaller } from '../vault/service/call-settings.ts'
 import { withFullPath } from '../windows/open-path.ts'
 import { beginWithAllMessages } from '../windows/tools-preferences.ts'
 import { readEnvFile } from './env-file.ts'
@@ -78,10 +78,4 @@ export function openOnce(launched: (words: string[]) => void): Opened {
   guardAgainstCrashes(desktop, safeMode)
   void completeSearchPath(install, echo)
   return { install, desktop }
-}
-
-/** What is done in the window is the person's doing, also where an AI agent started it. */
-function forgetCaller(): void {
-  const kept = withoutCaller(process.env)
-  for (const name of Object.keys(process.env)) if (!(name in kept)) delete process.env[name]
 }

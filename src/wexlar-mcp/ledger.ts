@@ -60,8 +60,8 @@ export function setClient(
 /** As if neither we nor the person had ever decided on this agent. */
 export function forgetClient(agentId: string, context?: HarnessContext): void {
   const ledger = readLedger(context)
-  const { [ledgerKey(agentId)]: _, ...clients } = ledger.clients
-  writeLedger({ ...ledger, clients }, context)
+  const { [ledgerKey(agentId)]: row, ...clients } = ledger.clients
+  if (row) writeLedger({ ...ledger, clients }, context)
 }
 
 /** The program that an entry starts, in whichever way the agent writes it. */

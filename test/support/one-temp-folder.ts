@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { HARNESSES } from '../../src/vault/plovertack/harnesses.ts'
-import { withoutCaller } from '../../src/vault/service/call-settings.ts'
+import { forgetCaller } from '../../src/vault/service/call-settings.ts'
 import { agents } from '../../src/wexlar-mcp/agents.ts'
 import { ledgerPath } from '../../src/wexlar-mcp/ledger.ts'
 
@@ -13,8 +13,7 @@ import { ledgerPath } from '../../src/wexlar-mcp/ledger.ts'
  */
 export default function oneTempFolder(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'v-'))
-  const kept = withoutCaller(process.env)
-  for (const name of Object.keys(process.env).filter(name => !(name in kept))) delete process.env[name]
+  forgetCaller()
   for (const name of leadingToAgents()) delete process.env[name]
   for (const name of ['TMPDIR', 'TEMP', 'TMP', 'HOME', 'USERPROFILE', 'XDG_DATA_HOME']) process.env[name] = folder
   // Each program would read them as it starts, which takes a fifth of that, and no test speaks to the world outside.

@@ -12,6 +12,7 @@ import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
 import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { forgetCaller } from '../../src/vault/service/call-settings.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
 import { keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
@@ -73,6 +74,7 @@ function goOnWithout({ message }: Error): void {
 }
 
 async function untilStopped(): Promise<void> {
+  forgetCaller()
   const tool = isDevelopmentBuild() ? 'bin/quarn' : 'quarn'
   // The background service hears the projects' news for every process; without one this process does.
   linkToService(autostartScript())

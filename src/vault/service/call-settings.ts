@@ -75,3 +75,10 @@ const OF_CALLER = /^(?:VELLORAN_(?:MCP_CLIENT|MCP_SESSION|AGENT_NAME|SAVE_BY|AUT
 export function withoutCaller(env: NodeJS.ProcessEnv): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(env).filter(([name]) => !CALL_AGENT_ENV.has(name) && !OF_CALLER.test(name)))
 }
+
+/** For a program that people use for long: what they do in it is their own doing, also where an AI agent started it. */
+export function forgetCaller(): void {
+  const kept = withoutCaller(process.env)
+  for (const name of Object.keys(process.env))
+    if (!(name in kept) && name !== 'VELLORAN_CLIENT_SURFACE') delete process.env[name]
+}
