@@ -207,6 +207,7 @@ const electron = {
   ipcMain,
   protocol,
   BrowserWindow,
+  screen: { getPrimaryDisplay: () => ({ workArea: { x: 0, y: 0, width: 1366, height: 768 } }) },
   Tray,
   Menu: { buildFromTemplate: (template: unknown) => template, setApplicationMenu: nothing },
   crashReporter: { start() {} },

@@ -11,6 +11,8 @@ import { Tab, type TabSettings } from './tab.ts'
 export type Ground = {
   browser(): Browser
   patienceMs: number
+  /** No larger than the display has room for. */
+  fitting<Size extends { width: number; height: number }>(bounds: Size): Promise<Size>
   tabSettings(options: WindowOptions): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size' | 'icon'>
   /** There is no tray that it could come back from. */
   hidden(): void
@@ -32,6 +34,8 @@ const STATES: Partial<Record<WindowAct, WindowState>> = {
 
 export class ChromiumWindow implements Window {
   readonly page: ChromiumPage
+  /** The window that it is a box of. */
+  readonly over: ChromiumWindow | undefined
   /** Once it closes: until nobody can see it any more. */
   gone: Promise<void> | undefined
   readonly #ground: Ground
@@ -48,7 +52,8 @@ export class ChromiumWindow implements Window {
   /** What was asked of the window before the browser had told its number. */
   readonly #late: WindowChange[] = []
 
-  constructor(ground: Ground, options: WindowOptions) {
+  constructor(ground: Ground, options: WindowOptions, over?: ChromiumWindow) {
+    this.over = over
     this.#ground = ground
     this.#options = options
     this.#bounds = options.bounds
@@ -198,7 +203,7 @@ export class ChromiumWindow implements Window {
     const { rules = {}, keys = [] } = this.#options
     const browser = this.#ground.browser()
     const target = real
-      ? await browser.newWindow(this.#bounds, this.#state, this.#options.background)
+      ? await browser.newWindow(await this.#ground.fitting(this.#bounds), this.#state, this.#options.background)
       : await browser.newHidden()
     const tab = new Tab(target, {
       ...this.#ground.tabSettings(this.#options),

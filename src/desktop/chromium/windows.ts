@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { Calls } from '../calls.ts'
 import type { Display, PermissionRule, WindowOptions } from '../desktop.ts'
 import type { DesktopSettings } from '../desktop-settings.ts'
+import { fitting } from '../fitting.ts'
 import { appOrigin } from './addresses.ts'
 import { Browser } from './browser.ts'
 import { settlePermissions } from './permissions.ts'
@@ -15,6 +16,8 @@ const LOSSES = 3
 const SHORT_MS = 60_000
 const STARTS = 20
 const START_AGAIN_MS = 250
+/** The browser places its first window a little inside the corner, and some systems draw a title bar around it. */
+const AROUND = 40
 const USUAL_DISPLAY = { x: 0, y: 0, width: 1920, height: 1080 }
 const STORED = 'local_storage,indexeddb,shader_cache,service_workers,cache_storage'
 
@@ -27,6 +30,7 @@ export class Windows {
   readonly #permitted = new Map<string, Promise<void>>()
   #rule: PermissionRule = () => false
   #browser: Browser | undefined
+  #displaySeen: Promise<void> | undefined
   #losses: number[] = []
   #failedStarts = 0
   #beginsShown: boolean
@@ -45,8 +49,9 @@ export class Windows {
     return [...this.#open]
   }
 
-  open(options: WindowOptions, calls: Calls): ChromiumWindow {
-    const window = new ChromiumWindow(this.#ground(calls), options)
+  /** A box over another window gets the focus in its place, or it would be lost behind that. */
+  open(options: WindowOptions, calls: Calls, over?: ChromiumWindow): ChromiumWindow {
+    const window = new ChromiumWindow(this.#ground(calls), options, over)
     this.#open.add(window)
     return window
   }
@@ -62,9 +67,14 @@ export class Windows {
     const browser = new Browser(own, ({ id, ...news }) => {
       // Displays come and go while nobody looks.
       if (news.focused) void this.#lookAtDisplays(browser).catch(() => {})
-      for (const window of this.#open) {
-        if (window.isIn({ id })) window.told(news)
-        else if (news.focused) window.told({ focused: false })
+      for (const window of this.all()) {
+        if (window.isIn({ id })) {
+          window.told(news)
+          if (news.focused)
+            this.all()
+              .findLast(({ over }) => over === window)
+              ?.act('focus')
+        } else if (news.focused) window.told({ focused: false })
       }
     })
     this.#browser = browser
@@ -100,7 +110,7 @@ export class Windows {
     session.on('Target.targetDestroyed', ({ targetId }) => {
       for (const window of this.all()) if (window.page.isIn(targetId)) window.closedByPerson()
     })
-    this.#lookAtDisplays(browser).then(
+    this.#displaySeen = this.#lookAtDisplays(browser).then(
       () => {
         isUp = true
       },
@@ -149,6 +159,11 @@ export class Windows {
     return {
       browser: () => this.start(),
       patienceMs,
+      fitting: async bounds => {
+        await this.#displaySeen
+        const { width, height } = this.display.workArea
+        return fitting(bounds, { width: width - AROUND, height: height - AROUND })
+      },
       tabSettings: ({ bridge }) => ({
         calls,
         scripts: { pageWorld: script('page-world'), watch: script('watch'), bridge: bridge && script(bridge) },

@@ -4,6 +4,7 @@ import type { IpcMainEvent, IpcMainInvokeEvent, WebContents } from 'electron'
 import { callsOfPages } from '../calls.ts'
 import type { Caller, Desktop, Facts, Page, PermissionRule, Shell, TrayItem } from '../desktop.ts'
 import type { DesktopSettings } from '../desktop-settings.ts'
+import { fitting } from '../fitting.ts'
 import { ask, choose } from './boxes.ts'
 import { screenToPicture, toImage, toPicture } from './pictures.ts'
 import { electron } from './platform.ts'
@@ -75,11 +76,16 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
     ...(updater && { updater }),
 
     openWindow(options) {
-      const window = new ElectronWindow(options, {
-        preload: join(settings.pageScripts, `${options.bridge ?? 'no-bridge'}.electron.js`),
-        nodeIntegrationInSubFrames: bridgeInFrames,
-        zoomFactor: options.look === 'main' ? firstZoom : 1,
-      })
+      const { workArea } = electron().screen.getPrimaryDisplay()
+      const bounds = options.look === 'overlay' ? options.bounds : fitting(options.bounds, workArea)
+      const window = new ElectronWindow(
+        { ...options, bounds },
+        {
+          preload: join(settings.pageScripts, `${options.bridge ?? 'no-bridge'}.electron.js`),
+          nodeIntegrationInSubFrames: bridgeInFrames,
+          zoomFactor: options.look === 'main' ? firstZoom : 1,
+        },
+      )
       windows.add(window)
       const { webContents } = window.window
       pages.set(webContents, window.page)

@@ -44,6 +44,7 @@ export async function askInWindow<Answer>(windows: Windows, page: OwnPage<Answer
         rules: { gone: () => done(page.closed) },
       },
       { channels, ...calls },
+      parent,
     )
     // Without a page there is nobody to answer.
     window.page.load(documentOf(page.title)).catch(() => done(page.closed))
