@@ -31,7 +31,8 @@ export async function editNews(
     )
   }
   const claims = news.claims
-    .filter(({ ticket }) => isInFolder(join(root, path), join(root, ticket)))
+    // No bell rings when one lapses.
+    .filter(({ ticket, lapses }) => lapses > Date.now() && isInFolder(join(root, path), join(root, ticket)))
     .map(claim => asHeardBy(event, claim, sessions))
   lines.push(...claims.filter(({ mine }) => !mine).map(claim => `- it is claimed: ${claimLine(claim)}`))
   const posts = othersPosts(news, event, sessions).filter(

@@ -54,7 +54,7 @@ test("whoever edits a file hears once of others' claims on it and on its folders
   const hears = async (lapses: number) => {
     const tickets = ['drawings', 'plan.txt', 'drawings/a.svg']
     claims.splice(0, 9, ...tickets.map(ticket => claimed(ticket, 'Bob', lapses)))
-    claims.push(claimed('drawings/a.svg', agentName('codex', 's'), lapses))
+    claims.push(claimed('drawings/a.svg', agentName('codex', 's'), lapses), claimed('drawings', 'Cleo', 0))
     resetSince()
     return (await hookAnswer({ ...editing, file: '/pump/drawings/a.svg' }, known)).context?.split('\n').slice(1)
   }
