@@ -21,7 +21,7 @@ import { Empty, Ghosts, Refusal } from './note.tsx'
 import { Rows } from './rows.tsx'
 import { SaveForm } from './save-form.tsx'
 import { Sending } from './sending.tsx'
-import { pointedAt, useSteady } from './steady.ts'
+import { useSteady } from './steady.ts'
 import { Told } from './told.tsx'
 import { isInTrouble, Trouble } from './trouble.tsx'
 import { WaitingMerge } from './waiting-merge.tsx'
@@ -31,10 +31,10 @@ const LIST = 'Changed files'
 /** What is not saved yet, and the files in two versions. */
 export function NowList() {
   const differing = apart.value?.files ?? []
-  const inPlace = useSteady(LIST, ({ rel }: ChangedFile) => rel)
+  const { inPlace, round } = useSteady(LIST, ({ rel }: ChangedFile) => rel)
   const rows = useMemo(
     () => rowsOf(clashes.value, changed.value ?? [], unsavable.value, differing, inPlace),
-    [clashes.value, changed.value, unsavable.value, apart.value, open.value, pointedAt.value],
+    [clashes.value, changed.value, unsavable.value, apart.value, open.value, round],
   )
   const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {

@@ -8,7 +8,7 @@ import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts, Refusal, Unread } from '../parts/note.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { Stage } from '../parts/stage.tsx'
-import { pointedAt, useSteady } from '../parts/steady.ts'
+import { useSteady } from '../parts/steady.ts'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
@@ -41,11 +41,8 @@ export function Files() {
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
 
   const wanted = filter.value.trim()
-  const inPlace = useSteady(LIST, ({ inside }: Entry) => inside)
-  const all = useMemo(
-    () => (answer ? inPlace(inOneList(answer, rest || undefined)) : []),
-    [answer, rest, pointedAt.value],
-  )
+  const { inPlace, round } = useSteady(LIST, ({ inside }: Entry) => inside)
+  const all = useMemo(() => (answer ? inPlace(inOneList(answer, rest || undefined)) : []), [answer, rest, round])
   const entries = all.filter(({ name }) => has(name, wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
