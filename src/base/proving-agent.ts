@@ -1,6 +1,6 @@
 import { createPublicKey, randomBytes, verify } from 'node:crypto'
 import { once } from 'node:events'
-import { Agent, type ClientRequestArgs } from 'node:http'
+import { Agent, type ClientRequestArgs, type RequestOptions } from 'node:http'
 import { connect, type Socket, type TcpNetConnectOpts } from 'node:net'
 import { portOwner } from './port-owner.ts'
 
@@ -14,7 +14,8 @@ const ANSWER_MOST = 4096
 /**
  * Connects to servers on this machine, whose ports any of its users can take once a server has ended. The tokens of such
  * a server end with its public key, and go only over a connection on which the other end has proved to have the private
- * one. For requests without such a token, Linux tells whose program listens.
+ * one. Nobody in between can have it answer for them: while it runs, it has the port itself. For requests that name no key
+ * at all, Linux tells whose program listens.
  */
 export class ProvingAgent extends Agent {
   constructor() {
@@ -40,9 +41,12 @@ export class ProvingAgent extends Agent {
 
 export const provingAgent = new ProvingAgent()
 
-function keyFor(to: ClientRequestArgs | undefined): string | undefined {
+/** What a request can say beside the usual: the key that the server proves where no token names one. */
+export type ProvenRequest = RequestOptions & { serverKey?: string | undefined }
+
+function keyFor(to: (ClientRequestArgs & ProvenRequest) | undefined): string | undefined {
   const { authorization } = (to?.headers ?? {}) as Record<string, unknown>
-  return keyNamedBy(String(authorization))
+  return keyNamedBy(String(authorization)) ?? keyNamedBy(`_${to?.serverKey}`)
 }
 
 /** The public key of the server that made a token, when it names one. */

@@ -8,6 +8,7 @@ import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
 import { type CloudState, openCloudState, readSetting } from './state/cloud-state.ts'
 import { publishInterface, retireInterfaceKey } from './state/interfaces.ts'
+import { ownPublicKey } from './state/own-proof.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
 import { addMember, BADGES, type Badge, badgeOf, makeTeam, teamById, teamByName } from './state/teams.ts'
@@ -91,7 +92,12 @@ program
       shareProject(state, project.id, account.id, may)
       const isNew = badgeOf(state, project.team, account.id) === undefined
       if (options.team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
-      const invited = { person: account.name, project: project.displayName, key: credential }
+      const invited = {
+        person: account.name,
+        project: project.displayName,
+        key: credential,
+        cloudKey: ownPublicKey(state),
+      }
       return invitation(Number(readSetting(state, 'port')), invited)
     })
   })

@@ -4,13 +4,27 @@ import { shellQuoted } from '../../src/base/shell-word.ts'
 import { addressesOf } from './addresses-of.ts'
 
 /** The other addresses follow from these. */
-const NEEDED = ['VELLORAN_AUTH_ORIGIN', 'VELLORAN_HUB_ORIGIN', 'VELLORAN_SHARE_ORIGIN', 'VELLORAN_VAULT_URL']
+const NEEDED = [
+  'VELLORAN_AUTH_ORIGIN',
+  'VELLORAN_HUB_ORIGIN',
+  'VELLORAN_SHARE_ORIGIN',
+  'VELLORAN_VAULT_URL',
+  'VELLORAN_CLOUD_KEY',
+]
 
-type Invited = { person: string; project: string; key: string }
+/** `cloudKey` is what the cloud proves to have before it is told anything. */
+type Invited = { person: string; project: string; key: string; cloudKey: string }
 
 /** What somebody types to reach this cloud, also from another computer, to sign in, and to take a project. */
-export function invitation(port: number, { person, project, key }: Invited, platform = process.platform): string {
-  const addresses = addressesOf(`http://127.0.0.1:${port}`)
+export function invitation(
+  port: number,
+  { person, project, key, cloudKey }: Invited,
+  platform = process.platform,
+): string {
+  const addresses: Record<string, string> = {
+    ...addressesOf(`http://127.0.0.1:${port}`),
+    VELLORAN_CLOUD_KEY: cloudKey,
+  }
   const isWindows = platform === 'win32'
   const tool = isWindows ? 'bin/quarn.cmd' : 'bin/quarn'
   const setting = (name: string) =>

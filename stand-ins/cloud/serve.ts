@@ -14,6 +14,7 @@ import { ROUTES } from './routes/index.ts'
 import { acceptedPushes } from './state/accepted-pushes.ts'
 import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
 import { interfaceTrust } from './state/interfaces.ts'
+import { ownPublicKey } from './state/own-proof.ts'
 import { defaultSwitches } from './switches.ts'
 import { controlRoutes, newControl } from './test-control.ts'
 
@@ -58,7 +59,11 @@ export async function serveCloud(data: string, options: { port?: number; forTest
     vault?.close()
     state.close()
   }
-  const env: Record<string, string> = { ...addressesOf(cloud.origin), ...interfaceTrust(state) }
+  const env: Record<string, string> = {
+    ...addressesOf(cloud.origin),
+    VELLORAN_CLOUD_KEY: ownPublicKey(state),
+    ...interfaceTrust(state),
+  }
   if (control) env.VELLORAN_CLOUD_CONTROL = `${cloud.origin}/control/${control.key}`
   return { origin: cloud.origin, env, close }
 }

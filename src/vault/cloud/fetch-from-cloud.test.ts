@@ -32,6 +32,10 @@ test("whoever takes the port of a stopped cloud is told nobody's token, by no ro
   await once(stranger, 'listening')
 
   await expect(session()).rejects.toThrow()
+  for (const [name, value] of Object.entries(cloud.env)) vi.stubEnv(name, value)
+  const signIn = { method: 'POST', body: 'a password' }
+  await expect(askCloud(`${cloud.origin}/api/sign-in/password`, signIn)).rejects.toThrow('another program answers')
+  vi.unstubAllEnvs()
   const bell = openDoorbell({
     url: `${cloud.origin.replace('http', 'ws')}/v1/repositories/${id}/doorbell`,
     token: async () => jwt,
@@ -42,7 +46,7 @@ test("whoever takes the port of a stopped cloud is told nobody's token, by no ro
   expect((await copy.online(jwt, 'push')).out).toContain('Disconnected')
   await vi.waitFor(() => expect(heard.match(/GET \/proof/g)?.length).toBeGreaterThan(2))
   bell.close()
-  expect(heard).not.toMatch(/authorization/i)
+  expect(heard).not.toMatch(/authorization|a password/i)
 
   if (process.platform === 'linux') {
     const getuid = vi.spyOn(process, 'getuid').mockReturnValue(4242)

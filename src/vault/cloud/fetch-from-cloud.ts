@@ -1,6 +1,7 @@
 import { type IncomingMessage, request as open } from 'node:http'
 import { Readable } from 'node:stream'
-import { provingAgent } from '../../base/proving-agent.ts'
+import { type ProvenRequest, provingAgent } from '../../base/proving-agent.ts'
+import { authOrigin } from './origins.ts'
 
 const HERE = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i
 const REDIRECTS_MOST = 5
@@ -43,7 +44,13 @@ async function fetchLocally(address: string, request: RequestInit, redirects: nu
 function answerTo(address: string, { method = 'GET', headers, body, signal }: RequestInit): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
-    const asked = open(address, { agent: provingAgent, method, headers: Object.fromEntries(new Headers(headers)) })
+    const options: ProvenRequest = {
+      agent: provingAgent,
+      method,
+      headers: Object.fromEntries(new Headers(headers)),
+      serverKey: address.startsWith(`${authOrigin()}/`) ? process.env.VELLORAN_CLOUD_KEY : undefined,
+    }
+    const asked = open(address, options)
     let answer: IncomingMessage | undefined
     const abort = () => (answer ?? asked).destroy(signal!.reason as Error)
     signal?.addEventListener('abort', abort, { once: true })

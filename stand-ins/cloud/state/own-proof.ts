@@ -5,9 +5,12 @@ import { type KeyPair, newKeyPair, privateKeyOf } from './key-pairs.ts'
 
 /** Ends a token with the key that this cloud proves to have before anybody sends it the token. */
 export function withOwnKey(state: CloudState, token: string): string {
+  return `${token}_${ownPublicKey(state)}`
+}
+
+export function ownPublicKey(state: CloudState): string {
   // The key itself stands last in its form.
-  const key = Buffer.from(ownKey(state).public, 'base64').subarray(-32)
-  return `${token}_${key.toString('hex')}`
+  return Buffer.from(ownKey(state).public, 'base64').subarray(-32).toString('hex')
 }
 
 export function ownProof(state: CloudState, word: string): string {
