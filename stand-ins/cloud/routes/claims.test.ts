@@ -35,6 +35,7 @@ test('a claim is renewed without being shortened, lapses, and is released by its
   const again = (await claim(hers, { ticket: 'PLAN', ...otter })).json
   expect(again).toMatchObject({ renewed: true, claim: { ticket: 'plan', lapses: long.lapses, mine: true, of: 'Ann' } })
   expect((await claim(his, { ticket: 'plan', release: true })).status).toBe(409)
+  expect((await claim(hers, { ticket: 'plan', release: true })).status).toBe(409)
   expect((await claim(hers, { ticket: 'plan', release: true, ...otter })).json).toMatchObject({ released: true })
   await claim(his, { ticket: 'plan' })
   expect((await claim(hers, { ticket: 'plan', release: true, ...otter })).status).toBe(409)

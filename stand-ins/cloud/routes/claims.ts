@@ -70,7 +70,9 @@ function claimOrRelease(
   if (!asked.release && entered.access.role !== 'write') {
     return refuse(403, 'no_access', 'claiming needs the right to write to this project')
   }
-  const endsOthers = asked.release && by.kind === 'person' && entered.access.manages
+  // A claim of one's own agent is that agent's, which goes on working.
+  const isOfOther = held && JSON.parse(held.holder)[0] !== entered.account.id
+  const endsOthers = asked.release && isOfOther && by.kind === 'person' && entered.access.manages
   if (held && held.holder !== by.holder && !endsOthers) {
     const message = `${held.ticket} is claimed by ${held.name}`
     return refuse(409, 'taken', message, { taken: told(cloud, entered, held, by.holder) })
