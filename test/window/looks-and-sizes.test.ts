@@ -16,6 +16,8 @@ beforeAll(async () => {
   mkdirSync(join(root, 'chapters of the long book'), { recursive: true })
   writeFileSync(join(root, `${'a name without an end '.repeat(8)}.txt`), 'one\ntwo\n')
   writeFileSync(join(root, 'chapters of the long book', '<b>birds & co.md'), `# Birds\n\n${'w'.repeat(400)}\n`)
+  mkdirSync(join(root, '.velloran', 'actions'), { recursive: true })
+  writeFileSync(join(root, '.velloran', 'actions', 'count.yml'), 'on: push\nsteps: [{ run: "ls > count.txt" }]\n')
   ann = await openVelloran(person)
   page = ann.page
 })
@@ -69,6 +71,7 @@ test.each([
   'Sending and people',
   'Files on this computer',
   'Never saved',
+  'What runs by itself',
   'Name and place',
   'You',
   'Look',
@@ -78,6 +81,21 @@ test.each([
 ])('the settings: %s', async part => {
   await page.press('Ctrl+,')
   await page.click(part)
+  await isSound(page)
+})
+
+test('a line of its own', async () => {
+  await page.press('Escape')
+  await page.click('Marsh: another project')
+  await page.click('Try something apart…')
+  await page.click('Name of the line')
+  await page.type('Night')
+  await page.press('Enter')
+  await page.sees('on Night')
+  writeFileSync(join(ann.home, 'Documents', 'Marsh', 'night.txt'), 'The owl.\n')
+  await page.sees('Save 2 files')
+  await page.press('Ctrl+s')
+  await page.sees('into the main line')
   await isSound(page)
 })
 

@@ -4,6 +4,7 @@ import sharp from 'sharp'
 import { afterAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { writeAt } from '../support/folder-with.ts'
+import { isSound } from '../support/is-sound.ts'
 import { newPerson } from '../support/person.ts'
 import { type TestScreen, testScreen } from '../support/screen.ts'
 
@@ -38,6 +39,8 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   await page.sees('copied')
   const colour = /#\w{6}/.exec(await page.text())![0]
   expect(colour).toMatch(/^#0.5.8.$/)
+
+  await isSound(page)
 
   await page.click('Name')
   await page.press('Ctrl+a')

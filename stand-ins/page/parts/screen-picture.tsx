@@ -48,14 +48,13 @@ export function ScreenPicture({ full, blur }: { full: string | null; blur: strin
         type="button"
         class={full ? '' : 'blurred'}
         style={{ '--ratio': `${ratio}` }}
-        aria-label={colour ? `The picture. Copy ${colour}` : 'The picture: choose a colour with the arrow keys'}
         aria-busy={!full}
         onPointerMove={event => setAt(pointOf(event))}
         onPointerLeave={() => setAt(undefined)}
         onKeyDown={step}
         onClick={copy}
       >
-        <img src={full ?? blur} alt="What was on the screen" onLoad={draw} />
+        <img src={full ?? blur} alt="What was on the screen. The arrow keys choose a colour" onLoad={draw} />
         {at && colour && (
           <output class={at.x > 0.7 ? 'left' : ''} style={{ '--x': `${at.x * 100}%`, '--y': `${at.y * 100}%` }}>
             <i style={{ background: colour }} />

@@ -5,7 +5,7 @@ import { action } from './action.ts'
 import { changed } from './changes.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { refreshProject } from './open-project.ts'
-import { choose, project } from './place.ts'
+import { go, project } from './place.ts'
 import { current, refreshProjects } from './projects.ts'
 import { sure } from './question.ts'
 import { send } from './sending.ts'
@@ -150,7 +150,7 @@ async function switchTo(name: string, yes?: boolean) {
   const answer = await velloran.vaultSwitchBranch(project.peek()!, name, { yes: yes === true })
   if (answer.ok) {
     toNow()
-    choose(undefined)
+    go('changes')
     if (unsaved > 0) tell(`What was not saved yet came along: ${count(unsaved, 'file')}.`)
   }
   refreshProject()
