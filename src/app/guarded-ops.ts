@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { dirname } from 'node:path'
+import { basename, dirname } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import type { Refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
@@ -16,6 +16,7 @@ import { desktopPlatform } from '../install/desktop-platform.ts'
 import { grantedFolders } from './granted-folders.ts'
 import { projectRoots } from './not-a-project.ts'
 import { pastedNotesFolder } from './pasted-note.ts'
+import { wasSuggested } from './suggested-folders.ts'
 
 /** What stands in the question, and on the button that says yes. */
 const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
@@ -26,8 +27,8 @@ const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
   root: ['Make a project of', 'Make it a project'],
 }
 
-const OUTSIDE =
-  'It is outside your projects and the folders you opened in Velloran. Choose a folder with Open folder to work there without this question.'
+const OUTSIDE = 'It is outside your projects and the folders you opened in Velloran.'
+const UNASKED = 'Choose a folder with Open folder to work there without this question.'
 const IN_VERSION_STORE =
   'Git, Mercurial and Subversion run commands that files in this folder name. If you did not just ask for this, choose Cancel.'
 
@@ -73,15 +74,33 @@ export function guardDeps(person: Asker): GuardDeps {
 type Asker = Pick<Person, 'ask'>
 
 async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean> {
+  if (op === 'root' && wasSuggested(real)) return keepsHistory(person, real)
   const [words, button] = OP_WORDS[op]
   const pressed = await person.ask(
     {
       kind: 'question',
       text: `${words} ${plainLine(real)}?`,
-      detail: isVersionStore(real) ? IN_VERSION_STORE : OUTSIDE,
+      // Whoever makes a project of a folder is about to choose it.
+      detail: isVersionStore(real) ? IN_VERSION_STORE : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`,
       buttons: [button, 'Cancel'],
       cancel: 1,
       standard: 1,
+    },
+    'focused',
+  )
+  return pressed === 0
+}
+
+/** Velloran itself came up with the folder: the person needs no warning of it. */
+async function keepsHistory(person: Asker, folder: string): Promise<boolean> {
+  const pressed = await person.ask(
+    {
+      kind: 'question',
+      text: `Keep the history of ${plainLine(basename(folder))}?`,
+      detail: `Each save is a version you can go back to. The folder stays where it is: ${plainLine(folder)}`,
+      buttons: ['Keep its history', 'Cancel'],
+      cancel: 1,
+      standard: 0,
     },
     'focused',
   )

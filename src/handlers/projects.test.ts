@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
-import { folderWith } from '../../test/support/folder-with.ts'
+import { folderWith, writeAt } from '../../test/support/folder-with.ts'
 import { become, newPerson } from '../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../test/support/real-copy.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -23,8 +23,18 @@ const shell = {
   openPath: async (path: string) => void shown.push(`opened ${path}`),
   showInFolder: (path: string) => void shown.push(`selected ${path}`),
 }
-page.has(projectsChannels, projectsHandlers({ shell } as never))
+const facts = { folder: (name: string) => join(ann.home, name) }
+page.has(projectsChannels, projectsHandlers({ shell, facts } as never))
 page.has(projectNewsChannels, projectNewsHandlers)
+
+test('a folder that Velloran suggested needs no warning: its question expects a yes', async () => {
+  const own = join(ann.home, 'pictures/My paintings')
+  writeAt(join(own, 'fish.png'), '')
+  const { suggestions } = await page.ask<{ suggestions: object[] }>('vault:projects-state')
+  expect(suggestions).toMatchObject([{ path: own, name: 'My paintings' }])
+  await page.ask('vault:add-folder', own)
+  expect(page.asked.splice(0)).toMatchObject([{ text: 'Keep the history of My paintings?', standard: 0, cancel: 1 }])
+})
 
 test('a folder chosen in the dialog becomes a project, of one that the page names the person is asked', async () => {
   const folder = folderWith('chosen', { 'a.txt': 'a' })

@@ -1,4 +1,5 @@
 import { grantFolder } from '../app/granted-folders.ts'
+import { withOwnFolders } from '../app/suggested-folders.ts'
 import type { Person } from '../channels/person.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -32,12 +33,12 @@ import { allows } from './allows.ts'
 import { CANCELED, caught, whereAllowed } from './around.ts'
 import { nearestFolder, showInFileManager } from './show-folder.ts'
 
-export const projectsHandlers = (desktop: Pick<Desktop, 'shell'>) =>
+export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
   ({
     vaultProjectsState: async () => {
       // It takes as long as there are projects, and tells what it finds.
       resumeProjects().catch(error => console.warn(`[vault] the projects were not taken up: ${error.message}`))
-      return getProjectsState({ cloud: 'cached' })
+      return withOwnFolders(desktop.facts, await getProjectsState({ cloud: 'cached' }))
     },
     vaultOpened: markOpened,
     vaultRememberTab: rememberTab,

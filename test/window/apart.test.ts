@@ -15,7 +15,7 @@ beforeAll(async () => {
   writeAt(join(marsh, 'birds.md'), 'The heron stands still.\n')
   ann = await openVelloran(person)
   await ann.page.click('Keep its history')
-  await ann.answer('Make a project', 'Make it a project')
+  await ann.answer('Keep the history', 'Keep its history')
   await ann.page.sees('Everything is saved.')
 })
 afterAll(() => ann.close())

@@ -30,7 +30,7 @@ test('the first start', async () => {
 
 test('a project with changes', async () => {
   await page.click('Keep its history')
-  await ann.answer('Make a project', 'Make it a project')
+  await ann.answer('Keep the history', 'Keep its history')
   await page.sees('Everything is saved.')
   writeFileSync(
     join(ann.home, 'Documents', 'Marsh', 'chapters of the long book', '<b>birds & co.md'),

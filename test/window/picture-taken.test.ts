@@ -26,7 +26,7 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   ann = await openVelloran(person)
   const { page } = ann
   await page.click('Keep its history')
-  await ann.answer('Make a project', 'Make it a project')
+  await ann.answer('Keep the history', 'Keep its history')
   await page.sees('Everything is saved.')
 
   await page.click('Files')

@@ -30,7 +30,7 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
   const { page } = ann
   await page.sees("Which folder's history do you want to keep?")
   await page.click('Keep its history')
-  await ann.answer('Make a project', 'Make it a project')
+  await ann.answer('Keep the history', 'Keep its history')
   await page.sees('Everything is saved.')
 
   await paint(marsh.ann, 'cover.png', 'orange')

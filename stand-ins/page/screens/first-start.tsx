@@ -4,18 +4,15 @@ import { FromLink } from '../parts/from-link.tsx'
 import { Refusal } from '../parts/note.tsx'
 import { folderOf, nameOf } from '../paths.ts'
 import { addFolder, adding } from '../state/add.ts'
-import { useAnswer } from '../state/answer.ts'
 import { projects } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
-import { suggestedFolders } from '../state/suggested.ts'
 import { since } from '../words.ts'
+
+const MOST = 4
 
 /** No project yet: one click keeps the history of a folder that is being worked on. */
 export function FirstStart() {
-  const { answer, failed, slow } = useAnswer(suggestedFolders, [projects.value?.suggestions])
-  const suggested = answer ?? []
-  // Drawn sooner, all of it would jump away from under the mouse as the folders come.
-  const isKnown = answer !== undefined || failed !== undefined || slow
+  const suggested = projects.value?.suggestions?.slice(0, MOST) ?? []
   const isBusy = addFolder.busy.value
   return (
     <>
@@ -28,44 +25,42 @@ export function FirstStart() {
         )}
       </Bar>
       <main class="first-start">
-        {isKnown && (
-          <div class="first">
-            <div>
-              <h1>Which folder's history do you want to keep?</h1>
-              <p class="soft">
-                Each save is a version you can go back to. The folder stays where it is, and nothing leaves this
-                computer until you send it.
-              </p>
-            </div>
-            {suggested.length > 0 && (
-              <ul class="wait">
-                {suggested.map(({ path, name, changed }) => (
-                  <li key={path}>
-                    <FolderPicture folder={path} />
-                    <span class="grow">
-                      <b class="cut">{name}</b>
-                      <small class="cut">
-                        {nameOf(folderOf(path))}
-                        {changed ? `, changed ${since(changed)}` : ''}
-                      </small>
-                    </span>
-                    <button type="button" disabled={isBusy} onClick={() => addFolder(path)}>
-                      {isBusy && adding.value === path ? 'Keeping it' : 'Keep its history'}
-                    </button>
-                  </li>
-                ))}
-              </ul>
-            )}
-            <div class="drop">
-              Drop a folder here, or
-              <button type="button" class="main" disabled={isBusy} aria-busy={isBusy} onClick={() => addFolder()}>
-                {isBusy && !adding.value ? 'Adding it' : 'Choose a folder'}
-              </button>
-            </div>
-            <Refusal of={addFolder} />
-            <FromLink />
+        <div class="first">
+          <div>
+            <h1>Which folder's history do you want to keep?</h1>
+            <p class="soft">
+              Each save is a version you can go back to. The folder stays where it is, and nothing leaves this computer
+              until you send it.
+            </p>
           </div>
-        )}
+          {suggested.length > 0 && (
+            <ul class="wait">
+              {suggested.map(({ path, name, lastActiveTs }) => (
+                <li key={path}>
+                  <FolderPicture folder={path} />
+                  <span class="grow">
+                    <b class="cut">{name}</b>
+                    <small class="cut">
+                      {nameOf(folderOf(path))}
+                      {lastActiveTs ? `, changed ${since(lastActiveTs)}` : ''}
+                    </small>
+                  </span>
+                  <button type="button" disabled={isBusy} onClick={() => addFolder(path)}>
+                    {isBusy && adding.value === path ? 'Keeping it' : 'Keep its history'}
+                  </button>
+                </li>
+              ))}
+            </ul>
+          )}
+          <div class="drop">
+            Drop a folder here, or
+            <button type="button" class="main" disabled={isBusy} aria-busy={isBusy} onClick={() => addFolder()}>
+              {isBusy && !adding.value ? 'Adding it' : 'Choose a folder'}
+            </button>
+          </div>
+          <Refusal of={addFolder} />
+          <FromLink />
+        </div>
       </main>
     </>
   )

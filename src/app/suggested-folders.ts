@@ -1,0 +1,39 @@
+import type { Facts } from '../desktop/desktop.ts'
+import { isInFolder, pathKey } from '../install/path-key.ts'
+import type { ProjectsState } from '../vault/folders/projects-state.ts'
+import { browseDir } from '../vornide/folders/browse-dir.ts'
+
+type Suggestion = NonNullable<ProjectsState['suggestions']>[number]
+
+const OWN = ['documents', 'pictures', 'desktop'] as const
+const LOOKED_AT = 500
+const MOST = 6
+/** Programs keep their pictures and films in folders that look like one file on a Mac. */
+const NO_WORK = /^\.|library$/i
+
+const suggested = new Set<string>()
+
+/** The projects' state with more folders to keep the history of: the latest among the person's own. */
+export async function withOwnFolders(facts: Pick<Facts, 'folder'>, state: ProjectsState): Promise<ProjectsState> {
+  if (!state.suggestions) return state
+  const found = await Promise.all(OWN.map(name => foldersIn(facts, name).catch(() => [])))
+  const isFree = ({ path }: Suggestion) =>
+    !state.projects.some(project => isInFolder(path, project.path) || isInFolder(project.path, path))
+  const all = new Map([...found.flat().filter(isFree), ...state.suggestions].map(one => [pathKey(one.path), one]))
+  const suggestions = [...all.values()].sort((a, b) => (b.lastActiveTs ?? 0) - (a.lastActiveTs ?? 0)).slice(0, MOST)
+  for (const { path } of suggestions) suggested.add(pathKey(path))
+  return { ...state, suggestions }
+}
+
+/** Not every system knows all of these places. */
+async function foldersIn(facts: Pick<Facts, 'folder'>, name: (typeof OWN)[number]): Promise<Suggestion[]> {
+  const { entries } = await browseDir(facts.folder(name), LOOKED_AT, { unasked: true })
+  return entries
+    .filter(({ isDir, name }) => isDir && !NO_WORK.test(name))
+    .map(({ path, name, mtime }) => ({ path, name, ...(mtime !== undefined && { lastActiveTs: mtime }) }))
+}
+
+/** Whether Velloran itself came up with the folder, and not a script in the page. */
+export function wasSuggested(folder: string): boolean {
+  return suggested.has(pathKey(folder))
+}
