@@ -27,35 +27,37 @@ async function draw(pdf: PDFDocumentProxy, number: number, wide: number): Promis
   return canvas
 }
 
+/** Those opened last. A file is looked at anew whenever something in its project changed, and mostly is the same one still. */
+export const openPdf = byContent(4, open, pdf => pdf.close())
+
 /** The first page, for a small look at the file. */
-export async function coverOf(address: string, wide: number): Promise<string> {
-  const pdf = await open(await (await fetch(address)).arrayBuffer())
+export const coverOf = byContent(200, async data => {
+  const pdf = await open(data)
   try {
-    return (await pdf.draw(1, wide)).toDataURL()
+    return (await pdf.draw(1, COVER_WIDE)).toDataURL()
   } finally {
     pdf.close()
   }
-}
+})
 
-const OPEN_MOST = 4
-/** Those opened last, by what is in them: a file that was only looked at anew is the same one still. */
-const opened = new Map<string, Promise<Pdf>>()
+const COVER_WIDE = 320
 
-export async function openPdf(address: string): Promise<Pdf> {
-  const data = await (await fetch(address)).arrayBuffer()
-  const key = await hashOf(data)
-  const known = opened.get(key) ?? open(data)
-  opened.delete(key)
-  opened.set(key, known)
-  if (opened.size > OPEN_MOST) {
-    const [oldest, pdf] = opened.entries().next().value!
-    opened.delete(oldest)
-    pdf.then(
-      ({ close }) => close(),
-      () => {},
-    )
+/** Makes something of a file, and keeps it for so many files, by what is in them. */
+function byContent<Made>(most: number, make: (data: ArrayBuffer) => Promise<Made>, drop = (_: Made) => {}) {
+  const kept = new Map<string, Promise<Made>>()
+  return async (address: string): Promise<Made> => {
+    const data = await (await fetch(address)).arrayBuffer()
+    const key = await hashOf(data)
+    const made = kept.get(key) ?? make(data)
+    kept.delete(key)
+    kept.set(key, made)
+    if (kept.size > most) {
+      const [oldest, last] = kept.entries().next().value!
+      kept.delete(oldest)
+      last.then(drop, () => {})
+    }
+    return made
   }
-  return known
 }
 
 async function hashOf(data: BufferSource): Promise<string> {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { isFilm, isPdf, isPicture, isProse } from '../paths.ts'
-import { beginningOf, placeForLook, type Version } from '../state/content.ts'
+import { beginningOf, isShownPdf, placeForLook, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { Icon } from './icon.tsx'
 
@@ -63,8 +63,8 @@ async function smallOf(place: string, size: number): Promise<Small | undefined> 
   if (text) return { text: text.slice(0, TEXT_SHOWN) }
   const drawn = await velloran.getShellThumbnail(place, size)
   if (drawn) return { src: drawn }
-  const pdf = isPdf(place) && (await velloran.mediaUrl(place))
-  if (pdf) return { src: await (await import('../pdf.ts')).coverOf(pdf, size) }
+  const pdf = (await isShownPdf(place)) && (await velloran.mediaUrl(place))
+  if (pdf) return { src: await (await import('../pdf.ts')).coverOf(pdf) }
   const film = isFilm(place) && (await velloran.mediaUrl(place))
   return film ? { film } : undefined
 }

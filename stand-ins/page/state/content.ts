@@ -15,6 +15,7 @@ export type Content =
 
 const TEXT_MOST = 5_000_000
 const PICTURE_MOST = 50_000_000
+const PDF_MOST = 200_000_000
 const FIRST_BYTES = 4096
 const PICTURE_SIDE = 1536
 const KEPT_PLACES = 500
@@ -65,7 +66,7 @@ export async function contentOf(version: Version): Promise<Content> {
     const src = address && (await isWhole(address)) ? address : await velloran.getThumbnail(place, PICTURE_SIDE)
     if (src) return { kind: 'picture', src, place }
   }
-  const pdf = isPdf(version.path) && (await addressOf(place, version))
+  const pdf = (await isShownPdf(place)) && (await addressOf(place, version))
   if (pdf) return { kind: 'pdf', src: pdf, place }
   const film = isPlayed(version.path) && (await addressOf(place, version))
   if (film) return { kind: 'film', src: film, place }
@@ -73,6 +74,11 @@ export async function contentOf(version: Version): Promise<Content> {
   if (text !== undefined) return { kind: 'text', text, place }
   const src = await velloran.getShellThumbnail(place, 512)
   return { kind: 'other', place, ...(src && { src }) }
+}
+
+/** Whether it is a PDF that the page can draw: it reads the whole file for that. */
+export async function isShownPdf(place: string): Promise<boolean> {
+  return isPdf(place) && ((await velloran.statFile(place))?.size ?? PDF_MOST) < PDF_MOST
 }
 
 /** The address changes with the file on the disk: the browser would go on showing the old picture. */
