@@ -45,7 +45,7 @@ export function FirstStart() {
                       {lastActiveTs ? `, changed ${since(lastActiveTs)}` : ''}
                     </small>
                   </span>
-                  <button type="button" disabled={isBusy} onClick={() => addFolder(path)}>
+                  <button type="button" disabled={isBusy} onClick={() => addFolder([path])}>
                     {isBusy && adding.value === path ? 'Keeping it' : 'Keep its history'}
                   </button>
                 </li>

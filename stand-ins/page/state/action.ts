@@ -50,9 +50,9 @@ async function patiently(work: () => Promise<Refused | undefined>): Promise<Refu
 
 export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))
 
-/** A chooser that was closed is no refusal. */
+/** A chooser that was closed is no refusal, nor a question that was answered with a no. */
 function refusalIn(answer: unknown): Refused | undefined {
   const { ok, error, code } = (answer ?? {}) as { ok?: boolean; error?: string; code?: string }
-  if (ok !== false || error === 'canceled') return undefined
+  if (ok !== false || error === 'canceled' || error === 'not done: you cancelled it') return undefined
   return { error: error ?? 'that was not possible', ...(code && { code }) }
 }

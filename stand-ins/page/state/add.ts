@@ -3,22 +3,27 @@ import { velloran } from '../bridge.ts'
 import { action } from './action.ts'
 import { getFiles } from './holdings.ts'
 import { openProject } from './open-project.ts'
-import { project } from './place.ts'
+import { go, project } from './place.ts'
 import { projects, refreshProjects } from './projects.ts'
 
 /** The folder that is being added. */
 export const adding = signal<string | undefined>()
 
-/** Keeps the history of a folder; without one, lets the person choose it. */
-export const addFolder = action(async (folder?: string) => {
+/** Keeps the history of folders, and shows them; without any, lets the person choose one. */
+export const addFolder = action(async (folders?: string[]) => {
+  if (folders?.length === 0) return { ok: false, error: 'a project is a folder: drop the one that holds the file' }
   const known = new Set(projects.peek()?.projects.map(({ path }) => path))
-  adding.value = folder
-  const answer = await velloran.vaultAddFolder(folder)
-  if (!answer.ok) return answer
+  let refused: { ok: false; error: string } | undefined
+  for (const folder of folders ?? [undefined]) {
+    adding.value = folder
+    const answer = folder && known.has(folder) ? undefined : await velloran.vaultAddFolder(folder)
+    if (answer?.ok === false) refused ??= answer
+  }
   await refreshProjects()
-  const added = projects.peek()?.projects.find(({ path }) => !known.has(path))
-  if (added) openProject(added.path)
-  return answer
+  const wanted = projects.peek()?.projects.filter(({ path }) => !known.has(path) || folders?.includes(path)) ?? []
+  if (wanted.length === 1 && !refused) openProject(wanted[0]!.path)
+  else if (wanted.length > 0) go('projects')
+  return refused
 })
 
 /** What lies behind a link, before it is taken. */

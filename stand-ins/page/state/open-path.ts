@@ -15,7 +15,7 @@ export async function openPath({ path, isDir }: { path: string; isDir: boolean }
     if (inside !== '') go(isDir ? 'files' : 'changes', isDir ? { folder: inside } : { file: inside })
   } else if (isDir) {
     const text = 'Each save is a version you can go back to. The folder stays where it is.'
-    if (await sure(`Keep the history of ${nameOf(path)}?`, text, 'Keep its history')) await addFolder(path)
+    if (await sure(`Keep the history of ${nameOf(path)}?`, text, 'Keep its history')) await addFolder([path])
   } else {
     showInFolder(path)
   }
