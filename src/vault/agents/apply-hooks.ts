@@ -43,7 +43,11 @@ export type HookStatusRow = Omit<HookStatus, 'harness'> & {
 export function applyHooks(home: string, ways: HookWays | null, options: ApplyOptions = {}): HookRow[] {
   const { only, forceCommand, managed = null } = options
   const where = { ...(only && { only }), context: contextOf(home) }
-  if (!ways) return remove(MARKS, where).map(rowOf)
+  if (!ways) {
+    // What wrote the hooks may have lacked variables that this process has: they may lie in the agents' usual places.
+    const usual = remove(MARKS, { ...where, context: { ...where.context, env: {} } })
+    return remove(MARKS, where).map((outcome, at) => rowOf(outcome.outcome === 'kept' ? usual[at]! : outcome))
+  }
   const { command, door } = ways
   const isHttp = door !== undefined && !forceCommand && !httpRefused(managed, door.port)
   if (command.length === 0 && !isHttp) {

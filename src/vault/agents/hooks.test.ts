@@ -100,6 +100,16 @@ test('switched off they are in no file, and stay out until switched on', () => {
   expect(results).toContainEqual(expect.objectContaining({ client: 'codex', outcome: 'skipped' }))
 })
 
+test('switched off they are out of the usual places, too, where a variable names another', () => {
+  hooksInstall('/opt/share-cli.js')
+  process.env.CODEX_HOME = join(person.home, 'codex')
+  mkdirSync(process.env.CODEX_HOME)
+  hooksInstall('/opt/share-cli.js')
+  hooksSwitch(false, null)
+  expect([readdirSync(process.env.CODEX_HOME), readdirSync(join(person.home, '.codex'))]).toEqual([[], []])
+  delete process.env.CODEX_HOME
+})
+
 test('the command is the installed tool, else the script run by what runs this', () => {
   expect(hookCommand('/x.js', false)).toEqual([process.execPath, '/x.js'])
   expect(hookCommand('/x.js', true, 'darwin')).toEqual([
