@@ -93,6 +93,10 @@ test('who starts hears of those at work now, and not of an agent that left witho
   expect(await besides()).toEqual(['working'])
   await hook('opencode', 'session.idle', { session_id: 'working' })
   expect(await besides()).toEqual([])
+  await hook('claude-code', 'PostToolUse', { session_id: 'killed' })
+  expect(await besides()).toEqual(['killed'])
+  vi.advanceTimersByTime(3_600_000)
+  expect(await besides()).toEqual([])
 })
 
 test("what an agent's helper hears, the agent has yet to hear", async () => {

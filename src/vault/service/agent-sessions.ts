@@ -1,4 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
 import { type AgentEvent, carriesContext, HOOK_TEXT_CAP, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
@@ -45,6 +46,8 @@ type Answering = {
 const MARGIN_MS = 2000
 const SLOW_MS = 2500
 const WAIT_WHEN_SLOW_MS = 300
+/** No agent at work says nothing for so long. */
+const SILENT_MS = 3_600_000
 /** Just after a session has ended quietly. */
 const AFTER_QUIET_MS = 50
 
@@ -120,7 +123,7 @@ async function answerHook(
   const key = sessionKey(event)
   const { files } = heardAgents(service)
   // What a session has edited still counts when it has ended, but at its start an agent hears who works there now.
-  const counts = (other: AgentSession) => event.kind !== 'start' || !(mayBeLast(other) || hasEndedQuietly(other))
+  const counts = (other: AgentSession) => event.kind !== 'start' || worksNow(other)
   const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key && counts(other)))
   try {
     hearAndSay(service, event)
@@ -147,6 +150,11 @@ async function answerHook(
     service.host.say(`a hook answer failed: ${(error as Error).message}`)
     return ''
   }
+}
+
+/** An agent that was killed says no end, either. */
+function worksNow(session: AgentSession): boolean {
+  return !mayBeLast(session) && !hasEndedQuietly(session) && isRecent(session.at, SILENT_MS)
 }
 
 /** The record of who hears the answer: the session's own, or that of a helper of its agent. */
