@@ -65,7 +65,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   writeFileSync(join(hers.root, 'book.pdf'), pdfOf('Waders', 'Gulls', 'Herons'))
   await page.sees('Save 1 file')
   await page.click('.file [title="book.pdf"]')
-  await page.sees('page 2 of 3; 1 page changed')
+  await page.sees('page 2 of 3; 1 changed')
   await expect.poll(() => page.run(`document.querySelectorAll('.two img').length`)).toBe(2)
   await isSound(page)
 

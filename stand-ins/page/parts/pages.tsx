@@ -5,7 +5,6 @@ import { type Leaf, leavesOf } from '../leaves.ts'
 import { nameOf } from '../paths.ts'
 import { lookOf, openPdf, type Pdf } from '../pdf.ts'
 import { useAnswer } from '../state/answer.ts'
-import { count } from '../words.ts'
 import { Ghosts } from './note.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
 import type { Side } from './side.tsx'
@@ -57,7 +56,7 @@ function Paged({ was, is, earlier, later }: Opened) {
 
   const leaf = leaves[at]!
   const isCompared = leaves.every(({ isSame }) => isSame !== undefined)
-  const found = isCompared ? `${changed.length > 0 ? count(changed.length, 'page') : 'no page'} changed` : 'comparing'
+  const found = isCompared ? `${changed.length || 'none'} changed` : 'comparing'
   const told = `page ${leaf.is ?? leaf.was} of ${(is ?? was)!.pages}${was && is ? `; ${found}` : ''}`
   useEffect(() => {
     comparedTold.value = told
