@@ -45,8 +45,10 @@ test('changes are saved onto a new branch, and undone in the copy when asked', a
   // Ann's copy has that branch only in the cloud.
   await ann.does(root => branchesOf(root, true))
   const { rows } = await ann.does(root => getHistoryWindow(root, 'all', 10))
-  expect(rows.map(({ branch, version }) => `${branch} ${version}`)).toEqual(['draft 2', 'main 1'])
-  expect(await ann.does(root => saveNamed(root, 'draft'))).toBe(rows[0]!.signature)
+  // Both may have been made in one second.
+  const saves = Object.fromEntries(rows.map(({ branch, version, signature }) => [`${branch} ${version}`, signature]))
+  expect(Object.keys(saves).sort()).toEqual(['draft 2', 'main 1'])
+  expect(await ann.does(root => saveNamed(root, 'draft'))).toBe(saves['draft 2'])
 })
 
 test.skipIf(sep === '\\')('a file with a backslash in its name is sent like any other', async () => {
