@@ -15,7 +15,7 @@ import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { diffBlocks } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { editorAt } from './editor.ts'
-import { killed } from './killed.ts'
+import { command, killed } from './killed.ts'
 import { MOVES } from './moves.ts'
 import { type Deed, everyFile, filesHere, linesIn, pick, SECRET, type World } from './world.ts'
 
@@ -116,6 +116,15 @@ export const DEEDS = {
     return [name, path, lines.length, lines[0], answer]
   },
   killed,
+  /** Somebody else does something at the same moment. */
+  async crossing(world, copy): Promise<unknown> {
+    const name = pick(world, [...(['push', 'push', 'pull', 'settle'] as const), ...keysOf(SINGLE)])
+    const other = pick(
+      world,
+      world.copies.filter(one => one !== copy),
+    )
+    return [name, other.name, await Promise.all([SINGLE[name](world, copy), command(world, other)])]
+  },
   /** A command in a terminal, and something else in the application at the same time. */
   async besides(world, copy): Promise<unknown> {
     const name = pick(world, keysOf(SINGLE))
@@ -139,6 +148,8 @@ const OFTEN: Partial<Record<DeedName, number>> = {
   hide: 2,
   takeSave: 2,
   killed: 4,
+  giveFolder: 2,
+  crossing: 8,
 }
 
 /** Every deed, as often as it is to come up. */
@@ -169,7 +180,7 @@ function editAt(world: World, copy: SharedCopy, path: string): string {
 
 /** The files that a person takes for the project's own, and those that it began with. */
 function filesOf(copy: SharedCopy): string[] {
-  const own = [...filesHere(copy).keys()].filter(path => !path.startsWith('.'))
+  const own = [...filesHere(copy).keys()].filter(path => !/(^|\/)\./.test(path))
   return [...new Set([...FILES, ...own])]
 }
 

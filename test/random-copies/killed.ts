@@ -14,6 +14,11 @@ const [STARTED_MS, DONE_MS] = [300, 1500]
 
 /** A command of the tool that is killed at some moment, as a power cut would, if it isn't done before. */
 export async function killed(world: World, copy: SharedCopy): Promise<unknown> {
+  return command(world, copy, STARTED_MS + world.random() * (DONE_MS - STARTED_MS))
+}
+
+/** A command of the tool, which ends by itself unless it has only so long. */
+export async function command(world: World, copy: SharedCopy, onlyMs?: number): Promise<unknown> {
   const words = await pick(world, COMMANDS)(world, copy)
   const running = spawn(process.execPath, [PROGRAM, ...words], {
     cwd: copy.root,
@@ -22,10 +27,7 @@ export async function killed(world: World, copy: SharedCopy): Promise<unknown> {
     detached: true,
   })
   const end = once(running, 'exit')
-  const isDone = await Promise.race([
-    end.then(() => true),
-    wait(STARTED_MS + world.random() * (DONE_MS - STARTED_MS), false),
-  ])
+  const isDone = await Promise.race([end.then(() => true), ...(onlyMs === undefined ? [] : [wait(onlyMs, false)])])
   if (!isDone) killAll(running)
   const [status] = await end
   return [words, isDone ? `ended with ${status}` : 'killed']

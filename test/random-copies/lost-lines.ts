@@ -1,6 +1,6 @@
 import { readPositionNow } from '../../src/vault/history/position.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
-import { branchTips, everyFile, isSecret, savedLines, savesBehind, type World } from './world.ts'
+import { branchTips, everyFile, isSecret, linesApart, savedLines, savesBehind, type World } from './world.ts'
 
 /** A line of this person's that is neither in their folder nor in a save. Newly saved lines are noted. */
 export async function lostLine({ written, sent }: World, copy: SharedCopy): Promise<string | undefined> {
@@ -9,6 +9,7 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
   const onDisk = everyFile(copy)
   const here = (await readPositionNow(copy.root))?.revision
   const texts = readingOnce(copy)
+  const apart = linesApart(copy)
   for (const one of unsaved) {
     const holders = [...onDisk].filter(([, lines]) => lines.includes(one.line)).map(([path]) => path)
     // What was written while a save was made may be in that save and, with another version shown, nowhere else.
@@ -16,7 +17,7 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
     for (const { save, path } of holders.length > 0 ? saves : [...saves, ...sent])
       if ((await texts(path, save)).includes(one.line)) one.saved = { save, path }
     if (one.saved && isSecret(one.path)) return `${one.line}" of the never-shared "${one.path}" is in a save, and`
-    if (holders.length === 0 && !one.saved) return `${one.line}" of "${one.path}`
+    if (holders.length === 0 && !one.saved && !apart.has(one.line)) return `${one.line}" of "${one.path}`
   }
   return undefined
 }

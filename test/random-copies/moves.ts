@@ -12,8 +12,12 @@ import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { createBranch } from '../../src/vault/history/create-branch.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
+import { removeProjectLink } from '../../src/vault/projects/links.ts'
+import { createSubproject } from '../../src/vault/publishing/subproject.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { branchTips, type Deed, filesHere, pick, savesBehind, type World } from './world.ts'
+
+const FOLDERS = ['notes', 'moved']
 
 /** What moves a copy in its history, or changes what it takes in. */
 export const MOVES = {
@@ -75,6 +79,13 @@ export const MOVES = {
     return sparseSet(copy.root, { mode: pick(world, ['keep', 'exclude'] as const), set })
   },
   widen: (_, { root }) => sparseSet(root, { mode: 'whole' }),
+  /** A folder becomes a project of its own, which fills it from then on. */
+  async giveFolder(world, { root }) {
+    const made = await createSubproject(root, pick(world, FOLDERS))
+    if (made.ok && world.random() < 0.7) world.share(made.project)
+    return made
+  },
+  takeFolder: (world, { root }) => removeProjectLink(root, pick(world, FOLDERS)),
   prune: (_, { root }) => pruneOutOfView(root, true),
 } satisfies Record<string, Deed>
 

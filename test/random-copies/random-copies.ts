@@ -1,4 +1,4 @@
-import { appendFileSync, statSync } from 'node:fs'
+import { appendFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
@@ -11,6 +11,8 @@ import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
+import { filledTest } from '../../src/vault/projects/links.ts'
+import { projectStatus } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { DEALT, DEEDS } from './deeds.ts'
 import { endedByNobody, openVersions } from './ended-clashes.ts'
@@ -23,7 +25,12 @@ import { filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
  * and none that the never-share list keeps is in a save. At the end each saved line can be read from its save in
  * everybody's copy, and all copies agree.
  */
-export async function randomCopies(copies: SharedCopy[], seed: number, steps: number): Promise<Record<string, number>> {
+export async function randomCopies(
+  copies: SharedCopy[],
+  seed: number,
+  steps: number,
+  share: World['share'],
+): Promise<Record<string, number>> {
   const random = randomFrom(seed)
   const world: World = {
     copies,
@@ -34,20 +41,24 @@ export async function randomCopies(copies: SharedCopy[], seed: number, steps: nu
     sent: [],
     dropped: new Set(),
     settled: new Set(),
+    share,
   }
   const done: Record<string, number> = {}
   const trail = newTrail()
   for (let step = 0; step < steps; step++) {
     const copy = pick(world, copies)
     const name = pick(world, DEALT)
-    const open = openVersions(copy)
+    const open = copies.map(openVersions)
     const said = await copy.does(() => DEEDS[name](world, copy))
     trail.add(`${step} ${copy.name} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
-    const ended = endedByNobody(world, copy, name, open)
-    if (ended) throw new Error(`seed ${seed}: the clash of ${ended} ended without a word after\n${trail.last(12)}`)
-    const lost = await copy.does(() => lostLine(world, copy))
-    if (lost) throw new Error(`seed ${seed}: "${lost}" is lost after\n${trail.last(12)}`)
+    // Two of them may have been at work.
+    for (const [at, one] of copies.entries()) {
+      const ended = endedByNobody(world, one, name, open[at]!)
+      if (ended) throw new Error(`seed ${seed}: the clash of ${ended} ended without a word after\n${trail.last(12)}`)
+      const lost = await one.does(() => lostLine(world, one))
+      if (lost) throw new Error(`seed ${seed}: "${lost}" is lost after\n${trail.last(12)}`)
+    }
   }
   await agree(world, trail)
   await readEverySave(world)
@@ -84,7 +95,10 @@ export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Pr
 }
 
 async function stateOf(copy: SharedCopy): Promise<string> {
-  const files = [...filesHere(copy)].filter(([path]) => !/~kept/i.test(path) && !isSecret(path)).sort()
+  // Who may not open a project that fills a folder has nothing there, and what one writes there stays one's own.
+  const isFilled = await copy.does(filledTest)
+  const isShared = (path: string) => !/~kept/i.test(path) && !isSecret(path) && !isFilled(path)
+  const files = [...filesHere(copy)].filter(([path]) => isShared(path)).sort()
   const marked = files.find(([, lines]) => lines.some(line => /^[<>]{7} /.test(line)))
   if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)
   const programs = files.flatMap(([path]) => (statSync(join(copy.root, path)).mode & 0o100 ? [path] : []))
@@ -105,6 +119,10 @@ async function sendBranches(root: string): Promise<unknown[]> {
 }
 
 async function finish(root: string): Promise<unknown[]> {
+  // What somebody wrote where another project fills the folder is in the way of branches that have the folder themselves.
+  const status = await projectStatus(root)
+  const filled = status.ok ? status.unheld.filter(({ why }) => why === 'filled') : []
+  for (const { path } of filled) rmSync(join(root, path))
   // Kept copies are saved only when they are named.
   const saveKept = () => {
     const kept = readSwaps(root).kept ?? []
@@ -122,6 +140,7 @@ async function finish(root: string): Promise<unknown[]> {
     await saveNow(root, 'the last save', { all: true, yes: true }),
     await saveKept(),
     await sparseSet(root, { mode: 'whole' }),
+    await saveNow(root, 'what was out of view', { all: true, yes: true }),
     await pushNow(root),
     await syncNow(root),
   ]

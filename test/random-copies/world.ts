@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kelm } from '../../src/vault/engine/kelm.ts'
 import { kelmRows } from '../../src/vault/engine/kelm-rows.ts'
@@ -25,6 +25,8 @@ export type World = {
   dropped: Set<string>
   /** Versions that somebody settled, as `openVersions` names them. */
   settled: Set<string>
+  /** Gives everybody a project that somebody made. */
+  share: (project: string) => void
 }
 
 /** Something that a person does; what it answers goes into the trail that a failure shows. */
@@ -58,11 +60,28 @@ const KEPT_ASIDE = ['.quarn/velloran-set-aside/', '.quarn/velloran-partial/']
 
 /** The same, with what was set aside here. */
 export function everyFile({ root }: SharedCopy): Map<string, string[]> {
-  const paths = readdirSync(root, { recursive: true, withFileTypes: true })
-    .filter(entry => entry.isFile())
-    .map(entry => join(entry.parentPath, entry.name).slice(root.length + 1))
-    .filter(path => !path.startsWith('.quarn/') || KEPT_ASIDE.some(folder => path.startsWith(folder)))
+  const paths = pathsBelow(root).filter(
+    path => !path.startsWith('.quarn/') || KEPT_ASIDE.some(folder => path.startsWith(folder)),
+  )
   return new Map(paths.map(path => [path, linesIn(readFileSync(join(root, path), 'utf8'))]))
+}
+
+/** What this person's copies of the projects hold that were made of folders of this one. */
+export function linesApart({ home }: SharedCopy): Set<string> {
+  const folder = join(home, 'Velloran')
+  const paths = existsSync(folder) ? pathsBelow(folder).filter(path => !path.includes('/.quarn/')) : []
+  return new Set(paths.flatMap(path => linesIn(readFileSync(join(folder, path), 'utf8'))))
+}
+
+function pathsBelow(folder: string): string[] {
+  try {
+    return readdirSync(folder, { recursive: true, withFileTypes: true })
+      .filter(entry => entry.isFile())
+      .map(entry => join(entry.parentPath, entry.name).slice(folder.length + 1))
+  } catch {
+    // Something that runs took a folder away while it was read.
+    return pathsBelow(folder)
+  }
 }
 
 /** What a save holds at a path. */
