@@ -397,11 +397,24 @@ test('an archive has an end, also of a save that tells wrong sizes', async () =>
 })
 
 test('a browser shows a public link, whatever its files are called, and says of a private one that it is private', async () => {
-  const open = await publish(ann, { '<script>alert(1)</script>.txt': 'one' }, { publicLink: true })
+  const script = '<script>alert(1)</script>'
+  const files = { [`${script}.txt`]: 'one', 'a b/page.html': script, 'a.svg': script, '.velloran/actions/a.yml': '' }
+  const open = await publish(ann, files, { publicLink: true })
   const page = await ask(null, 'GET', `/s/${open.address}`)
   expect(page.status).toBe(200)
   expect(page.text).toContain('&lt;script&gt;alert(1)')
   expect(page.text).not.toContain('<script>')
+  expect(page.text).not.toContain('a.yml')
+  // Nothing that somebody shared runs as a page of the cloud's.
+  for (const [path, type] of [
+    ['a%20b/page.html', 'text/plain; charset=utf-8'],
+    ['a.svg', 'image/svg+xml'],
+  ]) {
+    expect(page.text).toContain(`href="/s/${open.address}/${path}"`)
+    const { headers } = await fetch(`${cloud.origin}/s/${open.address}/${path}`)
+    expect([headers.get('content-type'), headers.get('x-content-type-options')]).toEqual([type, 'nosniff'])
+    expect(headers.get('content-security-policy')).toMatch(/^default-src 'none'.*; sandbox$/)
+  }
   const closed = await publish(ann, { 'a.txt': 'one' })
   const refusal = await ask(null, 'GET', `/s/${closed.address}`)
   expect(refusal.text).toContain('this link is private: sign in')

@@ -4,16 +4,18 @@ import type { Answer } from './answer.ts'
 export function page(status: number, title: string, body: string): Answer {
   const headers = {
     'content-type': 'text/html; charset=utf-8',
-    'content-security-policy': "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
+    'content-security-policy': "default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; frame-ancestors 'none'",
     'x-content-type-options': 'nosniff',
     'referrer-policy': 'no-referrer',
   }
   const bytes = `<!doctype html><html lang="en"><meta charset="utf-8">
 <meta name="viewport" content="width=device-width"><title>${escaped(title)}</title>
 <style>
+:root { color-scheme: light dark }
 body { font: 16px/1.5 system-ui; max-width: 45em; margin: 3em auto; padding: 0 1em }
 label, input { display: block; font: inherit; width: 100%; max-width: 22em; box-sizing: border-box }
 input { padding: .4em; margin-bottom: 1em }
+pre { overflow: auto }
 button { font: inherit; padding: .4em 1em; margin: 0 .5em 1em 0 }
 </style>
 <h1>${escaped(title)}</h1>

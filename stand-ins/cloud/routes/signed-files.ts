@@ -1,8 +1,7 @@
-import type { VaultRepository } from '../../store/vault-side.ts'
-import { type ArchivedFile, filePart } from '../archive/archive.ts'
 import { madeFile } from '../archive/made-file.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, refuse } from '../http/answer.ts'
+import { fileAnswer, savedFile } from '../http/file-answer.ts'
 import { byAccount, open, type Route, savesFor } from '../http/routes.ts'
 import type { Account } from '../state/accounts.ts'
 import { type Project, projectById } from '../state/projects.ts'
@@ -44,56 +43,6 @@ function serveFile(cloud: Cloud, ask: Ask): Answer {
   const made = cloud.switches.madeFiles.find(file => file.path === path)
   const file = made ? madeFile(path, made.size) : savedFile(cloud.vault.create(id), at, path)
   return file ? fileAnswer(file, ask.headers.range) : refuse(404, 'not_found', 'not found')
-}
-
-/** A file as a save has it, unless its content was erased. */
-function savedFile(saves: VaultRepository, save: string, path: string): ArchivedFile | undefined {
-  const file = saves.file(save, path)
-  const size = file && saves.length(file)
-  if (!file || size === undefined) return undefined
-  const read = (start: number, end: number) => {
-    const bytes = saves.read(file, start, end)
-    if (bytes === undefined) throw new Error('the content was erased while it was read')
-    return bytes
-  }
-  return { path, size, read }
-}
-
-/** The bytes asked for, as a range when the asker named one that can be given. */
-function fileAnswer(file: ArchivedFile, range: string | undefined): Answer {
-  const head = file.read(0, Math.min(file.size, 8192))
-  const headers = { 'content-type': contentType(file.path, head), 'accept-ranges': 'bytes' }
-  const bytes = (start: number, end: number) => filePart(file).read(start, end)
-  const asked = /^bytes=(\d+)-(\d*)$/.exec(range ?? '')
-  if (!asked) {
-    return { status: 200, headers: { ...headers, 'content-length': String(file.size) }, bytes: bytes(0, file.size) }
-  }
-  const from = Number(asked[1])
-  const to = asked[2] ? Math.min(Number(asked[2]), file.size - 1) : file.size - 1
-  if (from >= file.size || to < from) {
-    return { status: 416, headers: { 'content-range': `bytes */${file.size}` } }
-  }
-  const part = { 'content-range': `bytes ${from}-${to}/${file.size}`, 'content-length': String(to - from + 1) }
-  return { status: 206, headers: { ...headers, ...part }, bytes: bytes(from, to + 1) }
-}
-
-const MEDIA_TYPES: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  pdf: 'application/pdf',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-  ogg: 'audio/ogg',
-}
-
-function contentType(path: string, head: Buffer): string {
-  const known = MEDIA_TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()]
-  return known ?? (head.includes(0) ? 'application/octet-stream' : 'text/plain; charset=utf-8')
 }
 
 /** An address no longer holds once the project's access has changed. */
