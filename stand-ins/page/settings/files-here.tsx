@@ -6,6 +6,7 @@ import { useAnswer } from '../state/answer.ts'
 import { place, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
+import { asideTold, tell } from '../state/told.ts'
 import { listed, size } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 
@@ -83,9 +84,12 @@ export function FilesHere() {
   )
 }
 
-const setView = action((out: string[]) => {
+const setView = action(async (out: string[]) => {
   const entries = out.map(path => ({ path, inView: false }))
-  return velloran.vaultSparseSet(project.peek()!, out.length > 0 ? 'exclude' : 'whole', entries, false, false)
+  const mode = out.length > 0 ? 'exclude' : 'whole'
+  const answer = await velloran.vaultSparseSet(project.peek()!, mode, entries, false, false)
+  tell(asideTold(answer))
+  return answer
 })
 
 /** Removes what was switched off, but for what is in no save. */

@@ -6,15 +6,13 @@ import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import { project } from './place.ts'
 import { newest, refreshTime, toNow } from './time.ts'
-import { tell } from './told.ts'
+import { asideTold, tell } from './told.ts'
 import { isAlone } from './versions.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = action(async (path: string, save: string, was: string) => {
   const answer = await velloran.vaultRestoreFile(project.peek()!, path, save)
-  const aside = 'setAside' in answer && answer.setAside
-  const kept = aside ? ` What it was now is in no save, and lies in ${aside.folder}.` : ''
-  if (answer.ok) await isBack(`${nameOf(path)} is as it was ${was}.${kept}`)
+  if (answer.ok) await isBack(`${nameOf(path)} is as it was ${was}. ${asideTold(answer)}`.trim())
   return answer
 })
 

@@ -5,6 +5,7 @@ import { refreshChanges } from './changes.ts'
 import { ofProject } from './of-project.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
+import { asideTold, tell } from './told.ts'
 
 /** Set while the copy here has the project's history and none of its files: how much there is to get. */
 export const toGet = signal<{ bytes: number | null } | undefined>()
@@ -22,8 +23,13 @@ export async function refreshHoldings(): Promise<void> {
 export const getFiles = action(async (yes?: boolean) => {
   const answer = await velloran.vaultTakeDownload(project.peek()!, { kind: 'latest' }, { yes: yes === true })
   await Promise.all([refreshHoldings(), refreshChanges()])
+  tell(asideTold(answer))
   return answer
 })
 
 /** Brings one file or folder here that lies only in the cloud. */
-export const getHere = action((path: string) => velloran.vaultGetPaths(project.peek()!, [path], {}))
+export const getHere = action(async (path: string) => {
+  const answer = await velloran.vaultGetPaths(project.peek()!, [path], {})
+  tell(asideTold(answer))
+  return answer
+})
