@@ -14,7 +14,8 @@ import { ledgerPath } from '../../src/wexlar-mcp/ledger.ts'
 export default function oneTempFolder(): () => void {
   const folder = mkdtempSync(join(tmpdir(), 'v-'))
   forgetCaller()
-  for (const name of leadingToAgents()) delete process.env[name]
+  const leading = [...leadingToAgents(), 'XDG_BIN_HOME', 'XDG_CACHE_HOME']
+  for (const name of leading) delete process.env[name]
   for (const name of ['TMPDIR', 'TEMP', 'TMP', 'HOME', 'USERPROFILE', 'XDG_DATA_HOME']) process.env[name] = folder
   // Each program would read them as it starts, which takes a fifth of that, and no test speaks to the world outside.
   delete process.env.NODE_EXTRA_CA_CERTS
