@@ -1,60 +1,57 @@
 import { expect, test } from 'vitest'
 import { type Merged, mergeTexts } from './merge-texts.ts'
 
-/** What was changed by one, in brackets, and what both changed, in braces. */
+/** A text whose lines stand behind strokes. */
+const text = (lines: string) => lines.replace(/ ?\| ?/g, '\n')
+
+/** What one of them changed, in brackets, and what both changed, in braces. */
 const told = (parts: Merged[]) =>
   parts
     .map(part => {
       if ('same' in part) return part.same
-      return 'by' in part ? `[${part.by}: ${part.is}]` : `{${part.theirs}|${part.yours}}`
+      return 'by' in part ? `[${part.by}${part.is}]` : `{${part.theirs} or${part.yours}}`
     })
     .join('')
 
-const TIDES = 'The moon pulls the sea.\nBoots.\nNo dogs.\n'
 test.each([
-  [
-    'other lines',
-    TIDES,
-    'The sun pulls the sea.\nBoots.\nNo dogs.\n',
-    'The moon pulls the sea.\nBoots.\nNo cats.\n',
-    '[theirs: The sun pulls the sea.\n]Boots.\n[yours: No cats.\n]',
-  ],
-  [
-    'lines beside each other',
-    TIDES,
-    'The sun pulls the sea.\nBoots.\nNo dogs.\n',
-    'The moon pulls the sea.\nGloves.\nNo dogs.\n',
-    '[theirs: The sun pulls the sea.\n][yours: Gloves.\n]No dogs.\n',
-  ],
-  [
-    'the same line',
-    TIDES,
-    'The moon pulls the sea.\nBoots.\nNo cats.\n',
-    'The moon pulls the sea.\nBoots.\nNo bikes.\n',
-    'The moon pulls the sea.\nBoots.\n{No cats.\n|No bikes.\n}',
-  ],
-  ['the same, alike', TIDES, 'Boots.\nNo dogs.\n', 'Boots.\nNo dogs.\n', 'Boots.\nNo dogs.\n'],
-  [
-    'a line that the other took out',
-    TIDES,
-    'The moon pulls the sea.\nNo dogs.\n',
-    'The moon pulls the sea.\nBoots and gloves.\nNo dogs.\n',
-    'The moon pulls the sea.\n{|Boots and gloves.\n}No dogs.\n',
-  ],
-  ['lines added at one place', 'a\n', 'a\nb\n', 'a\nc\n', 'a\n{b\n|c\n}'],
-  [
-    'other sentences of one line',
-    'One. Two. Three.\n',
-    'Un. Two. Three.\n',
-    'One. Two. Trois.\n',
-    '[theirs: Un. ]Two. [yours: Trois.\n]',
-  ],
-  ['texts that began apart', undefined, 'a\nb\nc\n', 'a\nc\nd\n', 'a\n[theirs: b\n]c\n[yours: d\n]'],
+  ['other lines', '|sea|boots|dogs', '|sun|boots|dogs', '|sea|boots|cats', '[theirs|sun]|boots[yours|cats]'],
+  ['neighbouring lines', '|sea|boots|dogs', '|sun|boots|dogs', '|sea|gloves|dogs', '[theirs|sun][yours|gloves]|dogs'],
+  ['the same line', '|sea|dogs', '|sea|cats', '|sea|bikes', '|sea{|cats or|bikes}'],
+  ['the same, alike', '|sea|boots', '|boots', '|boots', '|boots'],
+  ['a line that the other took out', '|sea|boots', '|sea', '|sea|gloves', '|sea{ or|gloves}'],
+  ['lines added at one place', '|a', '|a|b', '|a|c', '|a{|b or|c}'],
+  ['lines of which some are alike', '|a', '|b|c|d', '|b|x|d', '|b{|c or|x}|d'],
+  ['two sentences of one line', '|One. Two.', '|Un. Two.', '|One. Deux.', '[theirs|Un.][yours Deux.]'],
+  ['a line, each with a sentence more', '|One.', '|One. Two.', '|One. Three.', '|One.{ Two. or Three.}'],
+  ['texts that began apart', undefined, '|a|b|c', '|a|c|d', '|a[theirs|b]|c[yours|d]'],
 ])('two changes of %s', (_, was, theirs, yours, both) => {
-  expect(told(mergeTexts('tides.md', was, theirs, yours))).toBe(both)
+  expect(told(mergeTexts('tides.md', was && text(was), text(theirs), text(yours)))).toBe(text(both))
 })
 
 test('a line of a program stays whole', () => {
-  const both = mergeTexts('tides.py', 'a = 1. b = 2.\n', 'a = 3. b = 2.\n', 'a = 1. b = 4.\n')
-  expect(told(both)).toBe('{a = 3. b = 2.\n|a = 1. b = 4.\n}')
+  const both = mergeTexts('tides.py', '\na = 1. b = 2.', '\na = 3. b = 2.', '\na = 1. b = 4.')
+  expect(told(both)).toBe('{\na = 3. b = 2. or\na = 1. b = 4.}')
+})
+
+test('whoever takes one side everywhere has that side, whatever both did', () => {
+  let seed = 7
+  const upTo = (most: number) => (seed = (seed * 48271) % 2147483647) % (most + 1)
+  const edited = (lines: string[]) => {
+    const next = [...lines]
+    for (let edits = upTo(3); edits > 0; edits--)
+      next.splice(upTo(next.length), upTo(1), ...['\nNew. Line.'].slice(upTo(1)))
+    return next.join('').replace(/\w+/, `word ${upTo(9)}`)
+  }
+  for (let round = 0; round < 2000; round++) {
+    const was = Array.from({ length: upTo(6) }, () => `\n${'One. Two. Three.'.slice(5 * upTo(2))}`)
+    const sides = { theirs: edited(was), yours: edited(was) }
+    const parts = mergeTexts(upTo(1) ? 'a.md' : 'a.py', was.join(''), sides.theirs, sides.yours)
+    for (const side of ['theirs', 'yours'] as const) {
+      const taken = parts.map(part => {
+        if ('same' in part) return part.same
+        return 'by' in part ? (part.by === side ? part.is : part.was) : part[side]
+      })
+      expect(taken.join('')).toBe(sides[side])
+    }
+  }
 })

@@ -9,7 +9,8 @@ export type Merged =
 
 /**
  * Brings two changes of a text together, with the text that both began with, if that is known. Of prose, two people may have
- * changed different sentences of one line. All texts end with a line's end, and so does each line in them.
+ * changed different sentences of one line. In these texts a line's end stands before each line, the first one too, and none
+ * at the end: so lines and sentences can follow each other in any order.
  */
 export function mergeTexts(path: string, was: string | undefined, theirs: string, yours: string): Merged[] {
   const [one, other] = [linesOf(theirs), linesOf(yours)]
@@ -26,10 +27,21 @@ export function mergeTexts(path: string, was: string | undefined, theirs: string
   })
 }
 
-const linesOf = (text: string): string[] => text.match(/.*\n/g) ?? []
+const linesOf = (text: string): string[] => text.match(/\n.*/g) ?? []
 
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
-const sentencesOf = (text: string): string[] => [...SENTENCES.segment(text)].map(({ segment }) => segment)
+/** Each with the blanks before it. */
+function sentencesOf(text: string): string[] {
+  const sentences: string[] = []
+  let start = 0
+  for (const { index, segment } of SENTENCES.segment(text)) {
+    const end = index + segment.trimEnd().length
+    if (end === index) continue
+    sentences.push(text.slice(start, end))
+    start = end
+  }
+  return start < text.length ? [...sentences, text.slice(start)] : sentences
+}
 
 /** Units `start` to `end` of the first text, and what one of the sides has in their place. */
 type Hunk = { by: Side; start: number; end: number; is: string[] }
@@ -50,7 +62,7 @@ function mergeUnits(was: string[], theirs: string[], yours: string[]): Merged[] 
       met.push(hunks.shift()!)
     }
     if (start > done) merged.push({ same: was.slice(done, start).join('') })
-    merged.push(whatMet(was, met, start, end))
+    merged.push(...whatMet(was, met, start, end))
     done = end
   }
   if (done < was.length) merged.push({ same: was.slice(done).join('') })
@@ -67,8 +79,9 @@ function hunksOf(by: Side, was: string[], is: string[]): Hunk[] {
 }
 
 /** What became of the units from `start` to `end`, which only these changes touch. */
-function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged {
+function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged[] {
   const before = was.slice(start, end).join('')
+  if (met.length === 1) return [{ by: met[0]!.by, was: before, is: met[0]!.is.join('') }]
   const of = (side: Side) => {
     const is: string[] = []
     let at = start
@@ -76,10 +89,16 @@ function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged
       is.push(...was.slice(at, hunk.start), ...hunk.is)
       at = hunk.end
     }
-    return [...is, ...was.slice(at, end)].join('')
+    return [...is, ...was.slice(at, end)]
   }
   const [theirs, yours] = [of('theirs'), of('yours')]
-  if (theirs === yours) return { same: yours }
-  if (met.length === 1) return { by: met[0]!.by, was: before, is: met[0]!.is.join('') }
-  return { was: before, theirs, yours }
+  // What both have is nothing to choose.
+  const many = Math.min(theirs.length, yours.length)
+  let [first, last] = [0, 0]
+  while (first < many && theirs[first] === yours[first]) first++
+  while (last < many - first && theirs.at(-1 - last) === yours.at(-1 - last)) last++
+  const same = (units: string[]): Merged[] => (units.length > 0 ? [{ same: units.join('') }] : [])
+  const [one, other] = [theirs, yours].map(side => side.slice(first, side.length - last).join('')) as [string, string]
+  const place = one === other ? [] : [{ was: before, theirs: one, yours: other }]
+  return [...same(yours.slice(0, first)), ...place, ...same(yours.slice(yours.length - last))]
 }

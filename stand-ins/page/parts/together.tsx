@@ -98,29 +98,30 @@ const MARKING_MS = 1500
 function rowsOf(parts: Merged[]): Row[] {
   const end = performance.now() + MARKING_MS
   const rows: Row[] = []
-  let line: Bit[] = []
+  let line: Bit[] | undefined
   const endLine = () => {
     const last = rows.at(-1)
-    if (line.some(({ by }) => by)) rows.push({ line })
-    else if (last && 'same' in last) last.same.push(line.map(({ text }) => text).join(''))
-    else rows.push({ same: [line.map(({ text }) => text).join('')] })
-    line = []
+    const whole = line?.map(({ text }) => text).join('') ?? ''
+    if (line?.some(({ by }) => by)) rows.push({ line })
+    else if (line && last && 'same' in last) last.same.push(whole)
+    else if (line) rows.push({ same: [whole] })
+    line = undefined
   }
   const add = (bit: Bit) => {
     bit.text.split('\n').forEach((text, at) => {
       if (at > 0) endLine()
-      if (text !== '') line.push({ ...bit, text })
+      if (at > 0 || text !== '') line = [...(line ?? []), { ...bit, text }]
     })
   }
   for (const part of parts) {
     if ('same' in part) add({ text: part.same })
     else if ('theirs' in part) {
-      if (line.length > 0) endLine()
+      endLine()
       rows.push({ place: part })
     } else if (part.is === '') add({ text: part.was, by: part.by, isGone: true })
     else for (const { text, marked } of words(part.was, part.is, end).is) add({ text, ...(marked && { by: part.by }) })
   }
-  if (line.length > 0) endLine()
+  endLine()
   return rows
 }
 
@@ -139,7 +140,7 @@ function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choic
   const box = useRef<HTMLFieldSetElement>(null)
   const isNext = left.value[0] === place
   useEffect(() => {
-    if (sought.value !== place) return
+    if (sought.value.place !== place) return
     box.current?.scrollIntoView({ block: 'nearest' })
     box.current?.querySelector('input')?.focus({ preventScroll: true })
   }, [sought.value])
@@ -154,7 +155,7 @@ function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choic
       />
       <b>{who}</b>
       {text !== undefined && (
-        <span>{text === '' ? 'took this out' : <Marked was={place.was} is={text} by={word} />}</span>
+        <span>{text === '' ? 'nothing here' : <Marked was={place.was} is={text} by={word} />}</span>
       )}
       {isNext && <kbd>{key}</kbd>}
     </label>
@@ -172,6 +173,6 @@ function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choic
 }
 
 function Marked({ was, is, by }: { was: string; is: string; by: Word }) {
-  const pieces = useMemo(() => words(was.trimEnd(), is.trimEnd(), performance.now() + MARKING_MS).is, [was, is])
+  const pieces = useMemo(() => words(was.trim(), is.trim(), performance.now() + MARKING_MS).is, [was, is])
   return pieces.map(({ text, marked }, at) => (marked && was ? <Mark key={at} as="ins" text={text} by={by} /> : text))
 }

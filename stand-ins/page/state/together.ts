@@ -29,8 +29,8 @@ const placesOf = ({ parts }: Together): Place[] => parts.filter(part => 'theirs'
 export const places = computed(() => (read.value ? placesOf(read.value) : []))
 /** The place where the person last chose, or went to. */
 const stood = signal(-1)
-/** The place that is to come in sight. */
-export const sought = signal<Place | undefined>()
+/** The place that is to come in sight, also if somebody has been there before. */
+export const sought = signal<{ place: Place | undefined }>({ place: undefined })
 /** What was chosen, by the place and the texts that meet there: it is still so after a look at another file. */
 const chosen = signal<ReadonlyMap<string, Word>>(new Map())
 
@@ -49,7 +49,7 @@ export function toNext(): void {
   const [first, second] = left.peek()
   const next = second && places.peek().indexOf(first!) === stood.peek() ? second : first
   if (next) stood.value = places.peek().indexOf(next)
-  sought.value = next
+  sought.value = { place: next }
 }
 
 /** Both can stay only where both left something. */
@@ -66,7 +66,7 @@ export function chooseNumber(number: number): void {
   const word = WORDS[number - 1]!
   if (!place || (word === 'both' && !mayBeBoth(place))) return
   choosePart(place, word)
-  sought.value = left.peek()[0]
+  sought.value = { place: left.peek()[0] }
 }
 
 export async function readTogether(clash: Clash, theirs: Choice, yours: Choice): Promise<void> {
@@ -105,12 +105,11 @@ function ifNew(error: Error): undefined {
   if (error.message !== 'not in that version') throw error
 }
 
-/** Without what differs between systems and editors. */
-const plain = (text: string) =>
-  text
-    .replace(/^\ufeff/, '')
-    .replace(/\r\n/g, '\n')
-    .replace(/[^\n]$/, '$&\n')
+/** As it is merged: without what differs between systems and editors. */
+function plain(text: string): string {
+  const lines = text.replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
+  return lines === '' ? '' : `\n${lines.replace(/\n$/, '')}`
+}
 
 /** Both changes in one, as it was chosen. */
 function resultOf({ parts, yours }: Together): string {
@@ -122,8 +121,8 @@ function resultOf({ parts, yours }: Together): string {
       return word === 'both' ? part.theirs + part.yours : part[word!]
     })
     .join('')
-  const ended = yours.endsWith('\n') ? text : text.replace(/\n$/, '')
-  return (yours.startsWith('\ufeff') ? '\ufeff' : '') + (yours.includes('\r\n') ? ended.replace(/\n/g, '\r\n') : ended)
+  const lines = text.slice(1) + (yours.endsWith('\n') ? '\n' : '')
+  return (yours.startsWith('\ufeff') ? '\ufeff' : '') + (yours.includes('\r\n') ? lines.replace(/\n/g, '\r\n') : lines)
 }
 
 /** Puts the text in the file's place, and settles the clash with it. */
