@@ -9,6 +9,7 @@ test.each([
   ["superposition: a/Dawn.jpg kept in two versions (Ben's beside it)", 'Dawn.jpg in two versions'],
   ["superposition: 3 files kept in two versions (Ben's beside them)", '3 files in two versions'],
   ['settled a/Dawn.jpg: kept both as two files', 'Dawn.jpg: kept both as two files'],
+  ['settled a/tides.md: kept the file as it is', 'tides.md: both changes in one'],
   ['auto: wind', 'Wind'],
   ['checkpoint: a.txt, b.txt', 'Saved by itself'],
   ['Merge Night map into main', 'Night map came into the main line'],

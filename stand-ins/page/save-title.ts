@@ -13,6 +13,7 @@ const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^restored #(\d+)$/, version => `Back to save ${version}`],
   [/^restored (.+)$/, path => `Restored ${nameOf(path)}`],
   [/^superposition: (.+) kept in two versions\b/, path => `${nameOf(path)} in two versions`],
+  [/^settled (.+): kept the file as it is$/, path => `${nameOf(path)}: both changes in one`],
   [/^settled (.+): (kept .+)$/, (path, how) => `${nameOf(path)}: ${how}`],
   [/^settled (.+) before pushing$/, path => `${nameOf(path)} settled`],
   [/^(?:auto|superposition): (.)(.+)$/, (first, more) => first.toUpperCase() + more],
