@@ -1,1 +1,3 @@
-@for %%N in (node.exe) do @"%%~$PATH:N" "%~dp0quarn" %*
+@setlocal
+@for %%N in (node.exe) do @set "QUARN_NODE=%%~$PATH:N"
+@"%QUARN_NODE%" "%~dp0quarn" %*

@@ -34,3 +34,13 @@ test.skipIf(process.platform === 'win32')(
     vi.unstubAllEnvs()
   },
 )
+
+test.skipIf(process.platform === 'win32')('the Explorer is told a path with a blank as it reads it', async () => {
+  const folder = tempFolder('programs')
+  writeFileSync(join(folder, 'W\\explorer.exe'), `#!/bin/sh\nprintf %s "$1" > ${folder}/said\n`, { mode: 0o755 })
+  vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`)
+  vi.stubEnv('SystemRoot', 'W')
+  platformShell('win32').showInFolder('C:\\my plans/a b.txt')
+  await vi.waitFor(() => expect(readFileSync(join(folder, 'said'), 'utf8')).toBe('/select,"C:\\my plans\\a b.txt"'))
+  vi.unstubAllEnvs()
+})

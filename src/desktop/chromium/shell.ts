@@ -8,6 +8,7 @@ import { moveToTrash } from './trash.ts'
 
 /** A program that still runs after this long has opened what it was given. */
 const OPENING_MS = 3000
+const EXPLORER = 'explorer.exe'
 
 /** What other programs do for the person, asked through the platform's own commands. */
 export function platformShell(platform = process.platform): Shell {
@@ -39,7 +40,11 @@ function opener(platform: NodeJS.Platform, target: string): Command {
 
 function selecting(platform: NodeJS.Platform, path: string): Command {
   if (platform === 'darwin') return ['/usr/bin/open', ['-R', '--', path]]
-  if (platform === 'win32') return [win32.join(windowsFolder(), 'explorer.exe'), [`/select,${path}`]]
+  if (platform === 'win32') {
+    // The Explorer reads its line itself, and knows neither a word all in quotes nor slashes. No name holds a quote.
+    const named = win32.normalize(path).replaceAll('"', '')
+    return [win32.join(windowsFolder(), EXPLORER), [`/select,"${named}"`]]
+  }
   const files = ['org.freedesktop.FileManager1', '/org/freedesktop/FileManager1'] as const
   const what = [`array:string:${pathToFileURL(path)}`, 'string:']
   return ['dbus-send', ['--session', '--print-reply', `--dest=${files[0]}`, files[1], `${files[0]}.ShowItems`, ...what]]
@@ -47,13 +52,15 @@ function selecting(platform: NodeJS.Platform, path: string): Command {
 
 function opened(program: string, words: string[]): Promise<void> {
   return new Promise((resolve, reject) => {
-    const child = spawn(program, words, { stdio: 'ignore', detached: true, windowsHide: true })
+    const isExplorer = program.endsWith(EXPLORER)
+    const how = { stdio: 'ignore', detached: true, windowsHide: true, windowsVerbatimArguments: isExplorer } as const
+    const child = spawn(program, words, how)
     const timer = setTimeout(resolve, OPENING_MS)
     child.once('error', reject)
     child.once('exit', code => {
       clearTimeout(timer)
       // Explorer answers 1 when all went well.
-      if (code === 0 || program.endsWith('explorer.exe')) resolve()
+      if (code === 0 || isExplorer) resolve()
       else reject(new Error(`no program on this computer opens it (${program} ended with ${code})`))
     })
     child.unref()
