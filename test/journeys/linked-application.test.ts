@@ -67,3 +67,12 @@ test('the application knows soon of a save that came while the service did not h
     expect(projects).toMatchObject([{ incoming: [{ message: 'three' }] }])
   }, 30_000)
 })
+
+test('a service that somebody stopped stays so until they start it', async () => {
+  await vi.waitFor(() => expect(serviceLinkState().linked).toBe(true), ARRIVES)
+  await serviceStop()
+  await vi.waitFor(() => expect(serviceLinkState().error).toContain('not running'), ARRIVES)
+  expect(await serviceStatus()).toEqual({ ok: true, running: false })
+  await serviceStart(SCRIPT)
+  await vi.waitFor(() => expect(serviceLinkState().linked).toBe(true), ARRIVES)
+})

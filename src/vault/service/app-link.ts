@@ -31,6 +31,8 @@ type ServiceLink = ServiceLinkState & {
   script: string | null
   failures: number
   closed: boolean
+  /** Somebody stopped the service, and starts it again when they want it. */
+  isStopped?: boolean
   hangUp?: () => void
   redial?: NodeJS.Timeout
 }
@@ -82,11 +84,11 @@ async function dial(link: ServiceLink): Promise<void> {
 }
 
 /** An older service makes room at the first call alone: two that differ for good would be exchanged for ever. */
-async function serviceOrStart({ script, error }: ServiceLink): Promise<FoundService | null> {
+async function serviceOrStart({ script, error, isStopped }: ServiceLink): Promise<FoundService | null> {
   const folder = vaultHost().userDataDir()
   const found = await findService(folder)
   const isOld = error === undefined && found && serviceAge(found.file, engineStamp()) === 'older'
-  if (script === null || (found && !isOld)) return found
+  if (script === null || isStopped || (found && !isOld)) return found
   return (await serviceStart(script)).ok ? findService(folder) : found
 }
 
@@ -108,6 +110,7 @@ function heard(link: ServiceLink, event: Record<string, unknown>): void {
   if (link.closed) return
   const path = words(event.path)
   if (event.kind === 'hello') cameUp(link)
+  else if (event.kind === 'stopping') link.isStopped = true
   else if (event.kind === 'ring') {
     const { kind, msg } = asFields(event.news)
     // What the service tells of its own accord, such as that it hears the vault again, comes without a ring.
@@ -132,6 +135,7 @@ function cameUp(link: ServiceLink): void {
   link.linked = true
   link.since = Date.now()
   delete link.error
+  delete link.isStopped
   forgetAllMemos()
   releaseAppTeamBells()
   for (const path of watches.keys()) {

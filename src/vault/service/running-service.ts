@@ -33,6 +33,8 @@ export type ServiceEvent =
   | { kind: 'ui'; id: string; ask: Record<string, unknown>; at: number }
   | { kind: 'moved'; path: string; what: string; pid: number; at: number }
   | { kind: 'beat'; at: number }
+  /** Somebody stops the service. */
+  | { kind: 'stopping' }
 
 export type Subproject = { path: string; project: string }
 

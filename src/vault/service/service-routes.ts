@@ -124,7 +124,8 @@ function rescan(served: Served): RouteAnswer {
   return { status: 200, body: served.status() }
 }
 
-function stop({ stop }: Served): RouteAnswer {
+function stop({ service, stop }: Served): RouteAnswer {
+  service.tell({ kind: 'stopping' })
   setImmediate(stop)
   return fine({ stopping: true })
 }
