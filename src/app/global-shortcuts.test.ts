@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -7,6 +7,8 @@ import type { Person } from '../channels/person.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
+import { setDesktopPlatform } from '../install/desktop-platform.ts'
+import { identity } from '../install/identity.ts'
 import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './global-shortcuts.ts'
 import { changeSettings, resetForTests } from './settings.ts'
 import { ensureSummonShortcut } from './summon-shortcut.ts'
@@ -138,10 +140,10 @@ test('a command runs by keys only once the person has seen it', async () => {
   expect([seen, page.advancedShortcutsGet().shortcuts.length]).toEqual([['make', 'make', 'calc'], 2])
 })
 
-test('the agent gets the keys that open Velloran once, and they are no longer ours then', async () => {
+test('the agent gets the keys that open Velloran once, and where there is an agent they are no longer ours then', async () => {
   const { shortcuts, folder, ours } = launcher()
   let changes = 0
-  const facts = { program: 'C:\\a b\\x.exe', programWords: ['C:\\app'] }
+  const facts = { program: 'C:\\a b\\x.exe', programWords: ['C:\\app'], applicationFolder: 'C:\\app' }
   const seed = () => ensureSummonShortcut(folder, facts, () => void changes++, 'win32')
   seed()
   const page = shortcutsHandlers(folder, shortcuts)
@@ -150,5 +152,13 @@ test('the agent gets the keys that open Velloran once, and they are no longer ou
   seed()
   expect([changes, page.advancedShortcutsGet().shortcuts]).toEqual([1, []])
   shortcuts.register()
+  expect([...ours.keys()]).toEqual([OPEN, PICK, SHOT, SNIP])
+  const resourcesPath = tempFolder('resources')
+  mkdirSync(join(resourcesPath, 'velloran'))
+  for (const name of [identity().engineExe, identity().hotkeysExe])
+    writeFileSync(join(resourcesPath, 'velloran', name), '')
+  setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath })
+  shortcuts.renew()
+  setDesktopPlatform(undefined)
   expect([...ours.keys()]).toEqual([PICK, SHOT, SNIP])
 })

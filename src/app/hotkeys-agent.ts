@@ -55,7 +55,7 @@ export function agentCommands(agent: string): Record<'joinLogin' | 'leaveLogin' 
 }
 
 /** The agent lies beside the search engine's program. */
-function getHotkeysAgentExePath(): string | undefined {
+export function getHotkeysAgentExePath(): string | undefined {
   const resources = desktopPlatform()?.resourcesPath ?? ''
   const { engineExe, hotkeysExe } = identity()
   const [engine, agent] = [engineExe, hotkeysExe].map(name => join(resources, 'velloran', name))

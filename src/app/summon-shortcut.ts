@@ -1,12 +1,12 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Facts } from '../desktop/desktop.ts'
 import {
   type AdvancedShortcut,
   isEnabled,
   readAdvancedShortcuts,
   writeAdvancedShortcuts,
 } from './advanced-shortcuts.ts'
+import { getHotkeysAgentExePath } from './hotkeys-agent.ts'
 import { ownCommand } from './own-command.ts'
 
 const SUMMON_SHORTCUT_ID = 'summon-velloran'
@@ -17,7 +17,7 @@ const SUMMON_SHORTCUT_ID = 'summon-velloran'
  */
 export function ensureSummonShortcut(
   folder: string,
-  facts: Pick<Facts, 'program' | 'programWords'>,
+  facts: Parameters<typeof ownCommand>[0],
   changed: () => void,
   platform = process.platform,
 ): void {
@@ -48,6 +48,7 @@ export function ensureSummonShortcut(
 
 /** Whether the agent opens Velloran on its keys, so that we leave them to it. */
 export function isSummonTheAgents(folder: string): boolean {
+  if (!getHotkeysAgentExePath()) return false
   const isOurs = ({ id }: AdvancedShortcut) => id === SUMMON_SHORTCUT_ID
   return existsSync(seededFile(folder)) || readAdvancedShortcuts(folder).some(one => isOurs(one) && isEnabled(one))
 }

@@ -38,8 +38,8 @@ export type Desktop = {
   on(event: 'process lost', act: (lost: { type: string; reason: string; code: number }) => void): void
   on(event: 'address opened', act: (address: string) => void): void
   setLoginItem(open: boolean, words: string[]): void
-  /** Makes links of `scheme://` start this program. */
-  claimScheme(scheme: string): void
+  /** Makes links of `scheme://` start a program, with the link behind these words. */
+  claimScheme(scheme: string, words: string[]): void
   /** Ends in the order: "before quit", the windows, "will quit", the process. */
   quit(): void
   /** Ends at once, without the notices. */

@@ -1,3 +1,4 @@
+import { ownWords } from '../app/own-command.ts'
 import { senderRefusal } from '../guards/who-may-call.ts'
 import { identity } from '../install/identity.ts'
 import { startThumbSweeps } from '../media/pictures/thumb-cache.ts'
@@ -50,6 +51,6 @@ function serveMedia({ page, desktop }: Run): void {
 }
 
 function claimLinks({ desktop }: Run): void {
-  desktop.claimScheme(identity().protocol)
+  desktop.claimScheme(identity().protocol, ownWords(desktop.facts))
   hearOpenedAddresses(desktop)
 }

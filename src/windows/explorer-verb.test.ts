@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
 import type { Facts } from '../desktop/desktop.ts'
 import { explorerVerbEntries } from './explorer-verb.ts'
 
@@ -21,6 +22,15 @@ test('the menus of the Explorer start this program with what was clicked', () =>
     '"C:\\E\\electron.exe" "C:\\my app" "--open-path=%V"',
     '/f',
   ])
+  vi.stubEnv('VELLORAN_NODE', 'C:\\n o\\node.exe')
+  const [line, , open] = explorerVerbEntries(facts as Facts, 'win32')[2]!
+    .words.at(-2)!
+    .split(/ (?="start"|"--open)/)
+  expect([line, open]).toEqual([
+    `"C:\\Windows\\System32\\conhost.exe" "--headless" "C:\\n o\\node.exe" "${join('x', 'bin', 'quarn')}"`,
+    '"--open-path=%1"',
+  ])
+  vi.unstubAllEnvs()
   expect(explorerVerbEntries({ ...facts, programWords: [] } as unknown as Facts, 'win32')).toEqual([])
   expect(explorerVerbEntries(facts as Facts, 'linux')).toEqual([])
 })

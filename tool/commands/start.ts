@@ -5,6 +5,7 @@ import { type Command, Option } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { keyNamedBy } from '../../src/base/proving-agent.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { identity } from '../../src/install/identity.ts'
 import { realPlace } from '../../src/install/path-key.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
@@ -29,11 +30,15 @@ export function start(command: Command): void {
     .argument('[folder]', 'becomes a project, too')
     .addHelpText('after', '\nExample:\n  quarn start ~/plans')
     .addOption(new Option('--window').hideHelp())
-    .action(async (folder: string | undefined, { window }: { window?: true }) => {
+    .addOption(new Option('--open-path <path>').hideHelp())
+    .action(async (given: string | undefined, { window, openPath }: { window?: true; openPath?: string }) => {
       if (usesLocalCloud()) await startOwnCloud().catch(goOnWithout)
+      // Menus and links of the system start it, too, with what the window is to show.
+      const link = given?.startsWith(`${identity().protocol}://`) ? [given] : []
+      const folder = link.length > 0 ? undefined : given
       const made = folder === undefined ? undefined : await takeFolder(realPlace(folder))
       if (made && !made.ok) return refuse(made.error)
-      if (window && (await runWithWindow())) return
+      if (window && (await runWithWindow(openPath ? [`--open-path=${openPath}`] : link))) return
       mkdirSync(vaultDir(), { recursive: true })
       try {
         await withHeldFileLock(join(vaultDir(), 'start'), untilStopped, 0)

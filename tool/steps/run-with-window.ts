@@ -12,22 +12,25 @@ const NO_WINDOW = 69
 /** And with this to be started again. */
 const AGAIN = 75
 
-/** Runs the application of this checkout until somebody ends it. Answers false where it can't have a window. */
-export async function runWithWindow(): Promise<boolean> {
-  let code: number
-  do code = await run()
-  while (code === AGAIN)
+/**
+ * Runs the application of this checkout until somebody ends it, with words of its own at first. Answers false where it
+ * can't have a window.
+ */
+export async function runWithWindow(words: string[]): Promise<boolean> {
+  let code = await run(words)
+  while (code === AGAIN) code = await run([])
   return code !== NO_WINDOW
 }
 
-async function run(): Promise<number> {
-  const running = spawn(process.execPath, [APPLICATION], {
+async function run(words: string[]): Promise<number> {
+  const running = spawn(process.execPath, [APPLICATION, ...words], {
     stdio: 'inherit',
     env: {
       VELLORAN_LOCAL_UI: '1',
       ...startEnvironment(),
       ...(usesLocalCloud() && localAddresses()),
       VELLORAN_STARTER: `${process.pid}`,
+      VELLORAN_NODE: process.execPath,
       VELLORAN_AGAIN: `${AGAIN}`,
     },
   })

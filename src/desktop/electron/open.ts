@@ -135,12 +135,8 @@ export function openElectronDesktop(settings: DesktopSettings): Desktop {
     setLoginItem(open, words) {
       if (process.platform !== 'linux') app.setLoginItemSettings({ openAtLogin: open, args: words })
     },
-    claimScheme(scheme) {
-      const words = ownWords()
-      const claim = () => {
-        if (words.length > 0) app.setAsDefaultProtocolClient(scheme, process.execPath, words)
-        else app.setAsDefaultProtocolClient(scheme)
-      }
+    claimScheme(scheme, [program, ...words]) {
+      const claim = () => app.setAsDefaultProtocolClient(scheme, program, words)
       if (process.platform !== 'linux') claim()
       // There, this process waits for a script of the system's, which knows only what is installed.
       else if (app.isPackaged) setTimeout(claim, CLAIM_MS).unref()
