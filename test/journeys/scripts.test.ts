@@ -89,6 +89,9 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   expect(await ann.refused('show plans there.txt 1')).toContain('where it was called moved.txt')
   expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
 
+  writeFileSync(join(plans, 'new.txt'), Buffer.from('\ufeffas PowerShell writes\n', 'utf16le'))
+  expect(await ann.quarn('diff plans new.txt')).toContain('+as PowerShell writes')
+
   // A history that can't be read is not told as none.
   writeFileSync(join(plans, '.quarn/store.db'), 'no database')
   for (const words of ['log plans', 'log plans a.txt', 'status plans', 'show plans a.txt 1'])

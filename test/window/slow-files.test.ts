@@ -29,6 +29,7 @@ test('a file that takes a browser for ever does not take the window with it', as
   writeFileSync(join(path, 'broken.png'), '\x89PNG\r\n\x1a\n\0', 'latin1')
   writeFileSync(join(path, 'line.txt'), 'x'.repeat(4_000_000))
   writeFileSync(join(path, 'silence.wav'), SILENCE)
+  writeFileSync(join(path, 'shell.txt'), Buffer.from('\ufeffas PowerShell writes', 'utf16le'))
   // The first save of a new project may or may not have them, and an unsaved file is shown in another way.
   await page.run(`velloranAPI.vaultSaveNow(${JSON.stringify(path)})`)
   await page.run(
@@ -41,6 +42,8 @@ test('a file that takes a browser for ever does not take the window with it', as
   }
   await open('line.txt')
   await expect.poll(() => page.run(`document.querySelector('.doc')?.textContent.length`)).toBe(4_000_000)
+  await open('shell.txt')
+  await expect.poll(() => page.run(`document.querySelector('.doc')?.textContent`)).toBe('as PowerShell writes')
   await open('broken.png')
   await page.sees('Its own program shows what is in it.')
   await open('silence.wav')

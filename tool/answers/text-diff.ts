@@ -1,6 +1,8 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { MIB } from '../../src/base/sizes.ts'
 import { statAt } from '../../src/base/stat-at.ts'
+import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { fileAtRevision, fileDiff } from '../../src/vault/read-verbs.ts'
 import { isMergeableText } from '../../src/vault/rules/mergeable-text.ts'
 import { unifiedDiff } from '../../src/vault/rules/unified-diff.ts'
@@ -30,11 +32,22 @@ export async function textDiff(root: string, file: Changed, from: string, to: st
   const above = `${header.join('\n')}\n${modes}`
   // Only its header tells of a file that was moved as it was, or that came or went empty.
   if (isSame) return above
-  if (!isMergeableText(before.bytes) || !isMergeableText(after.bytes))
+  const [one, other] = [textIn(before.bytes), textIn(after.bytes)]
+  if (one === undefined || other === undefined)
     return `${above}${shown(path)}: not a text, and ${WORDS[change] ?? 'changed'}`
-  const made = await unifiedDiff(before.bytes.toString(), after.bytes.toString(), names)
+  if (one === other) return `${above}${shown(path)}: the same text, with its letters stored in another way`
+  const made = await unifiedDiff(one, other, names)
   return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
 }
+
+/** Nothing for what is no text. That of older encodings is shown, though nothing merges it. */
+function textIn(bytes: Buffer): string | undefined {
+  if (isMergeableText(bytes)) return bytes.toString()
+  const text = bytes.length > OLDER_MOST ? '\0' : textOfBytes(bytes)
+  return /[\0-\x08\x0e-\x1a]/.test(text) ? undefined : text
+}
+
+const OLDER_MOST = 8 * MIB
 
 /** Whether a file became a program, or is one no more. The engine alone knows, as some disks mark every file. */
 async function modeLines(root: string, path: string, from: string, to: string | undefined): Promise<string> {

@@ -1,10 +1,22 @@
-import { chmodSync, copyFileSync, createReadStream, createWriteStream, realpathSync, rmSync, statSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  createReadStream,
+  createWriteStream,
+  readFileSync,
+  realpathSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { resolve } from 'node:path'
+import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Command } from 'commander'
 import { isDiskFull } from '../../src/base/disk-full.ts'
 import { visibleText } from '../../src/base/plain-text.ts'
 import { renameOver } from '../../src/base/replace-file.ts'
+import { MIB } from '../../src/base/sizes.ts'
+import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import { nameAt } from '../../src/vault/history/name-at.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
@@ -46,8 +58,7 @@ export function show(command: Command): void {
             file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save) },
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
           )
-        } else if (process.stdout.isTTY)
-          await pipeline(createReadStream(file.path, 'utf8'), visible, process.stdout, end)
+        } else if (process.stdout.isTTY) await pipeline(piecesOf(file.path), visible, process.stdout, end)
         else await pipeline(createReadStream(file.path), process.stdout, end)
       })
     })
@@ -84,6 +95,11 @@ async function whyNot(root: string, error: string, path: string, save: string): 
 }
 
 const end = { end: false }
+const WHOLE_MOST = 8 * MIB
+
+/** A text, also one of an older encoding, which only shows in the whole. */
+const piecesOf = (file: string): Readable =>
+  statSync(file).size > WHOLE_MOST ? createReadStream(file, 'utf8') : Readable.from([textOfBytes(readFileSync(file))])
 
 /** What other people wrote may steer a terminal. A line's end may come in two pieces. */
 async function* visible(pieces: AsyncIterable<string>): AsyncIterable<string> {

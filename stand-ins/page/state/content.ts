@@ -100,12 +100,30 @@ function isWhole(address: string): Promise<boolean> {
 /** The text of a file; nothing for one that is no text, or too long to compare. */
 export async function textAt(place: string): Promise<string | undefined> {
   const found = await velloran.statFile(place)
-  if (!found || found.size > TEXT_MOST) return undefined
-  return (await beginningOf(place)) === undefined ? undefined : velloran.readFile(place)
+  if (!found || found.size > TEXT_MOST || (await beginningOf(place)) === undefined) return undefined
+  return readText(place, TEXT_MOST)
 }
 
 /** How a text begins; nothing for a file that is none. */
 export async function beginningOf(place: string): Promise<string | undefined> {
-  const bytes = new Uint8Array(await velloran.readFileRange(place, 0, FIRST_BYTES))
-  return bytes.includes(0) ? undefined : new TextDecoder().decode(bytes)
+  const text = await readText(place, FIRST_BYTES)
+  return text.includes('\0') ? undefined : text
+}
+
+/** PowerShell writes UTF-16 with its mark, and adds lines in Windows' older letters to whatever is there. */
+async function readText(place: string, most: number): Promise<string> {
+  const bytes = new Uint8Array(await velloran.readFileRange(place, 0, most))
+  // The last letter may be cut, too.
+  const read = (how?: string) => new TextDecoder(how).decode(bytes, { stream: bytes.length === most })
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return read('utf-16le')
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return read('utf-16be')
+  const text = read()
+  if (!text.includes('\ufffd')) return text
+  const older = read('windows-1252').split('\n')
+  // The mark of a letter read wrongly may also stand in the file itself.
+  const isBroken = (line: string, at: number) => line.includes('\ufffd') && !older[at]!.includes('ï¿½')
+  return text
+    .split('\n')
+    .map((line, at) => (isBroken(line, at) ? older[at] : line))
+    .join('\n')
 }

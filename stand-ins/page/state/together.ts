@@ -96,7 +96,8 @@ async function bothOf({ path, here, versions }: Clash, theirs: Choice, yours: Ch
 
 async function textOf(version: Version): Promise<string> {
   const content = await contentOf(version)
-  if (content.kind === 'text') return content.text
+  // As it is stored, since the result is stored so, too.
+  if (content.kind === 'text') return velloran.readFile(content.place)
   throw new Error('one of them is no text')
 }
 

@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { textOfBytes } from './text-of-bytes.ts'
+
+test.each([
+  ['UTF-8', 'grüße €\n', Buffer.from('grüße €\n')],
+  ['what PowerShell writes with >', 'grüße €\n', Buffer.from('\ufeffgrüße €\n', 'utf16le')],
+  [
+    'what it adds to UTF-8',
+    'grüße\nfür 5 €\n',
+    Buffer.concat([Buffer.from('grüße\n'), Buffer.from('f\xfcr 5 \x80\n', 'latin1')]),
+  ],
+  ['a letter that was lost before', 'gr\ufffdße', Buffer.from('gr\ufffdße')],
+])('%s is read', (_, text, bytes) => {
+  expect(textOfBytes(bytes)).toBe(text)
+})
