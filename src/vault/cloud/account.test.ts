@@ -93,7 +93,7 @@ test('answers of other kinds come through as what they are', async () => {
 })
 
 test('a refused change of access says why', async () => {
-  const json = { ok: false, error: 'only its owner', code: 'not_admin' }
+  const json = { ok: false, error: 'only its owner', code: 'not_owner' }
   await cloud.rule({ path: '/api/vault/access', status: 403, json })
   expect(await setVaultAccess(ID, { publicLink: true })).toEqual(json)
   expect(await setVaultAccess('no id', {})).toEqual({ ok: false, error: 'bad repository id' })
