@@ -5,6 +5,8 @@ import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
 import { findFilesOS, findFilesOSRaw } from './find-files.ts'
 import { resetForTests as forgetLinux } from './platform-tools/linux-search.ts'
 import { refreshUserFileIndex, resetForTests, setMaintainOwnIndex } from './platform-tools/own-index.ts'
+import { findFilesRawWindows } from './platform-tools/windows-search.ts'
+import { searchPosix } from './search-posix.ts'
 
 // With the real plocate, updatedb and fd. Not below /tmp, where no search looks.
 describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
@@ -85,6 +87,17 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31_000 })
     // The first search waits only a moment for the index.
     await expect.poll(() => found('fresh')).toEqual(['docs/fresh.txt'])
+    vi.useRealTimers()
+  })
+
+  test('as on Windows without its service, also a file made a while after the last search', async () => {
+    const walked = async (query: string, scope?: string) =>
+      (await searchPosix({ query, scope }, undefined, findFilesRawWindows)).rows.map(({ path }) => path)
+    expect(await walked('wanted')).toEqual([join(home, 'code/src/wanted.js')])
+    expect(await walked('note', join(home, 'notes'))).toEqual([join(home, 'notes/note-last.md')])
+    make('docs/wanted later.txt')
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6000 })
+    expect(await walked('later')).toEqual([join(home, 'docs/wanted later.txt')])
     vi.useRealTimers()
   })
 

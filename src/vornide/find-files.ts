@@ -3,11 +3,10 @@ import { lacksIndex } from './platform-tools/linux-search.ts'
 import { type FileSearchQuery, searchPosix } from './search-posix.ts'
 import { type FoundRows, isVornideReady, vornideSearch, vornideStarted } from './vornide-search.ts'
 
-/** Finds files by name on this computer: with the search service on Windows, elsewhere with the platform's tools. */
+/** Finds files by name on this computer: with the search service where Windows has it, else with the platform's tools. */
 export async function findFilesOSRaw(asked: FileSearchQuery, platform = process.platform): Promise<FoundRows> {
-  if (platform !== 'win32') return (await searchPosix(asked)).rows
+  if (!(await hasService(platform))) return (await searchPosix(asked)).rows
   const limit = asked.limit || 20
-  await vornideStarted()
   try {
     return await vornideSearch({ ...asked, limit })
   } catch (error) {
@@ -21,7 +20,7 @@ export async function findFilesOSRaw(asked: FileSearchQuery, platform = process.
 export async function findFilesOS(asked: FileSearchQuery, platform = process.platform): Promise<string> {
   const type = asked.type || (asked.foldersOnly ? 'folders' : undefined)
   const limit = asked.limit || 50
-  if (platform === 'win32') return findFilesWindows({ ...asked, type, limit })
+  if (await hasService(platform)) return findFilesWindows({ ...asked, type, limit })
   try {
     const { rows, withheld } = await searchPosix({ ...asked, type, limit })
     const note = lacksIndex() ? NO_INDEX_HINT : withheld.length > 0 ? withheldNote(withheld) : ''
@@ -31,8 +30,12 @@ export async function findFilesOS(asked: FileSearchQuery, platform = process.pla
   }
 }
 
+async function hasService(platform: NodeJS.Platform): Promise<boolean> {
+  if (platform === 'win32') await vornideStarted()
+  return platform === 'win32' && isVornideReady()
+}
+
 async function findFilesWindows(asked: FileSearchQuery): Promise<string> {
-  if (!isVornideReady()) return 'Vornide file search is not ready. It may still be starting up. Try again in a moment.'
   try {
     const rows = await vornideSearch(asked)
     return listed(rows, 'file', row => (row.isDir ? row.path : `${row.path}  (${formatSize(row.size)})`))

@@ -16,6 +16,7 @@ import { scoreMatch } from './matching/score.ts'
 import { findFilesRawLinux } from './platform-tools/linux-search.ts'
 import type { Wanted } from './platform-tools/locate.ts'
 import { findFilesRawMacOS } from './platform-tools/macos-search.ts'
+import { findFilesRawWindows } from './platform-tools/windows-search.ts'
 
 export type FileSearchQuery = RowBounds & {
   query: string
@@ -83,7 +84,9 @@ export async function searchPosix(
 const BOUNDS = ['minSize', 'maxSize', 'modifiedAfter', 'modifiedBefore', 'createdAfter', 'createdBefore'] as const
 
 const findFilesRawPlatform: Finder = async (wanted, type) => {
-  const find = { darwin: findFilesRawMacOS, linux: findFilesRawLinux }[process.platform as string]
+  const find = { darwin: findFilesRawMacOS, linux: findFilesRawLinux, win32: findFilesRawWindows }[
+    process.platform as string
+  ]
   if (!find) return []
   // The tools look for letters as they are written, and names from a Mac often have their accents apart.
   const words = wanted.words.join(' ')
