@@ -4,6 +4,7 @@ import { randomBytes } from 'node:crypto'
 import { cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { GIT_ENV } from './support/git-env.mjs'
 import { inFolder, KELM } from './support/in-folder.mjs'
 import { timed } from './support/timed.mjs'
 
@@ -68,7 +69,8 @@ async function resident(copy, verb) {
 }
 
 function run(cwd, program, ...args) {
-  execFileSync(program, args, { cwd, stdio: ['ignore', 'pipe', 'inherit'] })
+  const env = program === 'git' ? GIT_ENV : process.env
+  execFileSync(program, args, { cwd, env, stdio: ['ignore', 'pipe', 'inherit'] })
 }
 
 function best(times, measure) {

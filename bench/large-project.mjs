@@ -1,15 +1,16 @@
-// A project of very many small files beside Git: a clone, and one edit seen and saved. `npm run bench -- large-project=100000`
+// A project of very many small files beside Git: a clone, one edit seen and saved, and a pull of each hundredth. `npm run bench -- large-project=100000`
 import { execFileSync } from 'node:child_process'
 import { appendFileSync, cpSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { GIT_ENV } from './support/git-env.mjs'
 import { median } from './support/median.mjs'
 import { personAt, share, withCloud } from './support/people.mjs'
 import { timed } from './support/timed.mjs'
 
-const MOST_TIMES = { clone: 2, status: 3, commit: 3 }
+const MOST_TIMES = { clone: 2, status: 1.5, commit: 1.5, pull: 2 }
 /** For these many files the aims are meant: with fewer, the start of Node.js weighs more than they do. */
 const AIMED_FILES = 100_000
-const ROUNDS = 3
+const ROUNDS = 5
 
 export default async function largeProject(files = 10_000) {
   await withCloud(async cloud => {
@@ -19,7 +20,9 @@ export default async function largeProject(files = 10_000) {
     const big = join(ann.home, 'big')
     fill(big, files)
     cpSync(big, git, { recursive: true })
-    const byGit = (...args) => execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd: git })
+    const gitIn = (cwd, ...args) =>
+      execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, env: GIT_ENV })
+    const byGit = (...args) => gitIn(git, ...args)
     byGit('init', '-q')
     byGit('add', '-A')
     byGit('commit', '-qm', 'all')
@@ -27,7 +30,7 @@ export default async function largeProject(files = 10_000) {
     ann.quarn('push', 'big')
     share(cloud, ann, bob)
 
-    const times = { clone: [], status: [], commit: [] }
+    const times = { clone: [], status: [], commit: [], pull: [] }
     const compare = (what, ours, theirs) => times[what].push([timed(ours), timed(theirs)])
     const again = join(folder, 'again')
     compare(
@@ -35,6 +38,9 @@ export default async function largeProject(files = 10_000) {
       () => bob.quarn('clone', 'big', '--into', '.', '--all'),
       () => byGit('clone', '-q', `file://${git}`, again),
     )
+    // Both look at every file once, and then know it.
+    ann.quarn('status', 'big')
+    byGit('status')
     for (let round = 0; round < ROUNDS; round++) {
       for (const place of [big, git]) appendFileSync(join(place, fileOf(round * 60)), `edit ${round}\n`)
       compare(
@@ -46,6 +52,18 @@ export default async function largeProject(files = 10_000) {
         'commit',
         () => ann.quarn('commit', 'big', '-m', 'one edit'),
         () => byGit('commit', '-qam', 'one edit'),
+      )
+    }
+    for (let round = 0; round < ROUNDS; round++) {
+      for (let n = round; n < files; n += 100)
+        for (const place of [big, git]) appendFileSync(join(place, fileOf(n)), `pulled ${round}\n`)
+      byGit('commit', '-qam', 'many edits')
+      ann.quarn('commit', 'big', '-m', 'many edits')
+      ann.quarn('push', 'big', '--wait')
+      compare(
+        'pull',
+        () => bob.quarn('pull', 'big'),
+        () => gitIn(again, 'pull', '-q'),
       )
     }
 

@@ -5,6 +5,7 @@ import { createRequire } from 'node:module'
 import { dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { findingsOf } from './support/findings.mjs'
+import { GIT_ENV } from './support/git-env.mjs'
 import { inFolder, KELM } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 
@@ -37,7 +38,7 @@ async function merging(folder, diff3Merge) {
   const args = ['merge-file', '-p', '-q', '--diff3', files.ours, files.base, files.theirs]
   const git = () => {
     try {
-      execFileSync('git', args, { maxBuffer: 1e9, stdio: 'pipe' })
+      execFileSync('git', args, { env: GIT_ENV, maxBuffer: 1e9, stdio: 'pipe' })
     } catch (error) {
       if (!(error.status > 0 && error.status < 128)) throw error
     }

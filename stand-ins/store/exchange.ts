@@ -1,7 +1,7 @@
 import { atomically, type Store } from './database.ts'
-import { type FileList, keepAtHand, listOf, readList, rowsOf } from './file-lists.ts'
+import { type FileList, keepList, listOf, listText, readList, rowsOf } from './file-lists.ts'
 import { type Frame, type FrameHead, frame } from './frames.ts'
-import { EMPTY_LIST, hasList, keepRows, listText, type Row } from './list-rows.ts'
+import { EMPTY_LIST, hasList, type Row } from './list-rows.ts'
 import { isOwnName } from './own-names.ts'
 import { getSave, keepSaveText, needSave, recordOf, type Save, savesBeyond, saveText } from './saves.ts'
 
@@ -71,10 +71,8 @@ export function takeRecord(store: Store, head: FrameHead, bytes: Buffer): Save |
   }
   const list = listOf(JSON.parse(text) as Row[])
   checkList(store, list)
-  const rows = rowsOf(list)
-  if (JSON.stringify(rows) !== text) throw new Error('a file list is written in no way that this store writes')
-  const hash = keepRows(store, rows, head.base !== undefined && hasList(store, head.base) ? head.base : undefined)
-  keepAtHand(hash, list)
+  if (JSON.stringify(rowsOf(list)) !== text) throw new Error('a file list is written in no way that this store writes')
+  keepList(store, list, head.base)
   return undefined
 }
 

@@ -34,9 +34,19 @@ export function readList(store: Store, hash: string): FileList {
   const known = atHand.get(hash)
   if (known) return known
   if (hash === EMPTY_LIST) return { files: new Map(), folders: new Map() }
-  const list = listOf(readRows(store, hash))
+  const list = listOf(readRows(store, hash, near))
   keepAtHand(hash, list)
   return list
+}
+
+function near(hash: string): Row[] | undefined {
+  const list = atHand.get(hash)
+  return list && rowsOf(list)
+}
+
+/** A list in its own text, which its hash is taken of. */
+export function listText(store: Store, hash: string): string {
+  return JSON.stringify(rowsOf(readList(store, hash)))
 }
 
 export function listOf(rows: Row[]): FileList {
@@ -57,13 +67,14 @@ export function rowsOf(list: FileList): Row[] {
   return rows.sort(byRowName)
 }
 
-function keepList(store: Store, list: FileList, base: string): FolderEntry {
-  const hash = keepRows(store, rowsOf(list), base)
+/** Keeps a list, and of one like `base`, which lies here, only what differs. Answers its hash. */
+export function keepList(store: Store, list: FileList, base?: string): string {
+  const hash = keepRows(store, rowsOf(list), base, near)
   keepAtHand(hash, list)
-  return { list: hash, size: sizeOf(list) }
+  return hash
 }
 
-export function keepAtHand(hash: string, list: FileList): void {
+function keepAtHand(hash: string, list: FileList): void {
   const names = list.files.size + list.folders.size
   if (namesAtHand + names > MOST_AT_HAND) forgetLists()
   namesAtHand += names
@@ -168,7 +179,7 @@ function editFolder(store: Store, hash: string, edits: Edits): FolderEntry {
   for (const name of list.files.keys()) {
     if (list.folders.has(name)) throw new Error(`${name} cannot be a file and a folder at once`)
   }
-  return keepList(store, list, hash)
+  return { list: keepList(store, list, hash), size: sizeOf(list) }
 }
 
 /** Every path whose file differs between two lists. */

@@ -26,34 +26,25 @@ export function hasList(store: Store, hash: string): boolean {
   return hash === EMPTY_LIST || sql(store, 'select 1 from list where hash = ?').get(hash) !== undefined
 }
 
-/** A list in its own text, which its hash is taken of. */
-export function listText(store: Store, hash: string): string {
-  const kept = keptList(store, hash)
-  return kept?.base === null ? textOf(kept) : JSON.stringify(readRows(store, hash))
-}
+/** The rows of lists that were read before, so that one based on them takes its own edits alone. */
+type Near = (hash: string) => Row[] | undefined
 
-function keptList(store: Store, hash: string): Kept | undefined {
-  return sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(hash)
-}
-
-export function readRows(store: Store, hash: string): Row[] {
-  return readBased(store, hash).rows
-}
-
-function readBased(store: Store, hash: string): { rows: Row[]; bases: number } {
+export function readRows(store: Store, hash: string, near: Near = () => undefined): Row[] {
   const edits: Edits[] = []
-  let at = hash
-  let read: unknown = []
-  while (at !== EMPTY_LIST) {
-    const kept = keptList(store, at)
+  let rows: Row[] | undefined
+  for (let at = hash; !rows; ) {
+    rows = at === EMPTY_LIST ? [] : near(at)
+    if (rows) break
+    const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(at)
     if (!kept || edits.length > MOST_BASES) throw new ListNotHere(hash)
-    read = JSON.parse(textOf(kept))
-    if (kept.base === null) break
-    edits.push(read as Edits)
-    at = kept.base
+    const read: unknown = JSON.parse(textOf(kept))
+    if (kept.base === null) rows = read as Row[]
+    else {
+      edits.push(read as Edits)
+      at = kept.base
+    }
   }
-  const rows = read as Row[]
-  return { rows: edits.length === 0 ? rows : edited(rows, edits.reverse()), bases: edits.length }
+  return edits.length === 0 ? rows : edited(rows, edits.reverse())
 }
 
 function textOf({ entries, size }: Kept): string {
@@ -74,20 +65,27 @@ export function byRowName(a: Row, b: Row): number {
 }
 
 /** Keeps a list, given in order; of one like `base`, which lies here, only what differs. Answers its hash. */
-export function keepRows(store: Store, rows: Row[], base?: string): string {
+export function keepRows(store: Store, rows: Row[], base?: string, near?: Near): string {
   const text = JSON.stringify(rows)
   const hash = hashOf(text)
   if (hasList(store, hash)) return hash
-  const edits = base === undefined || base === EMPTY_LIST ? undefined : editsSince(store, base, rows)
+  const isBased = base !== undefined && base !== EMPTY_LIST && hasList(store, base) && basesOf(store, base) < MOST_BASES
+  const edits = isBased ? editsSince(near?.(base) ?? readRows(store, base), rows) : undefined
   const { bytes, size } = pack(Buffer.from(edits ? JSON.stringify(edits) : text))
   const keep = sql(store, 'insert into list (hash, entries, size, base) values (?, ?, ?, ?)')
   keep.run(hash, bytes, size, edits && base !== undefined ? base : null)
   return hash
 }
 
-function editsSince(store: Store, base: string, rows: Row[]): Edits | undefined {
-  const { rows: older, bases } = readBased(store, base)
-  if (bases >= MOST_BASES) return undefined
+/** Through how many others a list is read. */
+function basesOf(store: Store, hash: string): number {
+  const bases = `with recursive up (hash, bases) as (
+    select ?, 0 union all select base, bases + 1 from up join list using (hash) where base is not null
+  ) select max(bases) as bases from up`
+  return sql<{ bases: number }>(store, bases).get(hash)!.bases
+}
+
+function editsSince(older: Row[], rows: Row[]): Edits | undefined {
   const left = new Map(older.map(row => [row[0], row]))
   const changed: Row[] = []
   for (const row of rows) {

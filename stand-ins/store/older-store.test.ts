@@ -2,9 +2,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { openDatabase, openStore } from './database.ts'
-import { EMPTY_LIST, editList, filesBelow } from './file-lists.ts'
+import { EMPTY_LIST, editList, filesBelow, listText } from './file-lists.ts'
 import { hashOf } from './hashes.ts'
-import { listText } from './list-rows.ts'
 import { keepBytes, readPiece, sizeOfPieces } from './pieces.ts'
 
 const id = 'ab'.repeat(16)
