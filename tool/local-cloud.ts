@@ -1,17 +1,20 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
-import { getBaseDataDir } from '../src/install/base-data-folder.ts'
+import {
+  addressFile,
+  askLocalCloud,
+  LOCAL_CLOUD,
+  localAddresses,
+  localCloudFolder,
+} from '../src/install/local-cloud.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
 import { fetchFromCloud } from '../src/vault/cloud/fetch-from-cloud.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
 import { privateDir } from '../src/vault/cloud/private-files.ts'
 
-/** Built programs lie three folders deep in a checkout. */
-const PROGRAM = join(import.meta.dirname, '../../../bin/cloud')
 const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
 const LOOK_MS = 2000
 const FIRST_MS = 30_000
@@ -26,7 +29,7 @@ let running: ChildProcess | undefined
  * addresses stay the same for as long as its data folder lives, also while it does not run.
  */
 export async function pointAtLocalCloud(): Promise<void> {
-  if (!isDevelopmentBuild() || !existsSync(PROGRAM)) return
+  if (!isDevelopmentBuild() || !existsSync(LOCAL_CLOUD)) return
   const given = Object.keys(process.env).filter(name => ADDRESS.test(name) && process.env[name])
   // Programs that `quarn start` has started got the addresses from it.
   if (!given.every(name => process.env[name] === localAddresses()[name])) return
@@ -36,20 +39,9 @@ export async function pointAtLocalCloud(): Promise<void> {
   for (const [name, value] of Object.entries(localAddresses())) process.env[name] ||= value
 }
 
-/** The variables that point a process at the cloud on this machine. */
-export function localAddresses(): Record<string, string> {
-  if (!existsSync(addressFile())) return {}
-  return Object.fromEntries(
-    Array.from(readFileSync(addressFile(), 'utf8').matchAll(/^export (\w+)=(.*)$/gm), ([, name, value]) => [
-      name,
-      value,
-    ]),
-  )
-}
-
 /** The first cloud that listens here chooses the address for all that follow. */
 async function settleAddress(): Promise<void> {
-  privateDir(cloudFolder())
+  privateDir(localCloudFolder())
   const first = async () => {
     if (!existsSync(addressFile())) running = await runCloud()
   }
@@ -113,13 +105,12 @@ export async function endLocalCloud(): Promise<void> {
 }
 
 /** Makes an account of the cloud on this machine, or finds it, and answers a credential of it. */
-export function localCredential(name: string, email: string): string {
-  const args = [PROGRAM, 'account', '--data', cloudFolder(), '--', name, email]
-  return execFileSync(process.execPath, args, { encoding: 'utf8', windowsHide: true }).trim()
+export function localCredential(name: string, email: string): Promise<string> {
+  return askLocalCloud('account', '--', name, email)
 }
 
 async function runCloud(): Promise<ChildProcess> {
-  const cloud = spawn(process.execPath, [PROGRAM, '--data', cloudFolder(), '--env', addressFile()], {
+  const cloud = spawn(process.execPath, [LOCAL_CLOUD, '--data', localCloudFolder(), '--env', addressFile()], {
     // A group of its own: Ctrl+C reaches this process, which ends the cloud last.
     detached: true,
     windowsHide: true,
@@ -131,12 +122,4 @@ async function runCloud(): Promise<ChildProcess> {
   await Promise.race([once(cloud.stdout!, 'data'), once(cloud, 'close')])
   if (cloud.exitCode !== null) throw new Error(`the cloud on this machine did not start: ${error.trim()}`)
   return cloud
-}
-
-function cloudFolder(): string {
-  return join(getBaseDataDir(), 'local-cloud')
-}
-
-function addressFile(): string {
-  return join(cloudFolder(), 'addresses')
 }

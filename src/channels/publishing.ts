@@ -68,6 +68,7 @@ export const publishingChannels = {
   vaultDisconnectCloud: request('vault:disconnect-cloud', [project]),
   vaultDownloadLimit: request('vault:download-limit', []),
   vaultInstallFromVault: request('vault:install-from-vault', [textOrEmpty]),
+  vaultInviteHere: request('vault:invite-here', [person, project, trimmed]),
   vaultMyRung: request('vault:my-rung', [project]),
   vaultOffload: request('vault:offload', [project]),
   vaultPeople: request('vault:people', [project]),

@@ -29,6 +29,7 @@ import {
   uninstallLocal,
 } from '../vault/index.ts'
 import { CANCELED, caught, withState } from './around.ts'
+import { inviteHere } from './invite-here.ts'
 
 /** So soon the page shows what it knows of somebody's access, whatever the cloud does. */
 const RUNG_MS = 4000
@@ -44,6 +45,7 @@ export const publishingHandlers = {
   vaultSetHome: withState('set', setHome),
   vaultProtect: projectProtect,
   vaultPeople: projectPeople,
+  vaultInviteHere: inviteHere,
   vaultMyRung: caught(project => myRung(project, { timeoutMs: RUNG_MS })),
   vaultShareInfo: getShareInfo,
   vaultDisconnectCloud: disconnectFromCloud,

@@ -1,6 +1,7 @@
 import { basename, dirname, join } from 'node:path'
 import { realOf } from '../base/real-of.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
+import { localCloudFolder } from './local-cloud.ts'
 import { isInFolder, pathKey } from './path-key.ts'
 
 /** Where a successor of each token waits for the run that needs it. */
@@ -14,7 +15,7 @@ export function holdsOwnSecret(path: string): boolean {
   const real = pathKey(realOf(path))
   const liesIn = (folder: string) => dirname(real) === pathKey(realOf(folder))
   // The cloud that runs here keeps its letters with codes there, and the keys by which it makes tokens.
-  if (isInFolder(real, realOf(join(getBaseDataDir(), 'local-cloud')))) return true
+  if (isInFolder(real, realOf(localCloudFolder()))) return true
   if (liesIn(getBaseDataDir())) return WITH_TOKENS.test(basename(real))
   return liesIn(successorsFolder()) || /^\/proc\/.+\/environ$/.test(real)
 }

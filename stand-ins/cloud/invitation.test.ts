@@ -6,11 +6,12 @@ import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { invitation } from './invitation.ts'
 import { serveCloud } from './serve.ts'
-import { accountOfCredential, makeAccount } from './state/accounts.ts'
+import { accountOfCredential, claimedBy, makeAccount, proveAddress } from './state/accounts.ts'
 import { newId, openCloudState } from './state/cloud-state.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
 import { insertProject } from './state/projects.ts'
 import { newCode, takeCode } from './state/proofs.ts'
+import { badgeOf } from './state/teams.ts'
 
 test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
   const data = tempFolder('cloud')
@@ -51,6 +52,34 @@ test('whoever said before an invitation that the address is theirs is not let in
   expect(await post('/sign-in', { ...back, ...theirs })).toBe(200)
   cloud.account('Ben')
   expect(await post('/api/sign-in/password', theirs)).toBe(401)
+})
+
+test('whoever shows that an invited address is theirs comes in, unless the invitation was taken back', async () => {
+  const data = tempFolder('cloud')
+  const running = await serveCloud(data, {})
+  const state = openCloudState(data)
+  onTestFinished(async () => {
+    state.close()
+    await running.close()
+  })
+  const { account, credential } = makeAccount(state, 'Ann', 'ann@example.com')
+  const ask = async (method: string, what: string, email?: string) => {
+    const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' }
+    const body = email && JSON.stringify({ email })
+    return (await fetch(`${running.origin}/api/teams/${account.ownTeam}/${what}`, { method, headers, body })).json()
+  }
+  for (const email of ['ben@example.com', 'eve@example.com'])
+    expect(await ask('POST', 'members', email)).toMatchObject({ ok: true, waits: true })
+  await ask('DELETE', 'invited', 'eve@example.com')
+  expect(await ask('GET', 'invited')).toMatchObject({ invited: ['ben@example.com'] })
+  const badge = (id: string) => badgeOf(state, account.ownTeam, id)
+  const [ben, eve] = ['Ben@example.com', 'eve@example.com'].map(email => claimedBy(state, 'Somebody', email).id)
+  expect(badge(ben!)).toBeUndefined()
+  for (const id of [ben!, eve!]) proveAddress(state, id)
+  expect([badge(ben!), badge(eve!)]).toEqual(['editor', undefined])
+  expect(await ask('GET', 'invited')).toMatchObject({ invited: [] })
+  await ask('DELETE', 'invited', 'ben@example.com')
+  expect(badge(ben!)).toBeUndefined()
 })
 
 test('an account from before codes were asked for opens to whoever is invited, and to nobody else', () => {

@@ -1,6 +1,7 @@
 import { type Cloud, now } from './cloud-context.ts'
 import { writeLetter } from './letters.ts'
 import { type Account, accountByEmail, accountById, claimedBy, newCredential, proveAddress } from './state/accounts.ts'
+import { isMailAddress } from './state/address.ts'
 import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
 import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/proofs.ts'
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
@@ -65,7 +66,7 @@ export type Newcomer = { name: string; email: string; password: string }
 export function greet(cloud: Cloud, { name, email, password }: Newcomer): { ok: true } | NotShown {
   const refuse = (error: string): NotShown => ({ ok: false, code: 'bad_request', error })
   if (name === '') return refuse('say how you are called')
-  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse('that is no e-mail address')
+  if (!isMailAddress(email)) return refuse('that is no e-mail address')
   if (accountByEmail(cloud.state, email)) return refuse('there is an account of this address: sign in to it')
   const refusal = passwordRefusal(password)
   if (refusal) return refusal

@@ -8,6 +8,7 @@ import { expect, test, vi } from 'vitest'
 import { processAlive } from '../../src/base/process-alive.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { HOUSE } from '../support/person.ts'
+import { personAtWindow } from '../support/person-at-window.ts'
 import { atTerminal, ended } from '../support/quarn.ts'
 
 test.concurrent('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
@@ -110,6 +111,14 @@ test.concurrent('a start with a window has its cloud and account too, and withou
   }
   const end = await started({ VELLORAN_UNSEEN: '1' }, 'Velloran is open')
   expect(await ann.quarn('push plans')).toContain('in the cloud')
+  // The lines hold a key, which no script in the page gets unasked.
+  const person = await personAtWindow(ann.userData)
+  const page = await person.window('/app/')
+  const plans = JSON.stringify(join(ann.home, 'plans'))
+  const invited = page.run(`velloranAPI.vaultInviteHere(${plans}, 'bob@example.org')`)
+  await (await person.window('data:text/html;charset=utf-8')).click('Let them in')
+  expect(await invited).toMatchObject({ ok: true, lines: expect.stringContaining('quarn clone') })
+  person.leave()
   // Killed, it takes the application along: that would have no cloud, and keep a next start from having its own.
   const application = JSON.parse(readFileSync(join(ann.userData, 'running.json'), 'utf8'))
   await end('SIGKILL')

@@ -34,7 +34,7 @@ async function loginHere(given: string | undefined, name: string | undefined): P
   const email = given ?? (await inputLine('Your e-mail address: '))
   if (email === '') return refuseCall('with which e-mail address? Say it: quarn auth login ann@example.com')
   if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuseCall(`${shown(email)} is no e-mail address`)
-  await signIn(localCredential(name ?? email.split('@', 1)[0]!, email))
+  await signIn(await localCredential(name ?? email.split('@', 1)[0]!, email))
 }
 
 /** A key is never an argument: those stay in the shell's history, and other people's process lists show them. */

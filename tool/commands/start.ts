@@ -69,7 +69,7 @@ async function startOwnCloud(): Promise<void> {
   // A sign-in that names no key, as earlier ones, would go to whoever has taken the cloud's port.
   if (isElsewhere || (keyNamedBy(currentShareCredential()) && (await checkSignIn()))) return
   const name = email.endsWith(HERE) ? email.slice(0, -HERE.length) : userInfo().username
-  const signedIn = await signInWith(localCredential(name, name + HERE))
+  const signedIn = await signInWith(await localCredential(name, name + HERE))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
 }
 

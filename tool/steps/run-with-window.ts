@@ -2,8 +2,9 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { endTogether } from '../../src/base/end-together.ts'
+import { localAddresses } from '../../src/install/local-cloud.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
-import { localAddresses, usesLocalCloud } from '../local-cloud.ts'
+import { usesLocalCloud } from '../local-cloud.ts'
 
 /** Built programs lie three folders deep in a checkout. */
 const APPLICATION = join(import.meta.dirname, '../../../bin/velloran.cjs')

@@ -2,14 +2,18 @@ import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { type Account, accountByEmail } from '../state/accounts.ts'
-import { projectsOfTeam } from '../state/projects.ts'
-import { addMember, badgeOf, setSwarm, teamById, teamsOf } from '../state/teams.ts'
+import { isMailAddress } from '../state/address.ts'
+import { dropInvitation, invitationsOf, invite } from '../state/invitations.ts'
+import { projectsOfTeam, unshareProject } from '../state/projects.ts'
+import { addMember, badgeOf, removeMember, setSwarm, teamById, teamsOf } from '../state/teams.ts'
 
 export const teams: Route[] = [
   byAccount('api', 'GET', '/api/teams', listTeams),
   byAccount('api', 'GET', '/api/teams/:team', readTeam),
   byAccount('api', 'POST', '/api/teams/:team/rules', changeRules),
   byAccount('api', 'POST', '/api/teams/:team/members', letIn),
+  byAccount('api', 'GET', '/api/teams/:team/invited', listInvited),
+  byAccount('api', 'DELETE', '/api/teams/:team/invited', takeBack),
 ]
 
 function listTeams(cloud: Cloud, _ask: Ask, account: Account): Answer {
@@ -38,16 +42,43 @@ function changeRules(cloud: Cloud, ask: Ask, account: Account): Answer {
 
 /** Whoever is on the team already keeps their badge. */
 function letIn(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const refusal = managerRefusal(cloud, ask, account)
+  if (refusal) return refusal
   const team = ask.params.team!
-  const badge = badgeOf(cloud.state, team, account.id)
-  if (!badge) return refuse(404, 'not_found', 'no such team')
-  if (badge !== 'owner' && badge !== 'admin')
-    return refuse(403, 'not_admin', "only the team's owner and admins let people in")
   const email = text(ask.body.email)
+  if (!isMailAddress(email)) return refuse(400, 'bad_request', 'that is no e-mail address')
   const guest = accountByEmail(cloud.state, email)
   if (!guest?.verified) {
-    return refuse(404, 'no_account', `nobody has signed in as ${email} with a code yet: ask them to do that first`)
+    invite(cloud.state, team, email)
+    return ok({ waits: true })
   }
   if (!badgeOf(cloud.state, team, guest.id)) addMember(cloud.state, team, guest.id, 'editor')
   return ok({ name: guest.name })
+}
+
+function listInvited(cloud: Cloud, ask: Ask, account: Account): Answer {
+  return managerRefusal(cloud, ask, account) ?? ok({ invited: invitationsOf(cloud.state, ask.params.team!) })
+}
+
+/** Also of somebody who came in already. */
+function takeBack(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const refusal = managerRefusal(cloud, ask, account)
+  if (refusal) return refusal
+  const team = ask.params.team!
+  const email = text(ask.body.email)
+  dropInvitation(cloud.state, team, email)
+  const guest = accountByEmail(cloud.state, email)
+  if (guest && badgeOf(cloud.state, team, guest.id) !== 'owner') {
+    removeMember(cloud.state, team, guest.id)
+    for (const { id } of projectsOfTeam(cloud.state, team)) unshareProject(cloud.state, id, guest.id)
+    cloud.bells.review()
+  }
+  return ok()
+}
+
+function managerRefusal(cloud: Cloud, ask: Ask, account: Account): Answer | undefined {
+  const badge = badgeOf(cloud.state, ask.params.team!, account.id)
+  if (!badge) return refuse(404, 'not_found', 'no such team')
+  if (badge === 'owner' || badge === 'admin') return undefined
+  return refuse(403, 'not_admin', "only the team's owner and admins let people in")
 }

@@ -1,5 +1,6 @@
 import { createHash, randomBytes } from 'node:crypto'
 import { type CloudState, newId } from './cloud-state.ts'
+import { takeInvitations } from './invitations.ts'
 import { withOwnKey } from './own-proof.ts'
 import { addMember, makeTeam } from './teams.ts'
 
@@ -120,6 +121,7 @@ export function changeAccount(
      verified = coalesce(?, verified) WHERE id = ?`,
   )
   set.run(name ?? null, email ?? null, image ?? null, verified ? PROVED : null, id)
+  if (verified) takeInvitations(state, id, accountById(state, id)!.email)
 }
 
 export function setPushRefused(state: CloudState, id: string, reason: string | null): void {

@@ -8,6 +8,7 @@ import { current } from '../state/projects.ts'
 import { approvalOf, type Run, waitsForMe } from '../state/runs.ts'
 import { newest, saveOf } from '../state/time.ts'
 import { count, listed, sentence, since } from '../words.ts'
+import { Log } from './log.tsx'
 import { Option, Switch } from './option.tsx'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultActions>>['actions'][number]
@@ -205,13 +206,6 @@ function Said({ run, title }: { run: Run; title: string }) {
     <Option title={sentence(answer.error)} />
   )
 }
-
-const Log = ({ text, label }: { text: string; label: string }) => (
-  // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and the keyboard must reach it
-  <article class="log" tabIndex={0} aria-label={label}>
-    {text}
-  </article>
-)
 
 const letRun = action(({ action: name, branch_name: branch, save }: Run) =>
   velloran.vaultActionApprove(project.peek()!, name, { branch: branch ?? undefined, save }),

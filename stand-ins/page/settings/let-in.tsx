@@ -1,0 +1,148 @@
+import { signal } from '@preact/signals'
+import { useEffect } from 'preact/hooks'
+import { frame, velloran } from '../bridge.ts'
+import { Refusal } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { project } from '../state/place.ts'
+import { CopyButton } from './copy-button.tsx'
+import { Log } from './log.tsx'
+import { Option } from './option.tsx'
+
+/** The lines by which somebody reaches the cloud of this computer. They hold a key of theirs, and go with the settings. */
+const lines = signal<{ email: string; text: string } | undefined>()
+/** Whose letter is shown. */
+const written = signal<string | undefined>()
+
+/** Lets people into the team, and so into all of its projects. `invited`: those who have not come yet. */
+export function LetIn({ name, site, invited, done }: Given & { invited: string[]; done(): void }) {
+  useEffect(() => () => void (lines.value = undefined), [])
+  const submit = async (form: HTMLFormElement) => {
+    const email = new FormData(form).get('email')?.toString().trim()
+    if (!email) return
+    await letIn(email)
+    if (letIn.refused.value) return
+    form.reset()
+    done()
+  }
+  const back = async (email: string) => {
+    await takeBack(email)
+    done()
+  }
+  return (
+    <>
+      {invited.map(email => (
+        <Waiting key={email} {...{ name, site, email }} back={() => back(email)} />
+      ))}
+      {lines.value && <Lines {...lines.value} name={name} back={back} />}
+      <Refusal of={takeBack} />
+      <form
+        class="opt"
+        onSubmit={event => {
+          event.preventDefault()
+          void submit(event.currentTarget)
+        }}
+      >
+        <input
+          type="text"
+          name="email"
+          required
+          placeholder="Somebody's e-mail address"
+          aria-label="Somebody's e-mail address"
+        />
+        <button type="submit" disabled={letIn.busy.value}>
+          {letIn.busy.value ? 'Letting them in' : 'Let them in'}
+        </button>
+      </form>
+      <small class="under">They can read and write all projects of your team.</small>
+      <Refusal of={letIn} />
+    </>
+  )
+}
+
+/** `site`: where others get Velloran; absent for a cloud that only this computer reaches. */
+type Given = { name: string; site: string | undefined }
+
+function Waiting({ name, site, email, back }: Given & { email: string; back(): void }) {
+  const letter = `You can work on ${name} with me.
+
+1. Get Velloran from ${site}.
+2. Sign in there as ${email}.
+3. ${name} is among your projects: press “Get a copy”.`
+  const mail = `mailto:${encodeURIComponent(email)}?subject=${encodeURIComponent(name)}&body=${encodeURIComponent(letter)}`
+  return (
+    <>
+      <Option title={email} about="Nobody has signed in with this address yet. Whoever does comes in.">
+        {site && written.value !== email && (
+          <button type="button" onClick={() => (written.value = email)}>
+            Write to them
+          </button>
+        )}
+        <Back to={back} />
+      </Option>
+      {site && written.value === email && (
+        <>
+          <p class="letter">{letter}</p>
+          <div class="row end">
+            <CopyButton text={letter} what="the letter" />
+            <button type="button" class="main" onClick={() => frame.openExternal(mail)}>
+              Send it by e-mail
+            </button>
+          </div>
+        </>
+      )}
+    </>
+  )
+}
+
+function Lines({ name, email, text, back }: { name: string; email: string; text: string; back(email: string): void }) {
+  return (
+    <>
+      <Option title={email} about="Whoever has these lines comes in. They are shown only now.">
+        <Back to={() => back(email)} />
+      </Option>
+      <Log text={text} label={`Lines for ${email}`} />
+      <div class="row end">
+        <small class="grow">
+          {name}'s cloud runs on this computer. Others reach it from a terminal, while this computer is on.
+        </small>
+        <CopyButton text={text} what="the lines" main />
+      </div>
+    </>
+  )
+}
+
+const Back = ({ to }: { to(): void }) => (
+  <button type="button" disabled={takeBack.busy.value} onClick={to}>
+    Take it back
+  </button>
+)
+
+const letIn = action(async (email: string) => {
+  lines.value = undefined
+  const here = await velloran.vaultInviteHere(project.peek()!, email)
+  if (here.ok) lines.value = { email, text: here.lines }
+  if (here.ok || here.code !== 'not_here') return here
+  written.value = email
+  return ofTeam('members', { method: 'POST', body: { email } })
+})
+
+const takeBack = action(async (email: string) => {
+  const answer = await ofTeam('invited', { method: 'DELETE', body: { email } })
+  if (answer.ok && lines.value?.email === email) lines.value = undefined
+  return answer
+})
+
+/** Who was let in and has not come yet. Other clouds may not tell. */
+export async function invitedNow(): Promise<string[]> {
+  const { invited } = await ofTeam('invited')
+  return invited ?? []
+}
+
+async function ofTeam(what: string, request: { method?: string; body?: unknown } = {}) {
+  const board = await velloran.vaultBoard(project.peek()!)
+  if (!board.ok) return { ...board, invited: undefined }
+  const answer = await velloran.vaultAccountApi(`/api/teams/${board.team.id}/${what}`, request)
+  // Here the sentence stands in `message`.
+  const { ok, message, invited } = answer as { ok?: boolean; message?: string; invited?: string[] }
+  return { ok, error: message, invited }
+}
