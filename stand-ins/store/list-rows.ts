@@ -77,10 +77,11 @@ export function keepRows(store: Store, rows: Row[], base?: string, near?: Near):
   return hash
 }
 
-/** Through how many others a list is read. */
+/** Through how many others a list is read, as far as that matters: lists of somebody's making may be based on each other. */
 function basesOf(store: Store, hash: string): number {
   const bases = `with recursive up (hash, bases) as (
-    select ?, 0 union all select base, bases + 1 from up join list using (hash) where base is not null
+    select ?, 0 union all select base, bases + 1 from up join list using (hash)
+    where base is not null and bases < ${MOST_BASES}
   ) select max(bases) as bases from up`
   return sql<{ bases: number }>(store, bases).get(hash)!.bases
 }

@@ -62,3 +62,10 @@ test('a folder of many files costs each save only what it changed, and reads as 
     expect((JSON.parse(text) as [string][]).map(([name]) => name).join()).toBe(paths)
   }
 })
+
+test('a list that somebody based on itself keeps no save waiting', () => {
+  const store = openStore(join(tempFolder('store'), 'store.db'))
+  const files = editList(store, EMPTY_LIST, [['a.txt', entry('a')]])
+  store.database.prepare('update list set base = hash').run()
+  expect([...filesBelow(store, editList(store, files, [['b.txt', entry('b')]]))]).toHaveLength(2)
+})

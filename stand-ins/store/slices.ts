@@ -116,9 +116,11 @@ export function dropDamaged(store: Store, slices: Slice[]): void {
 
 /** Forgets what this content consists of, and drops the slices that no other has. */
 export function dropCuts(store: Store, hashes: string[]): void {
-  const slices = hashes.flatMap(hash => slicesOf(store, hash))
-  for (const hash of hashes) sql(store, 'delete from cut where hash = ?').run(hash)
-  const lone = new Set(slices.map(({ hash }) => hash))
+  const lone = new Set<string>()
+  for (const hash of hashes) {
+    for (const slice of slicesOf(store, hash)) lone.add(slice.hash)
+    sql(store, 'delete from cut where hash = ?').run(hash)
+  }
   if (lone.size === 0) return
   for (const row of sql<{ slices: Buffer }>(store, 'select slices from cut').iterate())
     for (const { hash } of slicesIn(row.slices)) lone.delete(hash)
