@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { fileSize } from '../../base/file-size.ts'
 import type { DiffRead, DiffRow, DiffSlice } from './diff-cache.ts'
+import { noteDiffKept } from './prune-diffs.ts'
 
 const LINES_A_WRITE = 1000
 
@@ -42,6 +44,7 @@ export function keepDiff(diff: DiffWriter): void {
   diff.output = undefined
   try {
     renameSync(diff.temporary, diff.file)
+    noteDiffKept(dirname(dirname(diff.file)), fileSize(diff.file))
   } catch {
     rmSync(diff.temporary, { force: true })
   }
