@@ -30,7 +30,7 @@ export type VelloranAPI = Members & {
   vaultSyncNow: Members['vaultSyncAt']
   /** The path of a file that was dropped or picked; empty when there is none. */
   vaultPathForFile(file: File): string
-  onVaultTreeChanged(told: (project: string) => void): () => void
+  onVaultTreeChanged(told: (project: string, changedIn: 'folder' | 'cloud') => void): () => void
   vaultTreeSubscribe(): Promise<true>
   onVaultTransfers(told: (running: number) => void): () => void
   quickSearchTimed(

@@ -45,8 +45,8 @@ const pathOf = (side: PageSide) => (file: File) => {
 }
 
 /** Only listens: the page asks for these news by themselves. */
-const treeChanges = (side: PageSide) => (told: (project: unknown) => void) =>
-  side.listen('vault:tree-changed', (project: unknown) => told(project))
+const treeChanges = (side: PageSide) => (told: (project: unknown, changedIn: unknown) => void) =>
+  side.listen('vault:tree-changed', (project: unknown, changedIn: unknown) => told(project, changedIn))
 
 const transfers = (side: PageSide) => (told: (running: number) => void) => {
   const tell = (running: unknown) => told(Number(running) || 0)

@@ -11,7 +11,10 @@ type Unsubscribe = () => void
 
 const transferWatchers = eventList<[count: number]>()
 const transferLineWatchers = eventList<[event: TransferLine]>()
-const treeWatchers = eventList<[root: string]>()
+/** Whether a project changed in its folder here, or what the cloud has of it. */
+type ChangedIn = 'folder' | 'cloud'
+
+const treeWatchers = eventList<[root: string, changedIn: ChangedIn]>()
 
 const liveTransfers = new Map<symbol, TransferKind>()
 const treeSettle = new Map<string, NodeJS.Timeout>()
@@ -63,7 +66,7 @@ export function transferLinesHeard(): boolean {
   return transferLineWatchers.size > 0
 }
 
-export function onTreeChanged(watcher: (root: string) => void): Unsubscribe {
+export function onTreeChanged(watcher: (root: string, changedIn: ChangedIn) => void): Unsubscribe {
   return treeWatchers.on(watcher)
 }
 
@@ -78,7 +81,7 @@ export function tellTreeChanged(root: string): void {
   }
   const timer = setTimeout(() => {
     treeSettle.delete(root)
-    treeWatchers.tell(root)
+    treeWatchers.tell(root, 'folder')
   }, TREE_SETTLE_MS)
   timer.unref()
   treeSettle.set(root, timer)
@@ -86,7 +89,7 @@ export function tellTreeChanged(root: string): void {
 
 /** News from the vault, told at once. An empty root concerns every project. */
 export function tellLiveChanged(root: string): void {
-  treeWatchers.tell(root)
+  treeWatchers.tell(root, 'cloud')
 }
 
 export function resetForTests(): void {

@@ -12,6 +12,7 @@ import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { whyGone } from '../projects/why-gone.ts'
+import { runtime } from '../turns/runtime.ts'
 import { refreshIncoming } from './incoming.ts'
 import { readPosition, topNumber } from './position.ts'
 import { savesApart } from './saves-apart.ts'
@@ -106,7 +107,7 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
   if (!apart) return { state: 'behind', behind: 1 }
   const [ahead, behind] = [apart.one.length, apart.other.length]
   if (behind > 0) {
-    refreshIncoming(root).catch(() => {})
+    if (runtime.get(root)?.incoming?.[0]?.signature !== latest) refreshIncoming(root).catch(() => {})
     return { state: ahead > 0 ? 'diverged' : 'behind', behind, ahead }
   }
   if (ahead > 0) return { state: 'ahead', ahead }

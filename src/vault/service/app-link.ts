@@ -1,5 +1,6 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import type { BellMessage } from '../cloud/notification-socket.ts'
 import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { tellLiveChanged, tellTreeChanged } from '../engine/buses.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
@@ -7,11 +8,11 @@ import { serviceEvents } from '../service-calls/service-events.ts'
 import { type FoundService, findService } from '../service-calls/service-file.ts'
 import { joinServiceLink } from '../service-calls/service-link.ts'
 import { agentsChanged, uiAsked } from '../service-calls/show-in-app.ts'
+import { actOnRing } from '../watching/act-on-ring.ts'
 import { openDoorbells, startDoorbell, stopDoorbell } from '../watching/project-notifications.ts'
-import { watches } from '../watching/watched.ts'
+import { watchedAt, watches } from '../watching/watched.ts'
 import { holdAppTeamBells, releaseAppTeamBells } from './app-team-bells.ts'
 import { onCopyMoved } from './copy-moved.ts'
-import { onServiceRing } from './service-ring.ts'
 import { serviceStart } from './service-start.ts'
 
 const REDIAL_MS = 2000
@@ -114,7 +115,7 @@ function heard(link: ServiceLink, event: Record<string, unknown>): void {
   else if (event.kind === 'ring') {
     const { kind, msg } = asFields(event.news)
     // What the service tells of its own accord, such as that it hears the vault again, comes without a ring.
-    if (path !== undefined) onServiceRing(path, { ...asFields(msg), kind })
+    if (path !== undefined) passedOn(path, { ...asFields(msg), kind })
     // An empty root concerns every project of the team.
     else if (kind === 'threads') tellLiveChanged('')
     else return
@@ -130,6 +131,12 @@ function heard(link: ServiceLink, event: Record<string, unknown>): void {
   }
 }
 
+/** The service has synced the project already, and taken in its tags. */
+function passedOn(path: string, ring: BellMessage): void {
+  const project = watchedAt(path)
+  if (project !== undefined && ring.kind !== undefined) actOnRing(project, ring)
+}
+
 function cameUp(link: ServiceLink): void {
   link.failures = 0
   link.linked = true
@@ -141,7 +148,7 @@ function cameUp(link: ServiceLink): void {
   for (const path of watches.keys()) {
     stopDoorbell(path)
     // Anything may have been missed meanwhile.
-    onServiceRing(path, { kind: 'open' })
+    actOnRing(path, { kind: 'open' })
     tellTreeChanged(path)
   }
 }

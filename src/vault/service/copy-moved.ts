@@ -8,7 +8,7 @@ import { refreshIncomingOnceFree } from '../history/incoming.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
 import { runtime } from '../turns/runtime.ts'
-import { watchedAt } from './service-ring.ts'
+import { watchedAt } from '../watching/watched.ts'
 
 const movedElsewhere = eventList<[copy: string, what: string]>()
 

@@ -10,12 +10,13 @@ import { tellLiveChanged } from '../engine/buses.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
 import { holdSend, releaseSend } from '../service-calls/hand-to-service.ts'
-import { applyTagRing, type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
+import { type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
 import { canSendTagCalls, drainTagSpool, pendingTagCalls, tagSpoolOf } from '../tags/tag-spool.ts'
 import { runtimeOf } from '../turns/runtime.ts'
+import { followRing, tagsFailed } from '../watching/act-on-ring.ts'
 import { armFollow, disarmFollow } from '../watching/follow-tick.ts'
-import { followOnOpen, noteRingBefore, syncOnRing } from '../watching/ring-sync.ts'
+import { followOnOpen } from '../watching/ring-sync.ts'
 import { holdBoardBell, releaseBoardBell } from './board-bells.ts'
 import { sendBoardOutbox } from './board-outbox.ts'
 import { outboxFailed, outboxNews } from './outbox-news.ts'
@@ -91,35 +92,28 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     drain(true)
     void findTeam()
     void followOnOpen(path).catch(() => {})
-    const refreshed = await settled(refreshTags(tagIO(path, repository), localFiles(path)))
+    const refreshed = await refreshTags(tagIO(path, repository), localFiles(path)).catch(tagsFailed)
     if (refreshed.ok) begun.beginAt(refreshed.version)
     tell({ kind: 'open', ...howItWent(refreshed) })
   }
 
-  async function tagsRang(ring: BellMessage): Promise<void> {
-    journal.add(ring)
-    const applied = await settled(applyTagRing(tagIO(path, repository), ring, localFiles(path)))
-    tell({ kind: 'tags', msg: ring, ...howItWent(applied) })
-    if (applied.changed) tellLiveChanged(path)
-  }
-
-  function heard(ring: BellMessage): void {
-    noteRingBefore(path, ring)
+  async function heard(ring: BellMessage): Promise<void> {
     noteVerdictRing(path, ring)
     const kind = words(ring.kind)
     // The team's board has a bell of its own.
     if (kind === undefined || kind === 'threads') return
-    if (kind === 'tags') return void tagsRang(ring)
-    if (kind === 'head') syncOnRing(path, words(ring.save), words(ring.head))
+    if (kind === 'tags') journal.add(ring)
     if (kind === 'presence') noteNumbersHere(project, ring)
-    tell({ kind, msg: ring })
+    const tags = await followRing(path, ring)
+    tell({ kind, msg: ring, ...(tags && howItWent(tags)) })
+    if (tags?.changed) tellLiveChanged(path)
   }
 
   const socket: Doorbell = openDoorbell({
     ...projectBell(repository),
     wanted: () => !closed,
     onOpen: () => void opened(),
-    onMessage: heard,
+    onMessage: ring => void heard(ring),
   })
   const stopDraining = every(SERVICE_DRAIN_MS, drain)
   holdSend(path, send)
@@ -151,10 +145,6 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
       if (team !== undefined) releaseBoardBell(team, path)
     },
   }
-}
-
-async function settled(refresh: Promise<Refreshed>): Promise<Refreshed> {
-  return refresh.catch(error => ({ ok: false, changed: false, version: 0, error: (error as Error).message }))
 }
 
 function howItWent({ changed, error }: Refreshed): Pick<RingNews, 'applied' | 'error'> {

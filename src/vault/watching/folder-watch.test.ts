@@ -36,7 +36,7 @@ const settled = () => new Promise(done => setTimeout(done, 400))
 
 /** Whoever asked before the watch began is told once, for all that nobody heard. */
 async function begun(told: ReturnType<typeof vi.fn>): Promise<void> {
-  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 120_000)
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path, 'folder']]), 120_000)
   told.mockClear()
 }
 
@@ -51,7 +51,7 @@ test('what a person changes waits for its save, what tools leave does not', asyn
   await vi.waitFor(() => expect(quietTimeNow(path).waiting).toBeGreaterThan(0), 6_000)
   await settled()
   expect(takeChanges(path).names.sort()).toEqual(['release/a', 'src/node_modules/a'])
-  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path]]), 6_000)
+  await vi.waitFor(() => expect(told.mock.calls).toEqual([[path, 'folder']]), 6_000)
   off()
 })
 

@@ -56,9 +56,11 @@ test('a watched project hears the vault’s news and follows its head', async ()
   const off = onTreeChanged(news)
   await vi.waitFor(async () => {
     await cloud.change('ring', { project: repoIdAt(path), frame: { kind: 'claims' } })
-    expect(news).toHaveBeenCalledWith(path)
+    expect(news).toHaveBeenCalledWith(path, 'cloud')
   }, 120_000)
 
+  // One's own push rings back, and brings nothing.
+  await save('from here')
   const other = join(tempFolder(), 'other')
   expect(
     await kelm(tempFolder(), ['clone', `${cloud.env.VELLORAN_VAULT_URL}/plans-0123456789ab`, other]),
@@ -73,6 +75,7 @@ test('a watched project hears the vault’s news and follows its head', async ()
       }),
     120_000,
   )
+  expect(syncNow).toHaveBeenCalledOnce()
   stopWatcher(path)
 
   // What came while no bell was open is followed when the next one opens, or once the vault has an answer again.
@@ -99,7 +102,7 @@ test('a project that was published anew hears its new cloud copy', async () => {
   const off = onTreeChanged(news)
   await vi.waitFor(async () => {
     await cloud.change('ring', { project: repoIdAt(path), frame: { kind: 'claims' } })
-    expect(news).toHaveBeenCalledWith(path)
+    expect(news).toHaveBeenCalledWith(path, 'cloud')
   }, 120_000)
   off()
 })
@@ -108,6 +111,7 @@ test('rings during a sync cause one more, for the latest of them', async () => {
   let end = () => {}
   vi.mocked(syncNow).mockImplementationOnce(() => new Promise(done => (end = () => done({ ok: true, changed: true }))))
   syncOnRing(path, undefined, 'A'.repeat(64))
+  await vi.waitFor(() => expect(syncNow).toHaveBeenCalledOnce(), 120_000)
   for (const save of ['one', 'two', 'three']) syncOnRing(path, save, 'b'.repeat(64))
   end()
   await vi.waitFor(() => expect(syncNow).toHaveBeenCalledTimes(2), 120_000)

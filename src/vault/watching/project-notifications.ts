@@ -1,20 +1,13 @@
-import { words } from '../../base/json-of.ts'
 import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/notification-socket.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
 import { projectBell } from '../cloud/vault-bells.ts'
-import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
-import { tellLiveChanged } from '../engine/buses.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
-import { refreshIncomingOnceFree } from '../history/incoming.ts'
-import { localFiles } from '../never-share/local-walk.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-link.ts'
-import { applyTagRing } from '../tags/refresh-tags.ts'
-import { tagIO } from '../tags/tag-link.ts'
 import { postsNotSent, sendWaitingPosts } from '../team/waiting-posts.ts'
-import { isTaken, runtime } from '../turns/runtime.ts'
-import { followOnOpen, noteRingBefore, syncOnRing } from './ring-sync.ts'
+import { actOnRing, followRing } from './act-on-ring.ts'
+import { followOnOpen } from './ring-sync.ts'
 import { watches } from './watched.ts'
 
 /** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */
@@ -35,7 +28,7 @@ export function startDoorbell(root: string): void {
     ...projectBell(repository),
     wanted: () => watches.has(root) && bells.get(root) === bell,
     onOpen: () => opened(root),
-    onMessage: ring => heard(root, ring),
+    onMessage: ring => void heard(root, ring),
   })
 }
 
@@ -55,7 +48,7 @@ export function stopAllDoorbells(): void {
 }
 
 function opened(root: string): void {
-  if (runtime.has(root)) void refreshIncomingOnceFree(root).catch(() => {})
+  actOnRing(root, { kind: 'open' })
   void followOnOpen(root).catch(() => {})
   void sendPosts(root)
 }
@@ -70,30 +63,12 @@ async function sendPosts(root: string): Promise<void> {
   }
 }
 
-function heard(root: string, ring: BellMessage): void {
-  const entry = runtime.get(root)
-  if (entry && (ring.kind === 'head' || ring.kind === 'branch-deleted')) {
-    if (!isTaken(entry)) entry.behindAt ??= Date.now()
-    void refreshIncomingOnceFree(root).catch(() => {})
-  }
-  noteRingBefore(root, ring)
-  noteVerdictRing(root, ring)
-  if (ring.kind === 'head') syncOnRing(root, words(ring.save), words(ring.head))
-  else if (ring.kind === 'tags') void tagsRang(root, ring)
-  else if (ring.kind === 'claims' || ring.kind === 'run') tellLiveChanged(root)
-  else if (ring.kind === 'gone') {
+async function heard(root: string, ring: BellMessage): Promise<void> {
+  if (ring.kind === 'gone') {
     bells.delete(root)
     setTimeout(startDoorbell, GONE_MS, root).unref()
   }
-}
-
-async function tagsRang(root: string, ring: BellMessage): Promise<void> {
-  const repository = repoIdAt(root)
-  if (!repository) return
-  try {
-    const { changed } = await applyTagRing(tagIO(root, repository), ring, localFiles(root))
-    if (changed) tellLiveChanged(root)
-  } catch (error) {
-    console.warn(`[tags] ${root}: the ring was not applied: ${(error as Error).message}`)
-  }
+  const tags = await followRing(root, ring)
+  if (!tags || tags.changed) actOnRing(root, ring)
+  if (tags?.error) console.warn(`[tags] ${root}: the ring was not applied: ${tags.error}`)
 }

@@ -2,9 +2,10 @@ import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import type { BellMessage } from '../cloud/notification-socket.ts'
 import { UNREACHABLE, VAULT_BUSY } from '../cloud/vault-words.ts'
 import { syncNow } from '../copy/moves/pull.ts'
+import { pendingMarked } from '../copy/transfer/accepted-push.ts'
 import { pushRetryAfter } from '../copy/transfer/push-words.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { readPosition } from '../history/position.ts'
+import { readPosition, readPositionNow } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { vaultBranch } from '../history/vault-branch.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
@@ -13,9 +14,12 @@ import { isPublished, projectOf, projectsNow } from '../projects/projects-file.t
 /** A copy with more saves of its own that were not sent yet is synced once too often. */
 const UNSENT_MOST = 200
 
-/** What the latest ring told that is not synced yet. */
-type RingNews = { save?: string | undefined; head?: string | undefined }
-type RingSync = { running: boolean; again: boolean; news: RingNews }
+type RingSync = {
+  running: boolean
+  again: boolean
+  /** What the latest ring told that is not synced yet. */
+  latest: { save?: string | undefined; head?: string | undefined }
+}
 
 const syncs = new Map<string, RingSync>()
 /** The head that the last ring told, by project and branch. */
@@ -26,9 +30,9 @@ const looks = new Map<string, NodeJS.Timeout>()
 /** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
 export function syncOnRing(root: string, save?: string, head?: string): void {
   if (!followsVault(root)) return
-  const sync = syncs.get(root) ?? { running: false, again: false, news: {} }
+  const sync = syncs.get(root) ?? { running: false, again: false, latest: {} }
   syncs.set(root, sync)
-  sync.news = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
+  sync.latest = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
   if (sync.running) sync.again = true
   else void syncWhileRung(root, sync)
 }
@@ -37,9 +41,10 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
   sync.running = true
   do {
     sync.again = false
-    const { save, head } = sync.news
-    sync.news = {}
+    const { save, head } = sync.latest
+    sync.latest = {}
     try {
+      if (await hasHead(root, head)) continue
       const { code } = await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
       if (code === UNREACHABLE || code === VAULT_BUSY) lookLater(root)
     } catch (error) {
@@ -47,6 +52,14 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
     }
   } while (sync.again)
   sync.running = false
+}
+
+/** Whether a copy stands on the vault's newest save already: one's own push rings back. */
+export async function hasHead(root: string, head: string | undefined): Promise<boolean> {
+  // Until a sync has met the save that the vault accepted, others only fast-forward.
+  if (!isSaveId(head) || pendingMarked(root)) return false
+  const position = await readPositionNow(root)
+  return position?.tip === head.toLowerCase() && position.revision === position.tip
 }
 
 /** A vault that has no answer now may have no other news for days. */

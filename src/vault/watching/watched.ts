@@ -5,7 +5,12 @@ import type { TreeWatch } from './watch-folders.ts'
 export const watches = new Map<string, TreeWatch>()
 
 export function isWatched(root: string): boolean {
-  return watches.has(root) || [...watches.keys()].some(watched => pathKey(watched) === pathKey(root))
+  return watches.has(root) || watchedAt(root) !== undefined
+}
+
+/** The project watched here that a path of another process means. */
+export function watchedAt(path: string): string | undefined {
+  return [...watches.keys()].find(watched => pathKey(watched) === pathKey(path))
 }
 
 export function closeWatch(root: string): void {

@@ -65,17 +65,17 @@ export function followProjects(): void {
   void velloran.vaultTreeSubscribe()
   followPlace()
   const refreshList = onceMore(refreshProjects)
-  // Words of others are told like changed files, of which there may be many: the board is not asked for each.
+  // Others may say many things at once: the board is not asked for each.
   const hearTalk = onceMore(async () => {
     await refreshTalk()
     await new Promise(later => setTimeout(later, TALK_MS))
   })
-  velloran.onVaultTreeChanged(changed => {
+  velloran.onVaultTreeChanged((changed, changedIn) => {
     if (changed === '') void followList()
     // What others sent, and what was sent from a terminal, stands in the list.
     else void refreshList()
     if (changed !== project.peek()) return
-    void hearTalk()
+    if (changedIn === 'cloud') void hearTalk()
     void refreshChanges()
     void refreshTime()
   })

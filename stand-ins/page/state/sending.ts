@@ -41,11 +41,13 @@ export function noteSaved(): void {
 
 const LOOKS = 6
 const LOOK_MS = 400
+/** Velloran has looked again by itself since anything newer came. */
+const KNOWN_MS = 60_000
 
 /** While Velloran itself asks the vault, it answers with what it knew before: then there is more to hear soon. */
 async function savesThere(at: string): Promise<Save[]> {
   for (let look = 1; ; look++) {
-    const answer = await velloran.vaultCheckRemote(at, look === 1 ? 0 : LOOKS * LOOK_MS).catch(() => undefined)
+    const answer = await velloran.vaultCheckRemote(at, KNOWN_MS).catch(() => undefined)
     if (!answer?.ok) return []
     if (answer.incoming.length > 0 || look === LOOKS) return answer.incoming
     await new Promise(later => setTimeout(later, LOOK_MS))
