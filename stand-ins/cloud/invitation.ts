@@ -30,15 +30,18 @@ export function invitation(
   const setting = (name: string) =>
     isWindows ? `$env:${name} = '${addresses[name]}'` : `export ${name}=${addresses[name]}`
   const other = isWindows ? 'a Mac or Linux has `export NAME=value`' : "PowerShell has `$env:NAME = 'value'`"
-  return `From another computer, this line reaches the cloud for as long as it runs:
+  return `From another computer, this line reaches the cloud
+for as long as it runs:
 
   ssh -N -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
 
-At the cloud's own computer, this gives you a home folder of your own instead:
+At the cloud's own computer, this gives you a home folder
+of your own instead:
 
 ${homeOfTheirs(person, isWindows)}
 
-Then, in the folder of Velloran (on the other computer, in another terminal; for these lines ${other}):
+Then, in the folder of Velloran (on another computer, in another
+terminal; for these lines ${other}):
 
 ${NEEDED.map(name => `  ${setting(name)}`).join('\n')}
   ${tool} auth login
@@ -48,7 +51,8 @@ It asks for a key, which is for nobody else: ${key}
   ${tool} clone ${shellQuoted(plainLine(project), platform)} --all
   npm start
 
-The last line opens the window with the project. Each new terminal needs the ${isWindows ? '$env' : 'export'} lines again.`
+The last line opens the window with the project. Each new terminal
+needs the ${isWindows ? '$env' : 'export'} lines again.`
 }
 
 /** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */

@@ -1,5 +1,6 @@
 import { once } from 'node:events'
-import { createServer } from 'node:net'
+import { createServer as createHttpServer } from 'node:http'
+import { type AddressInfo, createServer } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient } from '../../../test/support/cloud-client.ts'
@@ -11,6 +12,15 @@ import { openDoorbell } from './notification-socket.ts'
 const cloud = await startCloud()
 const { publish, token } = cloudClient(cloud)
 const ann = cloud.account('Ann')
+
+test('a request that deletes brings its body along', async () => {
+  const echo = createHttpServer((request, answer) => request.pipe(answer)).listen(0, '127.0.0.1')
+  await once(echo, 'listening')
+  const { port } = echo.address() as AddressInfo
+  const answer = await fetchFromCloud(`http://127.0.0.1:${port}/`, { method: 'DELETE', body: 'née' })
+  expect(await answer.text()).toBe('née')
+  echo.close()
+})
 
 test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {
   const { id, copy } = await publish(ann, { 'a.txt': 'one' })

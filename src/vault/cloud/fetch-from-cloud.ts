@@ -51,6 +51,8 @@ function answerTo(address: string, { method = 'GET', headers, body, signal }: Re
       serverKey: address.startsWith(`${authOrigin()}/`) ? process.env.VELLORAN_CLOUD_KEY : undefined,
     }
     const asked = open(address, options)
+    // Left out of a DELETE, and then the server takes the body for another request.
+    if (body) asked.setHeader('content-length', Buffer.byteLength(body as string))
     let answer: IncomingMessage | undefined
     const abort = () => (answer ?? asked).destroy(signal!.reason as Error)
     signal?.addEventListener('abort', abort, { once: true })

@@ -103,7 +103,7 @@ function Lines({ name, email, text, back }: { name: string; email: string; text:
       <Log text={text} label={`Lines for ${email}`} />
       <div class="row end">
         <small class="grow">
-          {name}'s cloud runs on this computer. Others reach it from a terminal, while this computer is on.
+          The cloud of {name} runs on this computer. Others reach it from a terminal, while this computer is on.
         </small>
         <CopyButton text={text} what="the lines" main />
       </div>
