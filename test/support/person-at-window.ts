@@ -34,6 +34,8 @@ export type SeenPage = {
   press(key: string): Promise<void>
   /** Puts files into a file field, as dropping them would. */
   drop(selector: string, files: string[]): Promise<void>
+  /** Drops files and folders from elsewhere onto the page. */
+  dragIn(paths: string[]): Promise<void>
   /** Makes the window this large. */
   size(width: number, height: number): Promise<void>
   /** PNG, in light or dark. */
@@ -182,6 +184,11 @@ function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
       const { root } = await send('DOM.getDocument')
       const { nodeId } = await send('DOM.querySelector', { nodeId: root.nodeId, selector })
       await send('DOM.setFileInputFiles', { nodeId, files })
+    },
+    async dragIn(files) {
+      const data = { items: [], files, dragOperationsMask: 1 }
+      for (const type of ['dragEnter', 'dragOver', 'drop'] as const)
+        await send('Input.dispatchDragEvent', { type, x: 100, y: 100, data })
     },
     async size(width, height) {
       await send('Emulation.setDeviceMetricsOverride', { width, height, deviceScaleFactor: 1, mobile: false })

@@ -66,6 +66,12 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.type('bob@example.com')
   await ann.page.click('Let them in')
   await ann.page.sees('bob@example.com')
+  await ann.page.click("Somebody's e-mail address")
+  await ann.page.type('iva@example.com')
+  await ann.page.press('Enter')
+  await ann.page.sees('Nobody has signed in with this address yet.')
+  await ann.page.click('Take it back')
+  await expect.poll(() => ann.page.text()).not.toContain('iva@example.com')
   await ann.page.press('Escape')
 
   const { page } = bob

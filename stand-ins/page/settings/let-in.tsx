@@ -9,7 +9,7 @@ import { Log } from './log.tsx'
 import { Option } from './option.tsx'
 
 /** The lines by which somebody reaches the cloud of this computer. They hold a key of theirs, and go with the settings. */
-const lines = signal<{ email: string; text: string } | undefined>()
+export const lines = signal<{ email: string; text: string } | undefined>()
 /** Whose letter is shown. */
 const written = signal<string | undefined>()
 

@@ -7,7 +7,7 @@ import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { sentence } from '../words.ts'
 import { CopyButton } from './copy-button.tsx'
-import { invitedNow, LetIn } from './let-in.tsx'
+import { invitedNow, LetIn, lines } from './let-in.tsx'
 import { Option, Switch } from './option.tsx'
 
 type Person = { id?: string; name?: string; email?: string; role?: string; badge?: string }
@@ -27,6 +27,8 @@ export function People({ name }: { name: string }) {
     return { people, info, mayLetIn, invited: mayLetIn ? await invitedNow() : [] }
   }, [root, current.value?.hostedUrl, minute.value])
   const { people, info, mayLetIn, invited = [] } = answer ?? {}
+  // They stand with the lines for them.
+  const others = (people?.people as Person[] | undefined)?.filter(one => !one.email || one.email !== lines.value?.email)
   const link = info?.hostedUrl
   const isOnlyHere = link?.startsWith('http://127.0.0.1') === true
   const isOpen = people?.ok === true && people.publicLink
@@ -35,7 +37,7 @@ export function People({ name }: { name: string }) {
       <h2>Who can open {name}</h2>
       {failed && <Unread why={failed} again={again} />}
       {people?.ok === false && <Option title={sentence(people.error)} />}
-      {(people?.people as Person[] | undefined)?.map(({ id, name: who, email, role, badge }) => (
+      {others?.map(({ id, name: who, email, role, badge }) => (
         <Option key={id} title={who ?? email ?? 'Somebody'} about={email}>
           <span class="soft">{badge === 'owner' ? 'owner' : (ROLES[role ?? ''] ?? role)}</span>
         </Option>

@@ -86,6 +86,10 @@ export function followProjects(): void {
     else if (wasImporting) refreshProject()
     wasImporting = now
   })
+  // Whoever was invited finds the others' projects as soon as they have signed in.
+  effect(() => {
+    if (screen.value === 'start' && projects.value?.cloudOnly?.length) enter()
+  })
   // Velloran makes saves by itself, others send theirs, and a terminal may do both.
   const moved = computed(() => {
     const { incoming, unpushedAt, lastPush, branchList } = current.value ?? {}

@@ -1,0 +1,29 @@
+import { join } from 'node:path'
+import { afterAll, beforeAll, test, vi } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { writeAt } from '../support/folder-with.ts'
+import { newPerson } from '../support/person.ts'
+
+vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
+
+let ann: AtVelloran
+beforeAll(async () => {
+  ann = await openVelloran(newPerson('Ann'))
+})
+afterAll(() => ann.close())
+
+test('all folders that are dropped become projects, one that is known is opened, and a file is explained', async () => {
+  const { page } = ann
+  const [marsh, dunes] = ['Marsh', 'Dunes'].map(name => join(ann.home, name)) as [string, string]
+  for (const folder of [marsh, dunes]) writeAt(join(folder, 'birds.md'), 'A heron.\n')
+  await page.sees("Which folder's history do you want to keep?")
+  await page.dragIn([join(marsh, 'birds.md')])
+  await page.sees('A project is a folder: drop the one that holds the file.')
+  await page.dragIn([marsh, dunes])
+  for (const folder of [marsh, dunes]) await ann.answer(`Make a project of ${folder}`, 'Make it a project')
+  await page.sees('Add a folder')
+  await page.sees('Marsh')
+  await page.sees('Dunes')
+  await page.dragIn([marsh])
+  await page.sees('Everything is saved.')
+})
