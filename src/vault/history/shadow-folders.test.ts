@@ -14,7 +14,7 @@ test('old folders go until the rest fits; the two used last and the one just wri
   const folders = ['a', 'b', 'c', 'd', 'e'].map((save, age) => {
     const folder = shadowFolder('/copy', save)
     mkdirSync(folder, { recursive: true })
-    writeFileSync(join(folder, 'file'), '0123456789')
+    writeFileSync(join(folder, 'file'), '0123456789', { mode: 0o444 })
     utimesSync(folder, 1000 - age, 1000 - age)
     return folder
   })
