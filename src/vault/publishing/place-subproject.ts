@@ -5,7 +5,7 @@ import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { moveFolder, renameOver } from '../../base/replace-file.ts'
 import { numberedSibling } from '../copy/record/copy-names.ts'
 import { sameBytes } from '../copy/record/file-sha256.ts'
-import { dropTmp, leftBehind, tmpIn } from '../copy/record/scratch.ts'
+import { dropTmp, exchange, leftBehind, tmpIn } from '../copy/record/scratch.ts'
 import { kelm } from '../engine/kelm.ts'
 import { stageRun } from '../engine/stage-all.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -51,7 +51,7 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
     }
     const linked = await addProjectLink(project, at, id)
     if (!linked.ok) throw new Error(linked.error || 'kelm refused to place it')
-    if (existed) await returnOthers(aside, place, taken).catch(() => {})
+    if (existed) await returnOthers(project, aside, place, taken).catch(() => {})
     return { ok: true }
   } catch (error) {
     const where = isBack() ? BACK : `this project's folder is kept at ${aside}`
@@ -86,7 +86,7 @@ function movedBack(aside: string, place: string): boolean {
  * Puts back what the subproject did not take along: never-shared files, and those that were written since it was
  * copied. What cannot be put back stays aside.
  */
-async function returnOthers(aside: string, place: string, { folder, files }: Taken): Promise<void> {
+async function returnOthers(project: string, aside: string, place: string, { folder, files }: Taken): Promise<void> {
   const taken = new Set(files)
   const onTheWay = new Set(files.flatMap(path => [...path.matchAll(/\//g)].map(({ index }) => path.slice(0, index))))
   let stayed = false
@@ -97,11 +97,11 @@ async function returnOthers(aside: string, place: string, { folder, files }: Tak
     }
     if (taken.has(path) && isSame(join(aside, path), join(folder, path))) return
     try {
-      const to = join(place, path)
-      mkdirSync(dirname(to), { recursive: true })
+      const was = exchange(project, join(aside, path), join(place, path), false)
       // Whoever writes on meanwhile does so in the file that the subproject has brought.
-      const isWritten = taken.has(path) && existsSync(to) && !sameBytes(to, join(folder, path))
-      renameOver(join(aside, path), isWritten ? join(place, numberedSibling(place, path, new Set())) : to)
+      const isWritten = was && taken.has(path) && !sameBytes(was, join(folder, path))
+      if (isWritten) renameOver(was, join(place, numberedSibling(place, path, new Set())))
+      else if (was) dropTmp(was)
     } catch {
       stayed = true
     }

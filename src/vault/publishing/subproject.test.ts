@@ -144,10 +144,11 @@ test('what was written since the subproject took its files is still there', asyn
   const id = repoIdAt(join(ann.home, 'Velloran', 'game-art-raw')) ?? ''
   expect(await placeSubproject(project, 'sound', id, { folder: copy, files: ['b.txt', 'd.txt'] })).toEqual({ ok: true })
   expect(['b.txt', 'b-2.txt', 'd.txt'].map(name => read(`sound/${name}`))).toEqual([
-    'two\n',
     'mine, and more\n',
+    'two\n',
     'four, and more\n',
   ])
+  writeAt(join(project, 'sound/b.txt'), 'two\n')
 })
 
 test('a project published anew goes on having its subprojects, and takes none of their files for its own', async () => {
