@@ -10,6 +10,8 @@ import { become } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { switchBranch } from '../copy/moves/branch-switch.ts'
+import { syncNow } from '../copy/moves/pull.ts'
 import { restoreFile } from '../copy/moves/restore-file.ts'
 import { restoreAsSave } from '../copy/moves/restore-save.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
@@ -17,10 +19,10 @@ import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/kelm-rows.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { saveSignature } from '../history/save-signature.ts'
-import { projectLinks } from '../projects/links.ts'
+import { addProjectLink, projectLinks } from '../projects/links.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
-import { projectStatus } from '../read-verbs.ts'
+import { historyPage, projectStatus } from '../read-verbs.ts'
 import { startVault } from '../start.ts'
 import { installFromVault } from './install.ts'
 import { uninstallLocal } from './offload.ts'
@@ -149,6 +151,19 @@ test('what was written since the subproject took its files is still there', asyn
     'four, and more\n',
   ])
   writeAt(join(project, 'sound/b.txt'), 'two\n')
+})
+
+test('no folder is given away on an older save: newer files in it would leave the project', async () => {
+  writeAt(join(project, 'late/e.txt'), 'five\n')
+  await saveNow(project, 'late')
+  const { rows } = await historyPage(project, null, 2)
+  expect(await syncNow(project, { revision: rows[1]!.signature })).toMatchObject({ ok: true })
+  const error = expect.stringContaining('this copy is on an older save')
+  expect(await createSubproject(project, 'late')).toEqual({ ok: false, error })
+  const library = repoIdAt(join(ann.home, 'Velloran', 'game-art-raw'))!
+  expect(await addProjectLink(project, 'late', library)).toEqual({ ok: false, error })
+  expect(await switchBranch(project, 'main')).toMatchObject({ ok: true })
+  expect(read('late/e.txt')).toBe('five\n')
 })
 
 test('a project published anew goes on having its subprojects, and takes none of their files for its own', async () => {

@@ -12,6 +12,7 @@ import { DOT, DOT_KELM, hasDot } from '../engine/vault-paths.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { copyInside } from '../folders/copy-inside.ts'
 import { copyWhole } from '../folders/copy-whole.ts'
+import { readPositionNow } from '../history/position.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/ignore-file.ts'
 import { forgetWalk, localWalk } from '../never-share/local-walk.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
@@ -84,6 +85,10 @@ async function linkRefusal(project: string, at: string): Promise<string | undefi
   if (!repoIdAt(project) || !isPublished(project)) {
     return 'a subproject goes in a project on our hosting: publish this one first (`quarn push`)'
   }
+  // The newest save may have files there that this copy lacks: they would leave the project.
+  const position = await readPositionNow(project)
+  if (position?.tip && position.tip !== position.revision)
+    return 'this copy is on an older save: get up to date first, then make the subproject'
   const listed = await linksListed(project)
   if (!listed.ok) {
     return `this project's subprojects could not be read, so nothing was made: ${listed.error || 'kelm did not answer'}`

@@ -5,7 +5,7 @@ import type { Copy } from '../copy.ts'
 import { Failure } from '../failure.ts'
 import { emptyLink, fillLink, linkedSave, lockedLinks } from '../links.ts'
 import { projectPath } from '../named-paths.ts'
-import { linksNow } from '../position.ts'
+import { linksNow, positionOf } from '../position.ts'
 import type { Run } from '../run.ts'
 import { withVault } from '../vault.ts'
 import { changing, inCopy, readCopy } from '../with-copy.ts'
@@ -38,6 +38,9 @@ async function add(run: Run, copy: Copy): Promise<void> {
   const path = linkFolder(copy, folder)
   if (!/^[0-9a-f]{32}$/i.test(project)) throw new Failure(`${project} is no id of a project`)
   if (project.toLowerCase() === copy.repository) throw new Failure('a project cannot be linked into itself')
+  const { branch, save } = positionOf(copy)
+  // The newest one may have files there, which the link would take out of the project.
+  if (save?.id !== branch.latest) throw new Failure('this copy is on an older save: sync first, then link')
   const pin = run.call.values.get('--pin')
   if (source.startsWith('-') || pin?.startsWith('-')) throw new Failure('a source or a pin cannot begin with -')
   const link: Link = { path, project: project.toLowerCase(), source, branch: 'main', ...(pin ? { pin } : {}) }
