@@ -114,6 +114,8 @@ async function sendBranches(root: string): Promise<unknown[]> {
   const { branches } = await branchesOf(root)
   const own = branches.flatMap(({ name, remote }) => (remote || name === 'main' ? [] : [name]))
   if (own.length === 0) return said
+  // Each began on an older one.
+  own.sort(new Intl.Collator('en', { numeric: true }).compare)
   for (const name of ['main', ...own]) said.push(name, await switchBranch(root, name), ...(await finish(root)))
   return [...said, await switchBranch(root, 'main')]
 }
