@@ -91,12 +91,12 @@ async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean>
   return pressed === 0
 }
 
-/** Velloran itself came up with the folder: the person needs no warning of it. */
+/** No page came up with the folder: the person needs no warning of it. */
 async function keepsHistory(person: Asker, folder: string): Promise<boolean> {
   const pressed = await person.ask(
     {
       kind: 'question',
-      text: `Keep the history of ${plainLine(basename(folder))}?`,
+      text: `Keep the history of ${plainLine(basename(folder) || folder)}?`,
       detail: `Each save is a version you can go back to. The folder stays where it is: ${plainLine(folder)}`,
       buttons: ['Keep its history', 'Cancel'],
       cancel: 1,

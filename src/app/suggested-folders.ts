@@ -1,3 +1,4 @@
+import { realOf } from '../base/real-of.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { isInFolder, pathKey } from '../install/path-key.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
@@ -21,7 +22,7 @@ export async function withOwnFolders(facts: Pick<Facts, 'folder'>, state: Projec
     !state.projects.some(project => isInFolder(path, project.path) || isInFolder(project.path, path))
   const all = new Map([...found.flat().filter(isFree), ...state.suggestions].map(one => [pathKey(one.path), one]))
   const suggestions = [...all.values()].sort((a, b) => (b.lastActiveTs ?? 0) - (a.lastActiveTs ?? 0)).slice(0, MOST)
-  for (const { path } of suggestions) suggested.add(pathKey(path))
+  for (const { path } of suggestions) noteSuggested(path)
   return { ...state, suggestions }
 }
 
@@ -33,7 +34,11 @@ async function foldersIn(facts: Pick<Facts, 'folder'>, name: (typeof OWN)[number
     .map(({ path, name, mtime }) => ({ path, name, ...(mtime !== undefined && { lastActiveTs: mtime }) }))
 }
 
-/** Whether Velloran itself came up with the folder, and not a script in the page. */
+/** Called for a folder that Velloran itself came up with, or that was opened with it, and not a script in the page. */
+export function noteSuggested(folder: string): void {
+  suggested.add(pathKey(realOf(folder)))
+}
+
 export function wasSuggested(folder: string): boolean {
-  return suggested.has(pathKey(folder))
+  return suggested.has(pathKey(realOf(folder)))
 }

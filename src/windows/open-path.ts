@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { noteSuggested } from '../app/suggested-folders.ts'
 import { eventList } from '../base/event-list.ts'
 import { isFolder } from '../base/is-folder.ts'
 import { whenPageHears } from './summons.ts'
@@ -16,6 +17,7 @@ export const openPathReady = eventList<[]>()
 export async function deliverOpenPath(path: string): Promise<void> {
   if (!existsSync(path)) return console.warn(`[open-path] not on disk: ${path}`)
   pendingOpenPath = { path: resolve(path), isDir: isFolder(path) }
+  noteSuggested(path)
   await whenPageHears(openPathReady.tell)
 }
 

@@ -1,10 +1,9 @@
-import { insideOf, nameOf } from '../paths.ts'
+import { insideOf } from '../paths.ts'
 import { addFolder } from './add.ts'
 import { showInFolder } from './open-outside.ts'
 import { openProject } from './open-project.ts'
 import { go } from './place.ts'
 import { projects } from './projects.ts'
-import { sure } from './question.ts'
 
 /** Shows what was opened with Velloran from outside: a file or folder of a project, or a folder that may become one. */
 export async function openPath({ path, isDir }: { path: string; isDir: boolean }): Promise<void> {
@@ -14,8 +13,7 @@ export async function openPath({ path, isDir }: { path: string; isDir: boolean }
     const inside = insideOf(owner.path, path)!
     if (inside !== '') go(isDir ? 'files' : 'changes', isDir ? { folder: inside } : { file: inside })
   } else if (isDir) {
-    const text = 'Each save is a version you can go back to. The folder stays where it is.'
-    if (await sure(`Keep the history of ${nameOf(path)}?`, text, 'Keep its history')) await addFolder([path])
+    await addFolder([path])
   } else {
     showInFolder(path)
   }
