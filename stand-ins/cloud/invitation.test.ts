@@ -114,6 +114,6 @@ test('codes can be guessed ten times an hour, however many are sent', () => {
 test('on Windows a second person has folders of their own, too', () => {
   const said = invitation(4000, { person: 'Ben B.', project: "Ann's", key: 'k', cloudKey: 'c' }, 'win32')
   expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b"')
-  expect(said).toContain('bin/quarn.cmd clone "Ann\'s" --all')
+  expect(said).toContain('bin/quarn.cmd clone "Ann\'s" --all\n  npm.cmd start\n')
   expect(said).not.toContain('  export')
 })

@@ -26,7 +26,8 @@ export function invitation(
     VELLORAN_CLOUD_KEY: cloudKey,
   }
   const isWindows = platform === 'win32'
-  const tool = isWindows ? 'bin/quarn.cmd' : 'bin/quarn'
+  // PowerShell, as Windows ships it, runs nothing by the bare names.
+  const [tool, npm] = isWindows ? ['bin/quarn.cmd', 'npm.cmd'] : ['bin/quarn', 'npm']
   const setting = (name: string) =>
     isWindows ? `$env:${name} = '${addresses[name]}'` : `export ${name}=${addresses[name]}`
   const other = isWindows ? 'a Mac or Linux has `export NAME=value`' : "PowerShell has `$env:NAME = 'value'`"
@@ -49,7 +50,7 @@ ${NEEDED.map(name => `  ${setting(name)}`).join('\n')}
 It asks for a key, which is for nobody else: ${key}
 
   ${tool} clone ${shellQuoted(plainLine(project), platform)} --all
-  npm start
+  ${npm} start
 
 The last line opens the window with the project. Each new terminal
 needs the ${isWindows ? '$env' : 'export'} lines again.`

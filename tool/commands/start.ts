@@ -80,7 +80,7 @@ function goOnWithout({ message }: Error): void {
 
 async function untilStopped(): Promise<void> {
   forgetCaller()
-  const tool = isDevelopmentBuild() ? 'bin/quarn' : 'quarn'
+  const tool = isDevelopmentBuild() ? (process.platform === 'win32' ? 'bin/quarn.cmd' : 'bin/quarn') : 'quarn'
   // The background service hears the projects' news for every process; without one this process does.
   linkToService(autostartScript())
   await resumeProjects({ all: true })
