@@ -62,6 +62,7 @@ export function keepFile(store: Store, path: string, size: number): { hash: stri
   }
   const start = Date.now()
   const before = statSync(path)
+  if (before.size <= PART_BYTES) return keepFile(store, path, before.size)
   const read = keepSlices(store, slicesOfFile(path))
   const { mtimeMs, ctimeMs } = statSync(path)
   const isStill = mtimeMs === before.mtimeMs && ctimeMs === before.ctimeMs && !isFresh(before, start)
@@ -69,7 +70,8 @@ export function keepFile(store: Store, path: string, size: number): { hash: stri
   const still = dropStill(store)
   try {
     copyFileSync(path, still, constants.COPYFILE_FICLONE)
-    return keepLarge(store, () => slicesOfFile(still))
+    const { size } = statSync(still)
+    return size > PART_BYTES ? keepLarge(store, () => slicesOfFile(still)) : keepFile(store, still, size)
   } finally {
     dropStill(store)
   }
@@ -314,46 +316,41 @@ export function writePiece(store: Store, hash: string, path: string, mode = 0o66
 function* partsOfFile(path: string): Generator<Buffer> {
   const file = openSync(path, 'r')
   try {
-    const bytes = Buffer.allocUnsafe(PART_BYTES)
-    for (;;) {
-      let filled = 0
-      while (filled < bytes.length) {
-        const read = readSync(file, bytes, filled, bytes.length - filled, null)
-        if (read === 0) break
-        filled += read
-      }
-      if (filled > 0) yield bytes.subarray(0, filled)
-      if (filled < bytes.length) return
+    const room = Buffer.allocUnsafe(PART_BYTES)
+    for (let filled = PART_BYTES; filled === PART_BYTES; ) {
+      filled = fill(file, room, 0)
+      if (filled > 0) yield room.subarray(0, filled)
     }
   } finally {
     closeSync(file)
   }
 }
 
-/** A file on disk in slices; each counts until the next one is asked for. */
+/** The same in slices; each counts until the next one is asked for. */
 function* slicesOfFile(path: string): Generator<Buffer> {
   const file = openSync(path, 'r')
   try {
     const room = Buffer.allocUnsafe(PART_BYTES + MOST_SLICE_BYTES)
-    let filled = 0
-    for (let isEnd = false; !isEnd; ) {
-      const read = readSync(file, room, filled, room.length - filled, null)
-      filled += read
-      isEnd = read === 0
-      if (filled < room.length && !isEnd) continue
-      const bytes = room.subarray(0, filled)
+    for (let rest = 0, isEnd = false; !isEnd; ) {
+      const bytes = room.subarray(0, fill(file, room, rest))
+      isEnd = bytes.length < room.length
       let start = 0
-      while (start < filled - (isEnd ? 0 : MOST_SLICE_BYTES)) {
+      while (start < bytes.length - (isEnd ? 0 : MOST_SLICE_BYTES)) {
         const end = endOfSlice(bytes, start)
         yield bytes.subarray(start, end)
         start = end
       }
-      room.copyWithin(0, start, filled)
-      filled -= start
+      rest = room.copy(room, 0, start, bytes.length)
     }
   } finally {
     closeSync(file)
   }
+}
+
+/** Reads on into a buffer that holds so much, until it is full or the file ends. Answers how much it holds then. */
+function fill(file: number, room: Buffer, filled: number): number {
+  const read = filled < room.length ? readSync(file, room, filled, room.length - filled, null) : 0
+  return read === 0 ? filled : fill(file, room, filled + read)
 }
 
 function* slicesOfBytes(bytes: Buffer): Generator<Buffer> {

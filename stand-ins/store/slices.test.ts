@@ -46,6 +46,13 @@ test('of two versions of a large file only what differs is kept twice, and erasi
   expect(slicesIn(store)).toEqual([])
 })
 
+test('a file that has become small since it was looked at is kept as it is now', () => {
+  const store = newStore()
+  const path = join(tempFolder('file'), 'film')
+  writeFileSync(path, 'short')
+  expect(String(readPiece(store, keepFile(store, path, LARGE.length).hash))).toBe('short')
+})
+
 test('a store gets of large content what it lacks, and all of it in parts when it knows no slices', async () => {
   const [from, to, older] = [newStore(), newStore(), newStore()]
   const hash = keepBytes(from, CHANGED)
