@@ -1,9 +1,11 @@
 // How long the process stands still while it does for large projects what a page asks of it: films would jump meanwhile.
+// Machines differ, and so do their hours: it is judged by how long a fixed piece of work takes beside it.
 import { withProgram } from './support/program-run.mjs'
 
-const MOST_MS = 50
-/** The tags of a project are one file, read and written in one piece, and the system may tell of thousands of changes at once. */
-const IN_ONE_PIECE = { tags: 100, unpacked: 100 }
+/** In such pieces, of which each takes 10 ms on a calm machine: 50 ms there. */
+const MOST = 5
+/** The tags of a project are one file, read and written at once, and the system may tell of thousands of changes at once. */
+const MOST_AT_ONCE = { tags: 10, unpacked: 10 }
 /** Each begins in an empty folder of its own. */
 const PARTS = [
   'projects',
@@ -29,9 +31,11 @@ export default async function stalls() {
   const long = []
   for (const part of PARTS) {
     await withProgram(PROGRAM, run => {
-      for (const [what, ms] of Object.entries(run(part))) {
-        console.log(`  ${what.padEnd(52)} ${ms.toFixed(0).padStart(6)} ms`)
-        if (ms > (IN_ONE_PIECE[part] ?? MOST_MS)) long.push(what)
+      for (const [what, { ms, pieceMs }] of Object.entries(run(part))) {
+        const pieces = ms / pieceMs
+        const took = `${ms.toFixed(0).padStart(6)} ms, ${pieces.toFixed(1).padStart(4)} times a piece of ${pieceMs.toFixed(1)} ms`
+        console.log(`  ${what.padEnd(52)} ${took}`)
+        if (pieces > (MOST_AT_ONCE[part] ?? MOST)) long.push(what)
       }
     })
   }

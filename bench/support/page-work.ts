@@ -1,4 +1,5 @@
-// What a page asks of large projects. Prints the longest time in which the process did nothing else, for each call.
+// What a page asks of large projects. Prints the longest time in which the process did nothing else, for each call, and how
+// long it took for a piece of work that is always the same.
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
@@ -31,7 +32,7 @@ import { startWatcher, stopWatcher } from '../../src/vault/watching/folder-watch
 
 const [part = '', project = ''] = process.argv.slice(2)
 let makeSaves: (project: string, count: number) => void
-const stalls: Record<string, number> = {}
+const stalls: Record<string, { ms: number; pieceMs: number }> = {}
 
 /** Does the work and notes its longest stall, without the time for which other programs had the processor. */
 async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
@@ -49,8 +50,23 @@ async function noted<T>(what: string, work: () => Promise<T>): Promise<T> {
     await wait(5)
     beat()
     clearInterval(beats)
-    stalls[what] = longest
+    stalls[what] = { ms: longest, pieceMs: pieceOfWork() }
   }
+}
+
+const PIECES = 15
+
+/** The median of some that each take about 10 ms on a machine that has nothing else to do. */
+function pieceOfWork(): number {
+  const all = Array.from({ length: PIECES }, onePiece).sort((a, b) => a - b)
+  return all[(PIECES - 1) / 2]!
+}
+
+function onePiece(): number {
+  const [from, waited] = [performance.now(), waitedForProcessor()]
+  const rows = Array.from({ length: 20_000 }, (_, n) => ({ path: `folder${n % 97}/${n}.txt`, at: (n * 7919) % 20_011 }))
+  JSON.parse(JSON.stringify(rows)).sort((a: { at: number }, b: { at: number }) => a.at - b.at)
+  return performance.now() - from - (waitedForProcessor() - waited)
 }
 
 /** In milliseconds; Linux alone tells. */
