@@ -79,11 +79,10 @@ export function keepRows(store: Store, rows: Row[], base?: string, near?: Near):
 
 /** Through how many others a list is read, as far as that matters: lists of somebody's making may be based on each other. */
 function basesOf(store: Store, hash: string): number {
-  const bases = `with recursive up (hash, bases) as (
-    select ?, 0 union all select base, bases + 1 from up join list using (hash)
-    where base is not null and bases < ${MOST_BASES}
-  ) select max(bases) as bases from up`
-  return sql<{ bases: number }>(store, bases).get(hash)!.bases
+  const baseOf = sql<{ base: string | null }>(store, 'select base from list where hash = ?')
+  let bases = 0
+  for (let base = baseOf.get(hash)?.base; base && bases < MOST_BASES; bases++) base = baseOf.get(base)?.base
+  return bases
 }
 
 function editsSince(older: Row[], rows: Row[]): Edits | undefined {
