@@ -143,7 +143,12 @@ test('a command runs by keys only once the person has seen it', async () => {
 test('the agent gets the keys that open Velloran once, and where there is an agent they are no longer ours then', async () => {
   const { shortcuts, folder, ours } = launcher()
   let changes = 0
-  const facts = { program: 'C:\\a b\\x.exe', programWords: ['C:\\app'], applicationFolder: 'C:\\app' }
+  const facts = {
+    program: 'C:\\a b\\x.exe',
+    programWords: ['C:\\app'],
+    applicationFolder: 'C:\\app',
+    needsBrowser: false,
+  }
   const seed = () => ensureSummonShortcut(folder, facts, () => void changes++, 'win32')
   seed()
   const page = shortcutsHandlers(folder, shortcuts)

@@ -2,20 +2,20 @@ import { join } from 'node:path'
 import { systemProgram } from '../base/system-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
 
-/** What starts this application, for what Windows starts by itself: menus, links and keys. */
-export function ownWords(
-  { program, programWords, applicationFolder }: Pick<Facts, 'program' | 'programWords' | 'applicationFolder'>,
-  node = process.env.VELLORAN_NODE,
-): string[] {
-  if (!node) return [program, ...programWords]
-  // A checkout's window needs what `npm start` runs beside it, and nobody a terminal with it.
-  const hidden = [systemProgram('conhost', 'win32'), '--headless']
-  return [...hidden, node, join(applicationFolder, 'bin', 'quarn'), 'start', '--window']
-}
+type Known = Pick<Facts, 'program' | 'programWords' | 'applicationFolder' | 'needsBrowser'>
 
-/** The same as a line. */
-export function ownCommand(...given: Parameters<typeof ownWords>): string {
-  return ownWords(...given)
+/** The line that starts this application, for what Windows starts by itself: menus and keys. */
+export function ownCommand(facts: Known): string {
+  return ownWords(facts)
     .map(word => `"${word}"`)
     .join(' ')
+}
+
+/** The same in its words. */
+export function ownWords({ program, programWords, applicationFolder, needsBrowser }: Known): string[] {
+  const node = process.env.VELLORAN_NODE
+  if (!node) return [program, ...programWords]
+  // A checkout's window needs what `npm start` runs beside it. A terminal is only of use where no tray can end it.
+  const hidden = needsBrowser ? [] : [systemProgram('conhost', 'win32'), '--headless']
+  return [...hidden, node, join(applicationFolder, 'bin', 'quarn'), 'start', '--window']
 }
