@@ -1,8 +1,9 @@
 import { realOf } from '../base/real-of.ts'
 import type { Facts } from '../desktop/desktop.ts'
-import { isInFolder, pathKey } from '../install/path-key.ts'
+import { pathKey } from '../install/path-key.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
 import { browseDir } from '../vornide/folders/browse-dir.ts'
+import { projectRoots } from './not-a-project.ts'
 
 type Suggestion = NonNullable<ProjectsState['suggestions']>[number]
 
@@ -10,17 +11,20 @@ const OWN = ['documents', 'pictures', 'desktop'] as const
 const LOOKED_AT = 500
 const MOST = 6
 /** Programs keep their pictures and films in folders that look like one file on a Mac. */
-const NO_WORK = /^\.|library$/i
+const NO_WORK = /^\.|\.\w+library$/i
 
 const suggested = new Set<string>()
 
-/** The projects' state with more folders to keep the history of: the latest among the person's own. */
-export async function withOwnFolders(facts: Pick<Facts, 'folder'>, state: ProjectsState): Promise<ProjectsState> {
+/** Where somebody has no project yet: the latest among their own folders, to keep the history of. */
+export async function ownFolders(facts: Pick<Facts, 'folder'>): Promise<Suggestion[]> {
+  if (projectRoots().length > 0) return []
+  return (await Promise.all(OWN.map(name => foldersIn(facts, name).catch(() => [])))).flat()
+}
+
+/** The projects' state with these folders among the suggested ones. */
+export function withOwnFolders(own: Suggestion[], state: ProjectsState): ProjectsState {
   if (!state.suggestions) return state
-  const found = await Promise.all(OWN.map(name => foldersIn(facts, name).catch(() => [])))
-  const isFree = ({ path }: Suggestion) =>
-    !state.projects.some(project => isInFolder(path, project.path) || isInFolder(project.path, path))
-  const all = new Map([...found.flat().filter(isFree), ...state.suggestions].map(one => [pathKey(one.path), one]))
+  const all = new Map([...own, ...state.suggestions].map(one => [pathKey(one.path), one]))
   const suggestions = [...all.values()].sort((a, b) => (b.lastActiveTs ?? 0) - (a.lastActiveTs ?? 0)).slice(0, MOST)
   for (const { path } of suggestions) noteSuggested(path)
   return { ...state, suggestions }

@@ -1,5 +1,5 @@
 import { grantFolder } from '../app/granted-folders.ts'
-import { withOwnFolders } from '../app/suggested-folders.ts'
+import { ownFolders, withOwnFolders } from '../app/suggested-folders.ts'
 import type { Person } from '../channels/person.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -38,7 +38,9 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultProjectsState: async () => {
       // It takes as long as there are projects, and tells what it finds.
       resumeProjects().catch(error => console.warn(`[vault] the projects were not taken up: ${error.message}`))
-      return withOwnFolders(desktop.facts, await getProjectsState({ cloud: 'cached' }))
+      // Read first: a state that waited for them could be older than the next one.
+      const own = await ownFolders(desktop.facts)
+      return withOwnFolders(own, await getProjectsState({ cloud: 'cached' }))
     },
     vaultOpened: markOpened,
     vaultRememberTab: rememberTab,

@@ -43,12 +43,15 @@ export async function getProjectsState(options: { cloud?: ListMode } = {}): Prom
   const mode = options.cloud ?? 'none'
   const listed = mode === 'none' ? undefined : await cloudList.get(mode)
   if (listed?.body) takeCloudNames(listed.body)
+  // Nothing is waited for once the projects are read: a newer answer would come first, and this one take its place.
+  const known = loadProjects().projects.map(({ path }) => path)
+  const suggestions = known.length <= 1 ? await getSuggestions(known) : undefined
   const file = loadProjects()
   const state: ProjectsState = {
     lastOpen: lastOpenFor(file),
     projects: [...file.projects].sort((a, b) => recency(b) - recency(a)).map(entryOf),
   }
-  if (file.projects.length <= 1) state.suggestions = await getSuggestions(file.projects.map(record => record.path))
+  if (suggestions && file.projects.length <= 1) state.suggestions = suggestions
   if (listed) state.cloudOnly = listed.body && cloudOnlyOf(listed.body, repositoriesHere(file))
   if (listed?.error) state.cloudError = listed.error
   return state
