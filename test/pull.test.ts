@@ -16,6 +16,7 @@ import { takeObeyedWords } from '../src/vault/copy/record/obeyed-files.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { changeView } from '../src/vault/copy/view/change-view.ts'
 import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
+import { kelm } from '../src/vault/engine/kelm.ts'
 import { repoIdAt } from '../src/vault/engine/repo-id-at.ts'
 import { projectFreshness } from '../src/vault/history/freshness.ts'
 import { getHistoryWindowQuiet } from '../src/vault/history/history-window.ts'
@@ -53,6 +54,8 @@ async function send(copy: SharedCopy, files: Record<string, string>): Promise<{ 
 test('a pull brings what is new past unsaved edits, and stops where both changed a file', async () => {
   await send(ann, { 'a.txt': 'a2' })
   bob.write('b.txt', 'unsaved')
+  // As a save that was cut short leaves it.
+  await bob.does(root => kelm(root, ['stage', 'b.txt'], { offline: true }))
   expect(await pull(bob)).toEqual({ ok: true, changed: true })
   expect([bob.read('a.txt'), bob.read('b.txt')]).toEqual(['a2', 'unsaved'])
   expect(await pull(bob)).toEqual({ ok: true, changed: false })

@@ -11,6 +11,7 @@ import { branchesOf } from '../../history/branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
+import { pastLeftStaged } from '../saving/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
@@ -78,7 +79,7 @@ async function pushBoth(root: string, target: string, name: string): Promise<str
 async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergeAnswer> {
   const merged = await holdingCopy<MergeAnswer>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
-    const run = syncRun(await kelm(root, args))
+    const run = await pastLeftStaged(root, async () => syncRun(await kelm(root, args)))
     const mayClash = run.ok ? run.filesClash : run.mayHaveClashed
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }
     if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }

@@ -16,6 +16,7 @@ import { changeProject, isPublished, projectOf, projectsNow } from '../../projec
 import { briefly, unreachedRefusal } from '../../projects/reachability.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { pastLeftStaged } from '../saving/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
 import { switchSize } from './move-weight.ts'
@@ -66,7 +67,7 @@ async function switchHere(
 ): Promise<SwitchAnswer> {
   const progress = progressTeller(root, branch, onProgress)
   const current = await currentBranchOf(root)
-  const run = await pastAddedRules(root, () => runSwitch(root, branch, progress))
+  const run = await pastAddedRules(root, () => pastLeftStaged(root, () => runSwitch(root, branch, progress)))
   // A copy that was on the branch already tells nothing by being on it still.
   const wasThere = current.ok && current.branch === branch
   if (!run.switched && (wasThere || !(await isOn(root, branch)))) {

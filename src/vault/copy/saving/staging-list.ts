@@ -1,12 +1,10 @@
 import { resolve } from 'node:path'
 import { inSteps } from '../../../base/pause.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
-import { copyStatus } from '../../engine/copy-status.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
-import { unstageAll } from '../../engine/stage-all.ts'
 import type { Unheld } from '../../engine/unsavable.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { dropLeftStaged } from './left-staged.ts'
 import { namedChanges } from './named-changes.ts'
 import { readPick, writePick } from './pick.ts'
 
@@ -115,10 +113,4 @@ async function emptyList(root: string): Promise<{ ok: true; unstaged: number } |
   await holdingCopy(root, () => dropLeftStaged(root), 0).catch(() => {})
   if (unstaged > 0) tellTreeChanged(root)
   return { ok: true, unstaged }
-}
-
-/** What a save that was cut short left staged in the engine keeps the copy from moving on. */
-async function dropLeftStaged(root: string): Promise<KelmResult> {
-  const status = await copyStatus(root)
-  return status.staged.length > 0 && !status.mergeWaits ? unstageAll(root) : status
 }

@@ -6,6 +6,7 @@ import { type SyncRun, syncRun } from '../../engine/sync-output.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
+import { pastLeftStaged } from '../saving/left-staged.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { pastUnshared } from './past-unshared.ts'
 import { transferBegins } from './transfer-begins.ts'
@@ -71,13 +72,15 @@ async function runSync(
   onlyFollow: boolean,
 ): Promise<Synced> {
   const cutOff = cutOffUnreached(reach, 'sync')
-  const run = await kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
-    signal: cutOff.signal,
-    env: onlyFollow ? { KELM_SYNC_FAST_FORWARD_ONLY: '1' } : undefined,
-    ring: ring && repository && !revision ? { repository, save: ring } : undefined,
-    onLine: cutOff.hear,
-  })
-  return { run: syncRun(run), unreached: cutOff.signal?.aborted ?? false }
+  const sync = () =>
+    kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
+      signal: cutOff.signal,
+      env: onlyFollow ? { KELM_SYNC_FAST_FORWARD_ONLY: '1' } : undefined,
+      ring: ring && repository && !revision ? { repository, save: ring } : undefined,
+      onLine: cutOff.hear,
+    })
+  const run = await pastLeftStaged(root, async () => syncRun(await sync()))
+  return { run, unreached: cutOff.signal?.aborted ?? false }
 }
 
 /** The copy has every save that the vault's branch has. */
