@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { closeSync, existsSync, fstatSync, readSync, statSync } from 'node:fs'
+import { closeSync, fstatSync, readSync, type Stats, statSync } from 'node:fs'
 import { openToRead } from '../../../base/regular-file.ts'
 
 const PIECE = 1024 * 1024
@@ -24,9 +24,16 @@ export function fileSha256(path: string): string | null {
 
 /** Whether two files hold the same bytes; one that cannot be read equals nothing. */
 export function sameBytes(a: string, b: string): boolean {
-  // Where a file stands in place of a folder on the way, nothing exists either, but a look at it throws.
-  const [first, second] = [a, b].map(path => (existsSync(path) ? statSync(path, { throwIfNoEntry: false }) : undefined))
+  const [first, second] = [a, b].map(lookAt)
   if (!first?.isFile() || !second?.isFile() || first.size !== second.size) return false
   const digest = fileSha256(a)
   return digest !== null && digest === fileSha256(b)
+}
+
+function lookAt(path: string): Stats | undefined {
+  try {
+    return statSync(path, { throwIfNoEntry: false })
+  } catch {
+    return undefined
+  }
 }

@@ -13,7 +13,7 @@ import { mendBlanked } from './mend-blanked.ts'
 import { fileStamp, replaceUnedited, savedHere } from './saved-here.ts'
 import { dropTmp, isScratch, moveInto, tmpIn } from './scratch.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
-import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
+import { carryInSteps, replaceShown } from './swapped-edits.ts'
 import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
 
 export type LiftedSwaps = {
@@ -45,7 +45,7 @@ async function lift(root: string): Promise<LiftedSwaps | null> {
   const open = readSuperposed(root).paths
   const kept = await keptVersions(root, (path, swap) => open[path] !== undefined && swap.at !== undefined)
   try {
-    const { failed } = carrySwappedEdits(root)
+    const { failed } = await carryInSteps(root)
     const swaps = readSwaps(root)
     const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
     const copies = liftCopies(root, swaps)

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { inSteps } from '../../../base/pause.ts'
 import { statAt } from '../../../base/stat-at.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { sameBytes } from './file-sha256.ts'
@@ -6,7 +7,7 @@ import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { copyInto, dropTmp, exchange } from './scratch.ts'
 import { endOldSettleFirst } from './settle-first-record.ts'
 import { stageByName, unstageByName } from './stage-by-name.ts'
-import { liveSwaps, readSwaps, writeSwaps } from './swaps-record.ts'
+import { liveSwaps, type PathSwap, readSwaps, writeSwaps } from './swaps-record.ts'
 
 type CarriedEdits = {
   /** Set-aside files that took up edits. */
@@ -18,18 +19,28 @@ type CarriedEdits = {
 /** Writes what was edited in swapped-in versions into their set-aside files, at every path or at one. */
 export function carrySwappedEdits(root: string, only?: string): CarriedEdits {
   const carried: CarriedEdits = { places: [], failed: new Set() }
-  for (const [path, swap] of Object.entries(liveSwaps(root).paths)) {
-    if (!swap.at || swap.lifted || (only !== undefined && path !== only)) continue
-    try {
-      if (carryEdit(root, path, swap.at)) carried.places.push(swap.at)
-    } catch (error) {
-      carried.failed.add(path)
-      console.warn(
-        `[superposition] ${root}: the edits at ${path} could not be kept in ${swap.at}: ${(error as Error).message}`,
-      )
-    }
-  }
+  for (const [path, swap] of Object.entries(liveSwaps(root).paths))
+    if (only === undefined || path === only) carryFrom(root, path, swap, carried)
   return carried
+}
+
+/** The same with pauses, at every path. */
+export async function carryInSteps(root: string): Promise<CarriedEdits> {
+  const carried: CarriedEdits = { places: [], failed: new Set() }
+  await inSteps(Object.entries(liveSwaps(root).paths), ([path, swap]) => carryFrom(root, path, swap, carried))
+  return carried
+}
+
+function carryFrom(root: string, path: string, { at, lifted }: PathSwap, carried: CarriedEdits): void {
+  if (!at || lifted) return
+  try {
+    if (carryEdit(root, path, at)) carried.places.push(at)
+  } catch (error) {
+    carried.failed.add(path)
+    console.warn(
+      `[superposition] ${root}: the edits at ${path} could not be kept in ${at}: ${(error as Error).message}`,
+    )
+  }
 }
 
 /**
@@ -37,7 +48,7 @@ export function carrySwappedEdits(root: string, only?: string): CarriedEdits {
  * named files stages nothing else, so `stage` is false for it.
  */
 export async function holdSwapped(root: string, options: { stage?: boolean } = {}): Promise<void> {
-  const { places } = carrySwappedEdits(root)
+  const { places } = await carryInSteps(root)
   if (places.length > 0 && options.stage !== false) await stageByName(root, places)
   const held = await heldOutOfSaves(root)
   if (held.length > 0) await unstageByName(root, held)
