@@ -398,7 +398,13 @@ test('an archive has an end, also of a save that tells wrong sizes', async () =>
 
 test('a browser shows a public link, whatever its files are called, and says of a private one that it is private', async () => {
   const script = '<script>alert(1)</script>'
-  const files = { [`${script}.txt`]: 'one', 'a b/page.html': script, 'a.svg': script, '.velloran/actions/a.yml': '' }
+  const files = {
+    constructor: '',
+    [`${script}.txt`]: 'one',
+    'a b/page.html': script,
+    'a.svg': script,
+    '.velloran/actions/a.yml': '',
+  }
   const open = await publish(ann, files, { publicLink: true })
   const page = await ask(null, 'GET', `/s/${open.address}`)
   expect(page.status).toBe(200)

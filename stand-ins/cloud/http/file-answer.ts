@@ -1,3 +1,4 @@
+import { posix } from 'node:path'
 import type { VaultRepository } from '../../store/vault-side.ts'
 import { type ArchivedFile, filePart } from '../archive/archive.ts'
 import type { Answer } from './answer.ts'
@@ -44,19 +45,19 @@ export function fileAnswer(file: ArchivedFile, range: string | undefined): Answe
 const NOTHING = "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'"
 const UNKNOWN = 'application/octet-stream'
 const MEDIA_TYPES: Record<string, string> = {
-  png: 'image/png',
-  jpg: 'image/jpeg',
-  jpeg: 'image/jpeg',
-  gif: 'image/gif',
-  webp: 'image/webp',
-  avif: 'image/avif',
-  svg: 'image/svg+xml',
-  pdf: 'application/pdf',
-  mp4: 'video/mp4',
-  webm: 'video/webm',
-  mp3: 'audio/mpeg',
-  wav: 'audio/wav',
-  ogg: 'audio/ogg',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.jpeg': 'image/jpeg',
+  '.gif': 'image/gif',
+  '.webp': 'image/webp',
+  '.avif': 'image/avif',
+  '.svg': 'image/svg+xml',
+  '.pdf': 'application/pdf',
+  '.mp4': 'video/mp4',
+  '.webm': 'video/webm',
+  '.mp3': 'audio/mpeg',
+  '.wav': 'audio/wav',
+  '.ogg': 'audio/ogg',
 }
 
 function contentType(path: string, head: Buffer): string {
@@ -64,5 +65,5 @@ function contentType(path: string, head: Buffer): string {
 }
 
 export function mediaType(path: string): string | undefined {
-  return MEDIA_TYPES[path.slice(path.lastIndexOf('.') + 1).toLowerCase()]
+  return MEDIA_TYPES[posix.extname(path).toLowerCase()]
 }
