@@ -23,7 +23,7 @@ export function fileAnswer(file: ArchivedFile, range: string | undefined): Answe
   const headers = {
     'content-type': type,
     'x-content-type-options': 'nosniff',
-    'content-security-policy': type === 'application/pdf' ? NOTHING : `${NOTHING}; sandbox`,
+    'content-security-policy': PLAYED.test(type) ? NOTHING : `${NOTHING}; sandbox`,
     'accept-ranges': 'bytes',
     ...(type === UNKNOWN && { 'content-disposition': 'attachment' }),
   }
@@ -41,7 +41,8 @@ export function fileAnswer(file: ArchivedFile, range: string | undefined): Answe
   return { status: 206, headers: { ...headers, ...part }, bytes: bytes(from, to + 1) }
 }
 
-/** Browsers show no PDF in a sandbox, and run nothing of it as a page. */
+/** Browsers show none of these in a sandbox, and run nothing of them as a page. */
+const PLAYED = /^(application\/pdf|audio\/.+|video\/.+)$/
 const NOTHING = "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'"
 const UNKNOWN = 'application/octet-stream'
 const MEDIA_TYPES: Record<string, string> = {
