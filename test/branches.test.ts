@@ -10,6 +10,7 @@ import { type PushToOptions, pushTo } from '../src/vault/copy/moves/push-to.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { branchesOf } from '../src/vault/history/branches.ts'
 import { createBranch } from '../src/vault/history/create-branch.ts'
+import { refreshIncoming } from '../src/vault/history/incoming.ts'
 import { saveNamed } from '../src/vault/history/save-named.ts'
 import { getHistoryWindow } from '../src/vault/read-verbs.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -99,6 +100,35 @@ test.each([
   ann.write('server.key', '-----BEGIN PRIVATE KEY-----\n')
   expect(await send(branch, options)).toMatchObject(code ? { ok: false, code } : { ok: true })
   expect(ann.read('server.key')).not.toBe(null)
+})
+
+test('a new branch has the whole project, also where a save waits here and others have sent some', async () => {
+  const files = { 'a.txt': 'a1', 'docs/b.txt': 'b1', '.quarnignore': '*.secret\n' }
+  const [amy, ben] = (await sharedProject(cloud, 'Crossing', files, 'Amy', 'Ben')) as [SharedCopy, SharedCopy]
+  const save = (copy: SharedCopy, path: string) => {
+    copy.write(path, `by ${copy.name}`)
+    return copy.does(root => saveNow(root, path))
+  }
+  for (const path of ['b.txt', 'c.txt']) await save(ben, path)
+  expect(await ben.does(pushNow)).toMatchObject({ ok: true })
+  await save(amy, 'd.txt')
+  await amy.does(root => refreshIncoming(root))
+  amy.write('a.txt', 'a2')
+  const sent = await amy.does(root => pushTo(root, 'draft'))
+  expect(sent).toMatchObject({ ok: true, created: true, files: ['a.txt'] })
+  expect(await go(ben, 'draft')).toMatchObject({ ok: true })
+  expect(['a.txt', 'docs/b.txt', '.quarnignore'].map(ben.read)).toEqual([
+    'a2',
+    'b1',
+    expect.stringContaining('*.secret'),
+  ])
+
+  await amy.does(root => createBranch(root, 'own'))
+  expect(await go(amy, 'own')).toMatchObject({ ok: true })
+  await save(amy, 'e.txt')
+  amy.write('a.txt', 'a3')
+  const error = expect.stringContaining('own was not sent yet: push it first')
+  expect(await amy.does(root => pushTo(root, 'other'))).toEqual({ ok: false, error })
 })
 
 test('a cloud that has just gone away is told of as a refusal', async () => {

@@ -23,10 +23,10 @@ import { hasFailed, type KelmResult } from '../../engine/kelm-result.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
 import { branchNameRefusal } from '../../history/branch-name.ts'
 import { fileInCurrentSave } from '../../history/file-in-version.ts'
 import { type Position, readPositionNow } from '../../history/position.ts'
+import { leadsTo } from '../../history/saves-apart.ts'
 import { DOT_IGNORE } from '../../never-share/ignore-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
@@ -98,7 +98,7 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     root,
     repository,
     branch,
-    base: found.id ? null : baseOf(position),
+    base: found.id ? null : await baseOf(root, position),
     position,
     files: wanted.files,
     message: options.message?.trim() || messageFor(wanted.files, position.branchName),
@@ -157,8 +157,8 @@ function cloneOf({ folder }: Job): string {
 }
 
 /** A new branch starts from a save that the vault has. */
-function baseOf({ remote, remoteNumber = 0, revision, revisionNumber }: Position): string {
-  return remote && revisionNumber > remoteNumber ? remote : revision
+async function baseOf(root: string, { remote, revision }: Position): Promise<string> {
+  return remote && !(await leadsTo(root, revision, remote)) ? remote : revision
 }
 
 function messageFor(files: string[], from: string): string {
@@ -169,13 +169,16 @@ function messageFor(files: string[], from: string): string {
 async function saveInClone(job: Job): Promise<Refused | undefined> {
   const clone = cloneOf(job)
   const got = await makeClone(job)
-  if (!hasDot(clone)) return refused(`the line of work could not be read from the vault: ${said(got)}`)
+  // Begun where the vault has no save, the branch would hold these files alone.
+  if (!got.ok && job.base !== null && !job.position.remote)
+    return refused(`${job.position.branchName} was not sent yet: push it first (\`quarn push\`), then ask again`)
+  if (!got.ok) return refused(`the line of work could not be read from the vault: ${said(got)}`)
   if (job.base !== null) {
     const made = await kelm(clone, ['branch', 'create', job.branch])
     if (hasFailed(made)) return refused(`the line of work could not be made: ${said(made)}`)
     const taken = await kelm(clone, ['branch', 'switch', job.branch], { offline: true })
     if (hasFailed(taken)) return refused(`the new line of work could not be taken: ${said(taken)}`)
-  } else if (!got.ok) return refused(`the line of work could not be read from the vault: ${said(got)}`)
+  }
 
   for (const file of job.files) bring(job, file)
   // What is never shared is judged by this copy's rules, not by those of the other branch.
