@@ -122,9 +122,11 @@ async function sendBranches(root: string): Promise<unknown[]> {
 
 async function finish(root: string): Promise<unknown[]> {
   // What somebody wrote where another project fills the folder is in the way of branches that have the folder themselves.
-  const status = await projectStatus(root)
-  const filled = status.ok ? status.unheld.filter(({ why }) => why === 'filled') : []
-  for (const { path } of filled) rmSync(join(root, path))
+  const clearFilled = async () => {
+    const status = await projectStatus(root)
+    const filled = status.ok ? status.unheld.filter(({ why }) => why === 'filled') : []
+    for (const { path } of filled) rmSync(join(root, path))
+  }
   // Kept copies are saved only when they are named.
   const saveKept = () => {
     const kept = readSwaps(root).kept ?? []
@@ -137,11 +139,13 @@ async function finish(root: string): Promise<unknown[]> {
     )
   }
   return [
+    await clearFilled(),
     await resolveConflict(root, 'mine'),
     await settleSuperposition(root, [], 'kept', { confirm: true }),
     await saveNow(root, 'the last save', { all: true, yes: true }),
     await saveKept(),
     await sparseSet(root, { mode: 'whole' }),
+    await clearFilled(),
     await saveNow(root, 'what was out of view', { all: true, yes: true }),
     await pushNow(root),
     await syncNow(root),
