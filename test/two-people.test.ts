@@ -32,8 +32,13 @@ const ANNS = FIRST.replace('two', 'two by ann')
 const BOBS = FIRST.replace('two', 'two by bob').replace('five', 'five by bob')
 const ASIDE = '.velloran/versions/a~bob.txt'
 
-async function save(copy: SharedCopy, message: string): Promise<void> {
-  expect(await copy.does(root => saveNow(root, message))).toMatchObject({ ok: true, saved: true })
+/** Whoever makes a save writes into it whose it is. */
+async function save(copy: SharedCopy, message: string, inNameOf = copy): Promise<void> {
+  const saving = copy.does(root => {
+    process.env.VELLORAN_SAVE_AS = inNameOf.env.VELLORAN_SAVE_AS
+    return saveNow(root, message)
+  })
+  expect(await saving).toMatchObject({ ok: true, saved: true })
   expect(await copy.does(pushNow)).toMatchObject({ ok: true })
 }
 
@@ -172,7 +177,7 @@ test('a file that others let through the never-share list stays here until its p
   ann.write('drafts/b.txt', 'hers')
   for (const shorter of ['offer*\n', 'offer*\n!offer.txt\n']) {
     bob.write(list, shorter)
-    await save(bob, 'a shorter list')
+    await save(bob, 'a shorter list', ann)
     await sync(ann)
   }
   ann.write('a.txt', 'aa')

@@ -5,17 +5,13 @@ import { filesByFolder } from './local-walk.ts'
 import { neverSharedByName } from './never-shared-test.ts'
 import { noteOpened } from './opened-by-others.ts'
 
-/** Holds what the list kept out with these rules and lets through now, unless `isOwn` says so. Answers what is held since. */
-export async function holdOpened(
-  root: string,
-  before: readonly string[],
-  isOwn: () => Promise<boolean>,
-): Promise<string[]> {
+/** Holds what the list kept out with these rules and lets through now. Answers what is held since. */
+export async function holdOpened(root: string, before: readonly string[]): Promise<string[]> {
   const now = neverShareLines(root) ?? []
   const isOpened =
     before.some(rule => !rule.startsWith('!') && !now.includes(rule)) ||
     now.some(rule => rule.startsWith('!') && !before.includes(rule))
-  if (!isOpened || (await isOwn())) return []
+  if (!isOpened) return []
   const keptOut = ignoreTest(before, { locked: locksFor(before) })
   const keepsOut = neverSharedByName(root)
   const opened: string[] = []

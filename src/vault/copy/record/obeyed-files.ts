@@ -3,11 +3,9 @@ import { join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { readJsonOr, writeJsonAtomic } from '../../../base/json-file.ts'
 import { plainLine } from '../../../base/plain-text.ts'
-import { isMineId } from '../../../install/author.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 import { readPosition, readPositionNow } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
-import { lastMakerOf } from './save-maker.ts'
 
 /** Hidden names in which no program finds what to do. Any other may hold a command, such as an AI agent's hook. */
 const HARMLESS = /^\.(?:.*ignore|git(?:attributes|keep)|keep|editorconfig|DS_Store|nojekyll|obsidian|velloran)$/i
@@ -25,17 +23,16 @@ export async function saveBefore(root: string): Promise<string | undefined> {
   return (await readPosition(root))?.revision
 }
 
-/** After it: notes which files that AI agents and other programs obey others have changed, until the person is told. */
+/**
+ * After it: notes which files that AI agents and other programs obey it changed, until the person is told. They are told of
+ * their own from another computer, too: whoever makes a save writes any name into it.
+ */
 export async function noteObeyed(root: string, before: string | undefined): Promise<void> {
   const now = (await readPositionNow(root))?.revision
   if (!before || !now || before === now) return
   const diff = await versionDiffQuiet(root, before, now)
   const changed = diff.ok ? diff.files.flatMap(({ path }) => (isObeyed(path) ? [path] : [])) : []
-  // The person may have changed one on another computer. Of many nobody asks.
-  const isOwn = async (path: string) => isMineId((await lastMakerOf(root, path, now))?.whoId)
-  const own = await Promise.all(changed.length > NAMED_MOST ? [] : changed.map(isOwn))
-  const others = changed.filter((_, at) => !own[at])
-  if (others.length > 0) writeJsonAtomic(fileOf(root), [...new Set([...noted(root), ...others])])
+  if (changed.length > 0) writeJsonAtomic(fileOf(root), [...new Set([...noted(root), ...changed])])
 }
 
 /** Tells of them, once. */
@@ -43,7 +40,7 @@ export function takeObeyedWords(root: string): string | undefined {
   const paths = noted(root)
   if (paths.length === 0) return undefined
   rmSync(fileOf(root), { force: true })
-  return `others changed what AI agents or other programs obey here, which may run commands: ${firstFew(paths.map(plainLine), NAMED_MOST)}`
+  return `what AI agents or other programs obey here has changed, and may run commands: ${firstFew(paths.map(plainLine), NAMED_MOST)}`
 }
 
 function noted(root: string): string[] {
