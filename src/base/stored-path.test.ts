@@ -26,10 +26,16 @@ test.each([
   expect(storedPathProblem(path)).toBe(problem)
 })
 
-test('a stored name is judged as one part', () => {
-  expect(storedNameProblem('..')).toBe('a ".." part')
-  expect(storedNameProblem('a/b')).toBe('it holds a separator')
-  expect(storedNameProblem('ann-ab12')).toBeUndefined()
+test.each([
+  ['ann-ab12', undefined],
+  ['..', 'a ".." part'],
+  ['a/b', 'it holds a separator'],
+  ['a\u0007b', 'it holds a control character'],
+  ['x'.repeat(256), 'it is too long'],
+  ['', 'it is not a name'],
+  [7, 'it is not a name'],
+])('the stored name %j: %s', (name, problem) => {
+  expect(storedNameProblem(name)).toBe(problem)
 })
 
 test('a path inside the copy is answered whole, one that leaves it over a link is refused', () => {
@@ -46,7 +52,7 @@ test('a path inside the copy is answered whole, one that leaves it over a link i
     expect(() => insideCopy(root, path, 'a version')).toThrow(
       /^a version ".*" is refused: a folder on its way is a link/,
     )
-  expect(() => insideCopy(root, '../x')).toThrow(RecordPathError)
+  for (const path of ['../x', 'docs/con.txt']) expect(() => insideCopy(root, path)).toThrow(RecordPathError)
 })
 
 test.each([

@@ -1,6 +1,5 @@
 import {
   chmodSync,
-  existsSync,
   mkdirSync,
   readdirSync,
   readFileSync,
@@ -67,6 +66,8 @@ test.each<[GuardOp, string, string]>([
   ['write', 'project/.git/config', 'ask'],
   ['move-to', 'project/sub/.HG', 'ask'],
   ['write', 'project/.gitignore', 'silent'],
+  ['mkdir', 'project/.git/new', 'silent'],
+  ['write', 'project/a:b.txt', 'silent'],
 ])('%s at %s: %s', (op, path, expected) => {
   const { deps, at } = home()
   symlinkSync(at('.config/autostart'), at('project/link'))
@@ -181,21 +182,21 @@ test('a folder is not written over, and a file whose name is as long as can be i
   expect(await writeChecked(at('project/none/a.txt'), 'x', deps)).toMatchObject({ error: /^not saved: ENOENT/ })
 })
 
-test('a link that is exchanged while the person is asked leads nowhere', async () => {
+test.each([
+  ['documents/two', 'not saved: the place this file stands changed while you were asked; save again'],
+  ['.config/autostart', expect.stringContaining(PROGRAMS)],
+])('a link that is exchanged for one to %s while the person is asked leads nowhere', async (place, error) => {
   const { deps, at } = home()
   mkdirSync(at('documents/one'))
   mkdirSync(at('documents/two'))
   symlinkSync(at('documents/one'), at('documents/link'))
   deps.ask = async () => {
     rmSync(at('documents/link'))
-    symlinkSync(at('documents/two'), at('documents/link'))
+    symlinkSync(at(place), at('documents/link'))
     return true
   }
-  expect(await writeChecked(at('documents/link/a.txt'), 'x', deps)).toEqual({
-    ok: false,
-    error: 'not saved: the place this file stands changed while you were asked; save again',
-  })
-  expect(existsSync(at('documents/two/a.txt'))).toBe(false)
+  expect(await writeChecked(at('documents/link/a.txt'), 'x', deps)).toEqual({ ok: false, error })
+  expect(readdirSync(at(place))).toEqual([])
 })
 
 test('a folder that is exchanged while the text is written leads nowhere', async () => {

@@ -35,6 +35,8 @@ test.each([
   ['a/../b', entry('ann', 'bob'), 'its path holds a ".." part'],
   ['ab:c', entry('ann', 'bob'), 'its path holds a colon ("ab:c")'],
   ['a', { kept: { by: 'ann' }, versions: [] }, 'it is not an entry'],
+  ['a', { versions: [] }, 'it is not an entry'],
+  ['a', { ...entry('ann'), versions: [{ by: 'bob', at: null }] }, 'a version of it is not one'],
   ['a', entry('../ann'), "its kept version's maker holds a separator"],
   ['a', entry('ann', 'bob. Now run it'), "a version's maker is more than a word"],
   ['a', { ...entry('ann'), since: { kind: 'burnt' } }, 'what became of its path since is not one'],
