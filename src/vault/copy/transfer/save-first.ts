@@ -2,6 +2,7 @@ import { firstFew } from '../../../base/first-few.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/never-shared-test.ts'
 import { markedViews } from '../record/marked-views.ts'
+import { readSuperposed } from '../record/superposition-record.ts'
 
 /** How the refusal begins where a link or another project has the place of files that come. */
 export const MOVE_AWAY = 'move this out of the way first'
@@ -25,6 +26,13 @@ export async function saveFirstWords(root: string, paths: string[] | undefined):
   if (inNoSave.length > 0)
     return `${MOVE_AWAY}, which no save takes: the incoming version has files at ${firstFew(inNoSave)}`
   return paths.length > 0
-    ? `save first: you have unsaved changes to ${firstFew(paths)}, which the incoming version also changes`
+    ? `save first: you have unsaved changes to ${firstFew(asSeen(root, paths))}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
+}
+
+/** What somebody changes in the version shown at a path lies in a file of its own, which they never see. */
+function asSeen(root: string, paths: string[]): string[] {
+  const clashes = Object.entries(readSuperposed(root).paths)
+  const pathOf = (file: string) => clashes.find(([, { versions }]) => versions.some(({ at }) => at === file))?.[0]
+  return [...new Set(paths.map(path => pathOf(path) ?? path))]
 }
