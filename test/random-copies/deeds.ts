@@ -1,30 +1,39 @@
+import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isDiskFull } from '../../src/base/disk-full.ts'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
 import { SETTLE_CHOICES } from '../../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../../src/vault/copy/clashes/three-way-view.ts'
 import { commitPaths } from '../../src/vault/copy/cycle/commit-paths.ts'
 import { saveNow } from '../../src/vault/copy/cycle/save-cycle.ts'
+import { versionCycle } from '../../src/vault/copy/cycle/version-cycle.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
-import { readSuperposed } from '../../src/vault/copy/record/superposition-record.ts'
+import { stopSharing } from '../../src/vault/copy/moves/stop-sharing.ts'
 import { swapSuperposition } from '../../src/vault/copy/record/swap.ts'
 import { stagePick } from '../../src/vault/copy/saving/stage-pick.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
+import { resetForTests as forgetFreeSpace } from '../../src/vault/engine/free-space.ts'
 import { diffBlocks } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { editorAt } from './editor.ts'
-import { command, killed } from './killed.ts'
-import { MOVES } from './moves.ts'
+import { command, killed, quarn } from './killed.ts'
+import { anyClash, MOVES } from './moves.ts'
 import { type Deed, everyFile, filesHere, linesIn, pick, SECRET, type World } from './world.ts'
 
 const FILES = ['a.txt', 'Makefile', 'notes/c.md']
+const FOLDERS = ['notes', 'moved', 'Notes']
 
 const SAVING_AND_SENDING = {
   save: (_, copy) => saveNow(copy.root, 'a save'),
   push: (_, copy) => pushNow(copy.root),
   pull: (_, copy) => syncNow(copy.root),
+  /** A file that everybody has becomes one's own. On branches that still share it, it would be in the way. */
+  unshare: (world, copy) => (world.branches === 0 ? stopSharing(copy.root, pick(world, filesOf(copy))) : undefined),
+  /** As the application does a while after the last change. */
+  saveItself: (_, copy) => versionCycle(copy.root, null, 'checkpoint: 1 file'),
   saveSome: (world, copy) => commitPaths(copy.root, [pick(world, filesOf(copy))], 'some files'),
   /** One of a file's changes goes into the next save, the others wait. */
   async savePart(world, copy) {
@@ -36,24 +45,36 @@ const SAVING_AND_SENDING = {
   },
 } satisfies Record<string, Deed>
 
+/** A file that is kept and sent in slices. Only a few of its lines are people's. */
+const film = Array.from({ length: 4500 }, () => randomBytes(750).toString('base64'))
+
 const CLASHES = {
   show(world, copy) {
-    const path = openPath(world, copy)
+    const path = anyClash(world, copy)
     const options = pick(world, [{}, {}, { to: 'kept' }, { beside: true, all: true }])
     return path && swapSuperposition(copy.root, path, options)
   },
   view(world, copy) {
-    const path = openPath(world, copy)
+    const path = anyClash(world, copy)
     return path && resolveThree(copy.root, path)
   },
   settle(world, copy) {
-    const path = openPath(world, copy)
+    const path = anyClash(world, copy)
     const confirm = world.random() < 0.5
     const choice = path && pick(world, SETTLE_CHOICES)
     // A person who says yes to a file with marked lines in it sends them to everybody, which the run takes for a fault.
     return choice && settleSuperposition(copy.root, [path], choice, { confirm: confirm && choice !== 'file' })
   },
   resolve: (world, copy) => resolveConflict(copy.root, pick(world, ['mine', 'theirs'] as const)),
+  /** Two people settle one clash at the same moment. */
+  async bothSettle(world, copy) {
+    const path = anyClash(world, copy)
+    const other = anyOther(world, copy)
+    const words = ['resolve', '.', pick(world, SETTLE_CHOICES.slice(0, 4)), path ?? '', '--yes']
+    const settled = () =>
+      settleSuperposition(copy.root, [path!], pick(world, SETTLE_CHOICES.slice(0, 4)), { confirm: true })
+    return path && [other.name, words, await Promise.all([settled(), quarn(other, words)])]
+  },
 } satisfies Record<string, Deed>
 
 const WRITING = {
@@ -67,6 +88,10 @@ const WRITING = {
     const path = pick(world, filesOf(copy))
     const other = join(dirname(path), otherCase(basename(path)))
     return existsSync(join(copy.root, other)) ? undefined : editAt(world, copy, other)
+  },
+  large(world, copy) {
+    if (!copy.read('film.txt')) copy.write('film.txt', film.join('\n'))
+    return editAt(world, copy, 'film.txt')
   },
   /** Somebody makes a file a program, or an ordinary one again. */
   mode(world, copy) {
@@ -86,6 +111,13 @@ const WRITING = {
   move(world, copy) {
     const path = pick(world, filesOf(copy))
     return moveFile(copy, path, join(pick(world, ['', 'notes', 'moved']), basename(path)))
+  },
+  /** A folder gets another name, while others may be writing in it. */
+  moveFolder(world, { root }) {
+    const [from, to] = [pick(world, FOLDERS), pick(world, FOLDERS)]
+    if (!existsSync(join(root, from)) || existsSync(join(root, to))) return undefined
+    renameSync(join(root, from), join(root, to))
+    return `${from} -> ${to}`
   },
   /** A name in capitals, or back in small letters. */
   recase(world, copy) {
@@ -109,7 +141,7 @@ export const DEEDS = {
   /** An editor saves again and again while something else runs. */
   async editor(world, copy): Promise<unknown> {
     const name = pick(world, keysOf(SINGLE))
-    const path = openPath(world, copy) ?? pick(world, filesOf(copy))
+    const path = anyClash(world, copy) ?? pick(world, filesOf(copy))
     const first = `${copy.name.toLowerCase()} ${++world.lines}`
     const { lines, answer } = await editorAt(copy, path, first, () => SINGLE[name](world, copy))
     for (const line of lines) world.written.set(line, { line, by: copy, path })
@@ -119,16 +151,40 @@ export const DEEDS = {
   /** Somebody else does something at the same moment. */
   async crossing(world, copy): Promise<unknown> {
     const name = pick(world, [...(['push', 'push', 'pull', 'settle'] as const), ...keysOf(SINGLE)])
-    const other = pick(
-      world,
-      world.copies.filter(one => one !== copy),
-    )
+    const other = anyOther(world, copy)
     return [name, other.name, await Promise.all([SINGLE[name](world, copy), command(world, other)])]
   },
   /** A command in a terminal, and something else in the application at the same time. */
   async besides(world, copy): Promise<unknown> {
     const name = pick(world, keysOf(SINGLE))
     return [name, await Promise.all([SINGLE[name](world, copy), killed(world, copy)])]
+  },
+  /** The cloud goes away while something runs, and is back after it. */
+  async away(world, copy): Promise<unknown> {
+    const name = pick(world, [...(['push', 'push', 'pull', 'settle'] as const), ...keysOf(SINGLE)])
+    const running = Promise.resolve(SINGLE[name](world, copy))
+    await wait(world.random() ** 2 * 1500)
+    await world.around.cloud.kill()
+    const said = await running
+    await world.around.cloud.start()
+    return [name, said]
+  },
+  /** The disk has next to no room while something runs. */
+  async full(world, copy): Promise<unknown> {
+    const { disk } = world.around
+    const name = pick(world, [...(['save', 'push', 'pull', 'settle'] as const), ...keysOf(SINGLE)])
+    const left = Math.floor(world.random() ** 3 * 2_000_000)
+    disk?.fill(left)
+    try {
+      return disk && [name, left, await SINGLE[name](world, copy)]
+    } catch (error) {
+      // Where not even a lock finds room, the programs tell people so.
+      if (isDiskFull(error)) return [name, left, error]
+      throw error
+    } finally {
+      disk?.empty()
+      forgetFreeSpace()
+    }
   },
 } satisfies Record<string, Deed>
 
@@ -150,10 +206,21 @@ const OFTEN: Partial<Record<DeedName, number>> = {
   killed: 4,
   giveFolder: 2,
   crossing: 8,
+  bothSettle: 4,
+  moveFolder: 2,
+  away: 3,
+  full: 3,
 }
 
 /** Every deed, as often as it is to come up. */
 export const DEALT: DeedName[] = keysOf(DEEDS).flatMap(name => Array<DeedName>(OFTEN[name] ?? 1).fill(name))
+
+function anyOther(world: World, copy: SharedCopy): SharedCopy {
+  return pick(
+    world,
+    world.copies.filter(one => one !== copy),
+  )
+}
 
 function keysOf<Name extends string>(record: Record<Name, unknown>): Name[] {
   return Object.keys(record) as Name[]
@@ -190,11 +257,6 @@ function moveFile(copy: SharedCopy, from: string, to: string): string | undefine
   mkdirSync(dirname(target), { recursive: true })
   renameSync(join(copy.root, from), target)
   return `${from} -> ${to}`
-}
-
-function openPath(world: World, copy: SharedCopy): string | undefined {
-  const open = Object.keys(readSuperposed(copy.root).paths)
-  return open.length > 0 ? pick(world, open) : undefined
 }
 
 /** The person takes a line out themselves: only a save still has to hold it. */

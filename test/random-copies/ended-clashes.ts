@@ -3,9 +3,20 @@ import type { SharedCopy } from '../support/shared-project.ts'
 import type { World } from './world.ts'
 
 /** What only makes, brings, sends or merges saves, and so ends no clash that nobody has settled. */
-const SAVING = new Set(['save', 'saveSome', 'savePart', 'push', 'pull', 'catchUp', 'mergeBranch'])
+const SAVING = new Set(['save', 'saveSome', 'savePart', 'push', 'saveItself', 'pull', 'catchUp', 'mergeBranch'])
 /** What may settle a clash. Any other deed takes the copy to where the clash is not open, and ends it for nobody. */
-const SETTLING = new Set(['settle', 'resolve', 'typing', 'editor', 'killed', 'besides', 'crossing'])
+const SETTLING = new Set([
+  'settle',
+  'resolve',
+  'typing',
+  'editor',
+  'killed',
+  'besides',
+  'crossing',
+  'bothSettle',
+  'away',
+  'full',
+])
 
 /** Every version that waits beside a file, with the file it is of. */
 export function openVersions({ root }: SharedCopy): Set<string> {

@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { HOUSE } from '../support/person.ts'
 import { killAll } from '../support/quarn.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
-import { anyBranch, anyFile, anySave } from './moves.ts'
+import { anyBranch, anyClash, anyFile, anySave } from './moves.ts'
 import { pick, type World } from './world.ts'
 
 const PROGRAM = join(HOUSE, 'bin', 'quarn')
@@ -19,7 +19,10 @@ export async function killed(world: World, copy: SharedCopy): Promise<unknown> {
 
 /** A command of the tool, which ends by itself unless it has only so long. */
 export async function command(world: World, copy: SharedCopy, onlyMs?: number): Promise<unknown> {
-  const words = await pick(world, COMMANDS)(world, copy)
+  return quarn(copy, await pick(world, COMMANDS)(world, copy), onlyMs)
+}
+
+export async function quarn(copy: SharedCopy, words: string[], onlyMs?: number): Promise<unknown> {
   const running = spawn(process.execPath, [PROGRAM, ...words], {
     cwd: copy.root,
     env: { ...process.env, ...copy.env },
@@ -45,7 +48,7 @@ const COMMANDS: ((world: World, copy: SharedCopy) => Promise<string[]> | string[
   async (world, copy) => ['restore', '.', '--save', await anySave(world, copy), '--reset'],
   (world, copy) => ['sparse-checkout', '--mode', 'exclude', '--set', anyFile(world, copy)],
   () => ['sparse-checkout', '--mode', 'whole'],
-  (world, copy) => ['swap', anyFile(world, copy)],
-  (world, copy) => ['resolve', anyFile(world, copy), pick(world, ['mine', 'theirs'])],
+  (world, copy) => ['swap', anyClash(world, copy) ?? anyFile(world, copy)],
+  (world, copy) => ['resolve', '.', pick(world, ['mine', 'theirs']), anyClash(world, copy) ?? anyFile(world, copy)],
   () => ['resolve', '.', 'mine'],
 ]

@@ -7,6 +7,7 @@ import { pushTo } from '../../src/vault/copy/moves/push-to.ts'
 import { restoreFile } from '../../src/vault/copy/moves/restore-file.ts'
 import { restoreAsSave } from '../../src/vault/copy/moves/restore-save.ts'
 import { restoreVersion } from '../../src/vault/copy/moves/restore-version.ts'
+import { readSuperposed } from '../../src/vault/copy/record/superposition-record.ts'
 import { pruneOutOfView } from '../../src/vault/copy/view/out-of-view.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
@@ -59,7 +60,7 @@ export const MOVES = {
   },
   async restoreFile(world, copy) {
     const [save, file] = [await anySave(world, copy), anyFile(world, copy)]
-    return [save, file, await restoreFile(copy.root, file, save)]
+    return [save, file, await restoreFile(copy.root, file, save, { savesFirst: world.random() < 0.7 })]
   },
   async takeFile(world, copy) {
     const [revision, file] = [await anySave(world, copy), anyFile(world, copy)]
@@ -82,7 +83,7 @@ export const MOVES = {
   /** A folder becomes a project of its own, which fills it from then on. */
   async giveFolder(world, { root }) {
     const made = await createSubproject(root, pick(world, FOLDERS))
-    if (made.ok && world.random() < 0.7) world.share(made.project)
+    if (made.ok && world.random() < 0.7) world.around.share(made.project)
     return made
   },
   takeFolder: (world, { root }) => removeProjectLink(root, pick(world, FOLDERS)),
@@ -101,4 +102,10 @@ export async function anySave(world: World, { root }: SharedCopy): Promise<strin
 
 export function anyFile(world: World, copy: SharedCopy): string {
   return pick(world, ['a.txt', ...filesHere(copy).keys()])
+}
+
+/** A file that is kept in several versions. */
+export function anyClash(world: World, copy: SharedCopy): string | undefined {
+  const open = Object.keys(readSuperposed(copy.root).paths)
+  return open.length > 0 ? pick(world, open) : undefined
 }

@@ -1,4 +1,4 @@
-import { appendFileSync, rmSync, statSync } from 'node:fs'
+import { appendFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
@@ -11,13 +11,16 @@ import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
+import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
+import { openedByOthers } from '../../src/vault/never-share/opened-by-others.ts'
 import { filledTest } from '../../src/vault/projects/links.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { DEALT, DEEDS } from './deeds.ts'
 import { endedByNobody, openVersions } from './ended-clashes.ts'
 import { lostLine, readEverySave } from './lost-lines.ts'
-import { filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
+import { toldWrongly } from './told-wrongly.ts'
+import { type Around, filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
 
 /**
  * People edit, save, sync, settle, go back in the history, change branches and what their copy takes in, at random, and
@@ -29,7 +32,7 @@ export async function randomCopies(
   copies: SharedCopy[],
   seed: number,
   steps: number,
-  share: World['share'],
+  around: Around,
 ): Promise<Record<string, number>> {
   const random = randomFrom(seed)
   const world: World = {
@@ -41,7 +44,7 @@ export async function randomCopies(
     sent: [],
     dropped: new Set(),
     settled: new Set(),
-    share,
+    around,
   }
   const done: Record<string, number> = {}
   const trail = newTrail()
@@ -52,6 +55,8 @@ export async function randomCopies(
     const said = await copy.does(() => DEEDS[name](world, copy))
     trail.add(`${step} ${copy.name} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
+    const wrong = await copy.does(root => toldWrongly(root, name, said))
+    if (wrong) throw new Error(`seed ${seed}: ${copy.name} was told of ${wrong} after\n${trail.last(12)}`)
     // Two of them may have been at work.
     for (const [at, one] of copies.entries()) {
       const ended = endedByNobody(world, one, name, open[at]!)
@@ -97,7 +102,10 @@ export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Pr
 async function stateOf(copy: SharedCopy): Promise<string> {
   // Who may not open a project that fills a folder has nothing there, and what one writes there stays one's own.
   const isFilled = await copy.does(filledTest)
-  const isShared = (path: string) => !/~kept/i.test(path) && !isSecret(path) && !isFilled(path)
+  // What was shared no more stays one's own when others share it again.
+  const own = openedByOthers(copy.root)
+  const isShared = (path: string) =>
+    !/~kept/i.test(path) && !isSecret(path) && !isFilled(path) && !own.some(held => path.startsWith(held))
   const files = [...filesHere(copy)].filter(([path]) => isShared(path)).sort()
   const marked = files.find(([, lines]) => lines.some(line => /^[<>]{7} /.test(line)))
   if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)
@@ -121,6 +129,9 @@ async function sendBranches(root: string): Promise<unknown[]> {
 }
 
 async function finish(root: string): Promise<unknown[]> {
+  // What somebody took out of what the project shares is shared again.
+  const list = join(root, DOT_IGNORE)
+  if (existsSync(list)) writeFileSync(list, readFileSync(list, 'utf8').replace(/^\/.*\n/gm, ''))
   // What somebody wrote where another project fills the folder is in the way of branches that have the folder themselves.
   const clearFilled = async () => {
     const status = await projectStatus(root)

@@ -2,7 +2,9 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kelm } from '../../src/vault/engine/kelm.ts'
 import { kelmRows } from '../../src/vault/engine/kelm-rows.ts'
+import type { TestCloud } from '../support/cloud.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
+import type { SmallDisk } from '../support/small-disk.ts'
 
 /** A file of this name is never shared, in whatever folder and letter case. */
 export const SECRET = 'diary.secret'
@@ -25,8 +27,16 @@ export type World = {
   dropped: Set<string>
   /** Versions that somebody settled, as `openVersions` names them. */
   settled: Set<string>
+  around: Around
+}
+
+/** What the copies stand on. */
+export type Around = {
   /** Gives everybody a project that somebody made. */
   share: (project: string) => void
+  cloud: Pick<TestCloud, 'kill' | 'start'>
+  /** The disk that all of them lie on, where this machine lets a test make one. */
+  disk: SmallDisk | undefined
 }
 
 /** Something that a person does; what it answers goes into the trail that a failure shows. */

@@ -8,7 +8,7 @@ import { agree, newTrail } from '../random-copies/random-copies.ts'
 import { branchTips, everyFile, filesHere, pick, randomFrom, savedLines, savesBehind } from '../random-copies/world.ts'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { startCloud } from '../support/cloud.ts'
-import { atTerminal, ended, type Terminal } from '../support/quarn.ts'
+import { atTerminal, ended, killAll, type Terminal } from '../support/quarn.ts'
 import { RESIDENT_ENGINE } from '../support/real-copy.ts'
 import { type SharedCopy, teamProject } from '../support/shared-project.ts'
 
@@ -29,11 +29,13 @@ beforeAll(async () => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
   const files = Object.fromEntries(FILES.map(path => [path, 'start\n']))
-  const copies = await teamProject(cloud, 'Desks', files, 'Ann', 'Bob')
+  const copies = await teamProject(cloud, 'Desks', files, 'Ann', 'Bob', 'Carol')
   const open = async (copy: SharedCopy) => {
     return { copy, window: await openVelloran(copy), terminal: atTerminal(copy.name, copy.env) }
   }
   desks = await Promise.all(copies.map(open))
+  const { copy, terminal } = desks.at(-1)!
+  for (const setting of ['quiet-time 15', 'auto-save on']) await terminal.quarn(`config "${copy.root}" ${setting}`)
 })
 afterAll(() => Promise.all(desks.map(({ window }) => window.close())))
 
@@ -46,8 +48,13 @@ function write({ copy }: Desk, by = copy.name): string {
   return path
 }
 
-const KEYS = ['Ctrl+s', 'Ctrl+s', 'Ctrl+Shift+S', 'Ctrl+Shift+S', 'ArrowLeft', 'End', 'ArrowDown', '1', '2', '3']
-const COMMANDS = ['commit', 'push', 'pull', 'branch', 'branch switch main', 'resolve mine', 'swap', 'status --cloud']
+const KEYS = ['Ctrl+s', 'Ctrl+s', 'Ctrl+Shift+S', 'Ctrl+Shift+S', 'ArrowLeft', 'End', 'ArrowDown', '1', '2', '3', '4']
+const BUTTONS = ['Bring this back', 'Bring all of it back', 'Keep this text', 'Keep both']
+const COMMANDS = [
+  ...['commit', 'push', 'pull', 'branch', 'branch switch main', 'resolve mine', 'swap', 'status --cloud'],
+  ...['restore a.txt 1', 'restore --save 2', 'branch new apart', 'branch switch apart', 'branch merge apart'],
+]
+const CUT_MS = 1500
 
 /** What goes on at a desk, each by itself. */
 const WORK: Record<string, (desk: Desk) => unknown> = {
@@ -55,12 +62,27 @@ const WORK: Record<string, (desk: Desk) => unknown> = {
   async window({ window: { page } }) {
     const key = pick(world, KEYS)
     await page.press(key)
-    return key
+    const button = pick(world, BUTTONS)
+    return [key, (await page.run(`(${pressButton})('${button}')`)) ? button : '']
   },
-  async terminal({ copy, terminal }) {
-    const [verb, ...words] = pick(world, COMMANDS).split(' ')
-    const command = [verb, `"${copy.root}"`, ...words].join(' ')
-    return [command, await ended(terminal.begin(command))]
+  async terminal(desk) {
+    const command = anyCommand(desk)
+    return [command, await ended(desk.terminal.begin(command))]
+  },
+  /** A command is killed, or the cloud goes away for a moment. */
+  async trouble(desk) {
+    if (desk === desks[0]) {
+      await cloud.kill()
+      await wait(world.random() ** 2 * CUT_MS)
+      await cloud.start()
+      return 'the cloud was away'
+    }
+    const command = anyCommand(desk)
+    const running = desk.terminal.begin(command)
+    const end = ended(running)
+    await wait(world.random() * CUT_MS)
+    killAll(running)
+    return [command, await end]
   },
   async agent(desk) {
     const { root } = desk.copy
@@ -69,6 +91,18 @@ const WORK: Record<string, (desk: Desk) => unknown> = {
     return desk.terminal.quarn('hook claude-code PostToolUse', '.', {}, JSON.stringify(edit))
   },
 }
+
+function anyCommand({ copy }: Desk): string {
+  const [verb, ...words] = pick(world, COMMANDS).split(' ')
+  return [verb, `"${copy.root}"`, ...words].join(' ')
+}
+
+/** Runs in the page. */
+const pressButton = `words => {
+  const found = [...document.querySelectorAll('button')].find(it => !it.disabled && it.innerText.includes(words))
+  found?.click()
+  return found !== undefined
+}`
 
 test('people, terminals and AI agents work on one project at once: no line is lost, and the windows tell how it stands', async () => {
   const work = async (desk: Desk, name: string) => {

@@ -140,6 +140,13 @@ function edit(folder: string, round: number): void {
   }
   for (let file = 0; file < (round === 0 ? 60 : 10); file++) write(`part-${file % 6}/${(file * (round + 1)) % 60}.txt`)
   write(`round/${round}.txt`)
+  // Of a large file only what changed is kept and sent.
+  const large = readFileSync(join(folder, 'large.bin'))
+  const at = Math.floor(Math.random() * large.length)
+  writeFileSync(
+    join(folder, 'large.bin'),
+    Buffer.concat([large.subarray(0, at), randomBytes(5000), large.subarray(at)]),
+  )
   if (round < 3) return
   rmSync(join(folder, `round/${round - 2}.txt`), { force: true })
   renameSync(join(folder, `round/${round - 1}.txt`), join(folder, `round/${round - 1}-moved.txt`))

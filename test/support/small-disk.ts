@@ -5,7 +5,7 @@ import { afterAll } from 'vitest'
 import { tempFolder } from './temp-folder.ts'
 
 /** A disk of its own that a test can fill. */
-type SmallDisk = {
+export type SmallDisk = {
   folder: string
   /** Leaves this much of it free. */
   fill(leaving: number): void
