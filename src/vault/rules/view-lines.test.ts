@@ -32,6 +32,7 @@ describe('a view file', () => {
     ['a folder without its slash', ['**', '!/a'], false],
     ['a file without an extension, in a list of ours', viewLinesFor('keep', [{ path: 'LICENSE', dir: false }]), true],
     ['a folder with a dot, in a list of ours', viewRulesFor([{ path: 'site.com', dir: true }]).split('\n'), true],
+    ['a file before its folder, in a list of ours', viewLinesFor('keep', ['a/b.txt', 'a']), true],
     ['a pattern', ['**', '!/a/', '!*.psd'], false],
     ['a bare name', ['**', '!a/'], false],
     ['the same path twice', ['**', '!/a/', '!/a/'], false],

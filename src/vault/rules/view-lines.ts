@@ -209,7 +209,9 @@ function isFaithful(mode: 'keep' | 'exclude', entries: ViewEntry[], meaning: str
   if (wanted.length !== written.length) return false
   wanted.sort()
   written.sort()
-  return wanted.every((line, at) => line === written[at]) && !innerBeforeOuter(entries)
+  // A path inside another one of the same list says nothing more, wherever it stands.
+  const isOneList = isOurs && entries.every(({ inView }) => inView === (mode === 'keep'))
+  return wanted.every((line, at) => line === written[at]) && (isOneList || !innerBeforeOuter(entries))
 }
 
 function innerBeforeOuter(entries: ViewEntry[]): boolean {
