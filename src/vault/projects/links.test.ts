@@ -84,6 +84,7 @@ test('a folder is filled from another project and can be given up again', async 
   expect(await saveOne('with art')).toMatchObject({ ok: true })
   expect(await linkedHere(main)).toEqual([project])
   expect(await removeProjectLink(main, 'art')).toEqual({ ok: true })
+  expect(await removeProjectLink(main, 'art')).toEqual({ ok: false, error: 'there is no link at art' })
   expect(await saveOne('without art')).toMatchObject({ ok: true })
   expect(await linkedHere(main)).toEqual([])
 
