@@ -26,5 +26,5 @@ export type Thread = Good<Answer<'vaultThreads'>>['threads'][number]
 export type Entry = Good<Answer<'vaultThreadRead'>>['entries'][number]
 export type Claim = Good<Answer<'vaultClaims'>>['claims'][number]
 export type FolderEntry = Answer<'browseDir'>['entries'][number]
-/** A file that a search found; times in seconds. */
-export type Found = { path: string; isDir: boolean; modified?: number }
+/** A file that a search found; times in seconds. One that is far lies only in the cloud. */
+export type Found = { path: string; isDir: boolean; modified?: number; isFar?: true }

@@ -1,8 +1,8 @@
 import type { ComponentChildren, JSX } from 'preact'
 import { useLayoutEffect, useRef } from 'preact/hooks'
-import type { Save } from '../bridge.ts'
+import type { Found, Save } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
-import { Icon } from '../parts/icon.tsx'
+import { Icon, type IconName } from '../parts/icon.tsx'
 import { Empty, Unread } from '../parts/note.tsx'
 import { Pick } from '../parts/pick.tsx'
 import { SearchAccess } from '../parts/search-access.tsx'
@@ -50,7 +50,7 @@ export function Search() {
           onInput={event => (text.value = event.currentTarget.value)}
           onKeyDown={event => {
             const first = pictures[0] ?? others[0]
-            if (event.key === 'Enter' && !event.isComposing && first) show(first.path)
+            if (event.key === 'Enter' && !event.isComposing && first) show(first)
           }}
         />
         <div class="gap" />
@@ -77,30 +77,30 @@ export function Search() {
           {pictures.length > 0 && (
             <ul class="tiles found" aria-label="Pictures">
               {pictures.slice(0, SHOWN).map(row => (
-                <li key={row.path}>
-                  <button type="button" class="card" title={row.path} onClick={() => show(row.path)}>
-                    <span class="shot">
-                      <Thumb of={row.path} size={320} />
+                <li key={row.path} data-place={row.path}>
+                  <button type="button" class="card" title={row.path} onClick={() => show(row)}>
+                    <span class={row.isFar ? 'shot far' : 'shot'}>
+                      {row.isFar ? <Icon name="cloud" /> : <Thumb of={row.path} size={320} />}
                     </span>
                     <b class="cut">
                       <Marked text={nameOf(row.path)} />
                     </b>
-                    <small class="cut">{whereIs(row.path)}</small>
+                    <small class="cut">{whereIs(row)}</small>
                   </button>
                 </li>
               ))}
             </ul>
           )}
           <Lines title="Files">
-            {others.slice(0, SHOWN).map(({ path, isDir, modified }) => (
+            {others.slice(0, SHOWN).map(row => (
               <Line
-                key={path}
-                icon={isDir ? 'folder' : 'text'}
-                name={<Marked text={nameOf(path)} />}
-                about={whereIs(path)}
-                path={path}
-                time={modified && modified * 1000}
-                open={() => show(path)}
+                key={row.path}
+                icon={row.isFar ? 'cloud' : row.isDir ? 'folder' : 'text'}
+                name={<Marked text={nameOf(row.path)} />}
+                about={whereIs(row)}
+                path={row.path}
+                time={row.modified && row.modified * 1000}
+                open={() => show(row)}
               />
             ))}
           </Lines>
@@ -110,9 +110,9 @@ export function Search() {
                 key={path}
                 icon="text"
                 name={nameOf(path)}
-                about={whereIs(path)}
+                about={whereIs({ path })}
                 path={path}
-                open={() => show(path)}
+                open={() => show({ path })}
               >
                 <span class="soft cut">
                   <Marked text={line} />
@@ -150,7 +150,7 @@ function Lines({ title, children }: { title: string; children: JSX.Element[] }) 
 }
 
 type LineProps = {
-  icon: 'folder' | 'text' | 'save'
+  icon: IconName
   name: ComponentChildren
   about: string
   path?: string
@@ -161,7 +161,7 @@ type LineProps = {
 
 function Line({ icon, name, about, path, time, open, children }: LineProps) {
   return (
-    <li>
+    <li data-place={path}>
       <Icon name={icon} />
       <button type="button" class="name" title={path} onClick={open}>
         <b>{name}</b> <small class="about">{about}</small>
@@ -180,7 +180,8 @@ function Wider() {
   )
 }
 
-function whereIs(path: string): string {
+function whereIs({ path, isFar }: Pick<Found, 'path' | 'isFar'>): string {
+  if (isFar) return 'not on this computer'
   if (opening.value === path) return 'Opening its folder'
   const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
   if (!owner) return folderOf(path)
@@ -188,11 +189,14 @@ function whereIs(path: string): string {
   return folder === '' ? owner.name : `${owner.name}, ${folder}`
 }
 
-function show(path: string): void {
+function show({ path, isFar }: Pick<Found, 'path' | 'isFar'>): void {
   const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
   if (owner) {
     if (owner.path !== project.value) openProject(owner.path)
-    go('changes', { file: insideOf(owner.path, path)! })
+    const inside = insideOf(owner.path, path)!
+    // There, a click gets it.
+    if (isFar) go('files', { folder: folderOf(inside), file: inside })
+    else go('changes', { file: inside })
   } else showInFolder(path)
 }
 

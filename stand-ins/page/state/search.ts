@@ -1,7 +1,8 @@
 import { signal } from '@preact/signals'
 import { type Found, frame, type Save, velloran } from '../bridge.ts'
-import { insideOf, onDisk } from '../paths.ts'
+import { insideOf, isPdf, isPicture, isProse, onDisk } from '../paths.ts'
 import { has } from '../words.ts'
+import { farSo } from './far-files.ts'
 import { project } from './place.ts'
 import { projects } from './projects.ts'
 
@@ -33,13 +34,17 @@ export async function find(wanted: string): Promise<Finds> {
   const isInside = (path: string) =>
     where.peek() === 'computer' || roots.some(root => insideOf(root, path) !== undefined)
   const type = what.peek() === 'all' ? undefined : what.peek()
-  const [named, tagged, lines, saves] = await Promise.all([
+  const inEach = async (look: (root: string, wanted: string) => Promise<Found[]>) =>
+    (await Promise.all(roots.map(root => look(root, wanted).catch(() => [])))).flat()
+  const [named, tagged, far, lines, saves] = await Promise.all([
     namedSo(wanted, type, roots),
-    type ? [] : Promise.all(roots.map(root => taggedSo(root, wanted))).then(found => found.flat()),
+    type ? [] : inEach(taggedSo),
+    inEach(farSo),
     type === 'image' ? [] : linesWith(wanted, roots),
     type ? [] : savesWith(wanted),
   ])
-  const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path))]
+  const isOfType = ({ path }: Found) => !type || (type === 'image' ? isPicture(path) : isProse(path) || isPdf(path))
+  const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path)), ...far.filter(isOfType)]
   return { files: [...new Map(files.map(row => [row.path, row])).values()], lines, saves }
 }
 
@@ -59,8 +64,11 @@ async function namedSo(wanted: string, type: string | undefined, roots: string[]
 }
 
 async function taggedSo(root: string, wanted: string): Promise<Finds['files']> {
-  const found = await velloran.vaultTagFilter(root, { any: [wanted] }).catch(() => undefined)
-  return found?.ok ? found.answer.files.map(({ path }) => ({ path: onDisk(root, path), isDir: false })) : []
+  const counted = await velloran.vaultTagCounts(root)
+  const any = counted.ok ? counted.tags.map(({ tag }) => tag).filter(tag => has(tag, wanted)) : []
+  if (any.length === 0) return []
+  const found = await velloran.vaultTagFilter(root, { any })
+  return found.ok ? found.answer.files.map(({ path }) => ({ path: onDisk(root, path), isDir: false })) : []
 }
 
 /** Texts are only searched where Velloran's own search runs. */

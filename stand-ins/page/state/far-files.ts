@@ -1,0 +1,34 @@
+import { type Found, velloran } from '../bridge.ts'
+import { onDisk } from '../paths.ts'
+import { has } from '../words.ts'
+import { inTurn } from './in-turn.ts'
+
+const MOST = 60
+
+/** The files of a project with these letters in their path that only the cloud has. What lies here is found on the disk. */
+export async function farSo(root: string, wanted: string): Promise<Found[]> {
+  // Most copies are whole.
+  if ((await velloran.vaultViewOf(root)).whole) return []
+  const named = (await savedPaths(root)).filter(path => has(path, wanted)).slice(0, MOST)
+  const there = await Promise.all(named.map(path => inTurn(() => velloran.statFile(onDisk(root, path)))))
+  return named.filter((_, at) => !there[at]).map(path => ({ path: onDisk(root, path), isDir: false, isFar: true }))
+}
+
+/** All files of the newest save: those of the first one, and what became of them since. */
+async function savedPaths(root: string): Promise<string[]> {
+  const [newest, first] = await Promise.all(
+    [null, 1].map(async from => (await velloran.vaultHistoryPage(root, from, 1)).rows[0]),
+  )
+  if (!newest || !first) return []
+  const [made, since] = await Promise.all([
+    velloran.vaultRevisionFileSizes(root, first.signature),
+    velloran.vaultVersionDiff(root, first.signature, newest.signature),
+  ])
+  const paths = new Set(made.ok ? made.files.map(({ path }) => path) : [])
+  for (const { path, change, fromPath } of since.ok ? since.files : []) {
+    if (fromPath) paths.delete(fromPath)
+    if (change === 'D') paths.delete(path)
+    else paths.add(path)
+  }
+  return [...paths]
+}
