@@ -1,3 +1,4 @@
+import type { Save } from '../bridge.ts'
 import { titleOf } from '../save-title.ts'
 import { at, latest, timeOf } from '../state/time.ts'
 import { makerOf, when } from '../words.ts'
@@ -19,7 +20,7 @@ export function LatestSaves() {
         <li class="file" key={save.signature}>
           {/* The arrow keys go through all of them. */}
           <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => (at.value = save)}>
-            <b class="cut">{titleOf(save) || `Save ${save.version}`}</b>
+            <b class="cut">{titleOf(save) || numbered(save)}</b>
             <small class="cut">
               {makerOf(save)}, {when(timeOf(save))}
             </small>
@@ -28,4 +29,10 @@ export function LatestSaves() {
       )}
     </Rows>
   )
+}
+
+/** Two people may each have made a save 5 before theirs came together. */
+function numbered(save: Save): string {
+  const isTwice = latest.value?.some(other => other !== save && other.version === save.version && !titleOf(other))
+  return isTwice ? `${makerOf(save)}'s save ${save.version}` : `Save ${save.version}`
 }

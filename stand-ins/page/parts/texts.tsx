@@ -117,7 +117,7 @@ export function Mark({ as: Tag, text, by }: { as: 'del' | 'ins'; text: string; b
   return (
     <>
       {text.slice(0, start)}
-      <Tag class={by}>{short(words)}</Tag>
+      <Tag class={words.trim() === '' ? `${by ?? ''} blank` : by}>{short(words)}</Tag>
       {text.slice(start + words.length)}
     </>
   )

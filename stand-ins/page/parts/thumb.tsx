@@ -7,12 +7,12 @@ import { Icon } from './icon.tsx'
 
 type Small = { src: string } | { film: string } | { text: string }
 /** Given is either a version in the project, or a file's place on the disk. */
-type Given = { of: Version | string; size?: number; stamp?: unknown; alt?: string }
+type Given = { of: Version | string; size?: number; stamp?: unknown }
 
 const TEXT_SHOWN = 600
 
 /** A small picture of a file: what it shows, how its text begins, or a sheet. */
-export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
+export function Thumb({ of, size = 96, stamp }: Given) {
   /** Nothing until it is known, and null where there is nothing to show. */
   const [small, setSmall] = useState<Small | null | undefined>()
   const path = typeof of === 'string' ? of : of.path
@@ -38,7 +38,11 @@ export function Thumb({ of, size = 96, stamp, alt = '' }: Given) {
   if ('src' in small) {
     return (
       <span class="thumb">
-        <img src={small.src} alt={alt} />
+        <img
+          src={small.src}
+          alt=""
+          onLoad={({ currentTarget: it }) => it.classList.toggle('upright', it.naturalHeight > it.naturalWidth)}
+        />
       </span>
     )
   }
