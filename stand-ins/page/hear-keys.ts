@@ -12,6 +12,7 @@ import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
 import { at, toFirst, toNow } from './state/time.ts'
 import { chooseNumber, together } from './state/together.ts'
+import { sayAloud } from './state/told.ts'
 import { move } from './state/versions.ts'
 
 const keep = (number: number) => {
@@ -47,8 +48,8 @@ const COMPARED: Record<string, () => void> = {
 }
 
 const PROJECT: Record<string, () => void> = {
-  ArrowUp: () => chooseNext(-1),
-  ArrowDown: () => chooseNext(1),
+  ArrowUp: () => next(-1),
+  ArrowDown: () => next(1),
   Enter: openChosen,
   t: () => void (isTalkOpen.value = !isTalkOpen.value),
 }
@@ -73,9 +74,20 @@ export function hearKeys(): void {
   })
 }
 
+function next(by: 1 | -1): void {
+  // Where nothing has the focus, or a heading, the list gets it, and keeps it on the chosen file.
+  if (document.activeElement?.matches('body, h1, h2')) {
+    document.querySelector<HTMLElement>('.list .name[tabindex="0"]')?.focus()
+  }
+  chooseNext(by)
+}
+
 function turnTick(): void {
   const path = file.value
-  if (path !== undefined && changed.value?.some(({ rel }) => rel === path)) tick([path], leftOut.value.has(path))
+  if (path === undefined || !changed.value?.some(({ rel }) => rel === path)) return
+  const isOut = leftOut.value.has(path)
+  tick([path], isOut)
+  sayAloud(isOut ? 'In the next save' : 'Not in the next save')
 }
 
 function openChosen(): void {

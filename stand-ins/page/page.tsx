@@ -2,6 +2,7 @@ import type { ComponentType } from 'preact'
 import { ProjectBar } from './parts/bar.tsx'
 import { later } from './parts/later.tsx'
 import { Question } from './parts/question.tsx'
+import { RightClickMenu } from './parts/right-click.tsx'
 import { SignIn } from './parts/sign-in.tsx'
 import { Changes } from './screens/changes.tsx'
 import { Files } from './screens/files.tsx'
@@ -10,6 +11,7 @@ import { Projects } from './screens/projects.tsx'
 import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
 import { type Screen, screen } from './state/place.ts'
+import { aloud } from './state/told.ts'
 
 const SCREENS: Record<Screen, ComponentType> = {
   start: FirstStart,
@@ -31,8 +33,14 @@ export function Page() {
     <>
       {isProject && <ProjectBar />}
       <Shown />
+      <RightClickMenu />
       <SignIn />
       <Question />
+      <div class="hide" role="log">
+        {aloud.value.map((text, at) => (
+          <div key={at}>{text}</div>
+        ))}
+      </div>
     </>
   )
 }

@@ -3,6 +3,8 @@ import { enlargePictures } from './enlarge.ts'
 import { hearClicks } from './hear-clicks.ts'
 import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
+import { keepFocus } from './keep-focus.ts'
+import { hearRightClicks } from './parts/right-click.tsx'
 import { followLook } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
 import { followMinutes } from './state/minute.ts'
@@ -15,6 +17,7 @@ import { projects, refreshProjects } from './state/projects.ts'
 import { settleScreenKeys } from './state/screen-keys.ts'
 import { refreshAccount, secondProof } from './state/sign-in.ts'
 import { hearScreen } from './state/taken.ts'
+import { nameWindow } from './window-title.ts'
 
 /** Draws what was last seen at once, and asks for what is so now. */
 export async function start(): Promise<void> {
@@ -23,7 +26,10 @@ export async function start(): Promise<void> {
   hearKeys()
   hearClicks()
   hearDrops()
+  hearRightClicks()
   enlargePictures()
+  keepFocus()
+  nameWindow()
   followProjects()
   followMinutes()
   hearVelloran()

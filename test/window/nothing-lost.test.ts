@@ -129,6 +129,7 @@ test('what was written since the last save is in the history after an earlier ve
   writeFileSync(join(plans, 'pump.txt'), 'a chapter more\n')
   await page.sees('Save 1 file')
   await page.press('ArrowLeft')
+  await page.sees('Bring all of it back')
   await page.click('.file [title="pump.txt"]')
   await page.click('Bring this back')
   await page.sees('pump.txt is as it was')

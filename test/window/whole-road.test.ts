@@ -37,6 +37,7 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
   writeAt(join(marsh.ann, 'birds.md'), 'The heron waits still.\nIt eats fish.\n')
   await page.sees('Save 2 files')
   await page.click('.file [title="birds.md"]')
+  await expect.poll(() => page.run('document.title')).toBe('birds.md – Marsh – Velloran')
   await expect.poll(() => marked(page, '.doc del')).toEqual(['stands'])
   expect(await marked(page, '.doc ins')).toEqual(['waits'])
   await page.click('.file [title="cover.png"]')
@@ -119,9 +120,15 @@ test('gets what the other one changed, and settles three files in two versions, 
   await shows(page, '.two .pic img', 2)
   await page.click('Keep yours')
   await page.sees('1 file')
+  // The keyboard goes on at the next file in two versions, and then with the list.
+  await expect.poll(() => focused(page)).toBe('plan.txt')
   await page.click('.file [title="plan.txt"]')
   await page.click('Keep both')
   await page.sees('Everything is saved.')
+  await expect.poll(() => focused(page)).toBe('Everything is saved.')
+  // Both had made a save of that number.
+  await page.sees("Ann's save 4")
+  await page.sees("Bob's save 4")
 
   expect(readFileSync(join(marsh.ann, 'birds.md'), 'utf8')).toBe("Bob's heron.\n")
   expect(await colour(marsh.ann, 'cover.png')).toEqual([255, 215, 0])
@@ -198,6 +205,39 @@ test('tags a file, and answers a question about it', async () => {
   await expect.poll(isNews).toBe(true)
 })
 
+test('finds a file by the beginning of its tag, and one that only the cloud has', async () => {
+  const { page } = ann
+  const asks = (member: string, more: string) =>
+    page.run(`velloranAPI.${member}(${JSON.stringify(marsh.ann)}, ${more})`)
+  mkdirSync(join(marsh.ann, 'plates'))
+  writeAt(join(marsh.ann, 'plates', 'otter.txt'), 'An otter.\n')
+  await asks('vaultSaveNow', `'', { all: true }`)
+  await asks('vaultPushNow', '{}')
+  await asks('vaultTagSet', `['birds.md'], ['to print'], [], {}`)
+  await asks('vaultSparseSet', `'exclude', [{ path: 'plates', inView: false }], false, false`)
+  await asks('vaultPruneOutOfView', 'true')
+  expect(readdirSync(marsh.ann)).not.toContain('plates')
+  await page.press('Ctrl+k')
+  await page.type('to pr')
+  await page.sees('birds.md')
+  await page.run(`document.querySelector('.wanted').select()`)
+  await page.type('otter')
+  await page.sees('not on this computer')
+  await page.click('otter.txt')
+  await page.sees('Get it here')
+})
+
+test('shows a menu of its own on a right click', async () => {
+  const { page } = ann
+  await page.click('.list .name')
+  await page.sees('birds.md')
+  const click = `dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))`
+  expect(await page.run(`document.querySelector('.card[title="birds.md"]').${click}`)).toBe(false)
+  await expect.poll(() => page.run('document.activeElement.innerText')).toBe('Open')
+  await page.press('Escape')
+  expect(await page.text()).not.toContain('Show in its folder')
+})
+
 test('says that the cloud is away, and soon after it is back that it is', async () => {
   const { page } = ann
   await page.click('Changes')
@@ -219,6 +259,8 @@ test('says that the cloud is away, and soon after it is back that it is', async 
 })
 
 const LINK = `document.querySelector('[aria-label="Link to the project"]')?.value`
+
+const focused = (page: SeenPage) => page.run(`document.activeElement.matches('h2') && document.activeElement.innerText`)
 
 const marked = (page: SeenPage, mark: string) =>
   page.run(`[...document.querySelectorAll('${mark}')].map(it => it.innerText)`)

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
-import { isPdf, isPicture, isPlayed, nameOf } from '../paths.ts'
+import { isPdf, isPicture, isPlayed, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import {
   type Choice,
@@ -15,8 +15,9 @@ import {
   whose,
 } from '../state/clash.ts'
 import type { Version } from '../state/content.ts'
+import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
-import { count } from '../words.ts'
+import { capital, count } from '../words.ts'
 import { Compare } from './compare.tsx'
 import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
@@ -36,7 +37,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   const left = choices[Math.min(seen, many - 2)]!
   if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
   return (
-    <section class="stage" aria-label={nameOf(clash.path)}>
+    <section class="stage" aria-label={nameOf(clash.path)} data-place={onDisk(project.value!, clash.path)}>
       <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />
       <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       <Refusal of={settled}>
@@ -56,13 +57,13 @@ export function ClashStage({ clash }: { clash: Clash }) {
             come={() => at < many - 1 && see(at)}
           >
             <small>{whatStays(choices.filter(one => one !== choice))}</small>
-            {choice.of && <Files of={[[clash.path, choice.of]]} />}
+            {choice.of && <Files of={[[nameOf(clash.path), choice.of]]} />}
           </Way>
         ))}
         {mayKeepAll(choices) && (
           <Way title={many > 2 ? 'Keep all' : 'Keep both'} number={many + 1} act={() => keepBoth(clash)}>
             <small>As {many > 2 ? many : 'two'} files.</small>
-            <Files of={choices.map(choice => [choice.by ?? clash.path, choice.of!])} />
+            <Files of={choices.map(choice => [capital(whose(choice)), choice.of!])} />
           </Way>
         )}
         {/* It has its place before the texts are read: the others would move away from under the mouse. */}
@@ -80,8 +81,7 @@ const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word
 function whatStays(others: Choice[]): string {
   if (others.length > 1) return 'The others stay in the history.'
   if (!others[0]!.of) return 'The file stays.'
-  const one = whose(others[0]!)
-  return `${one.charAt(0).toUpperCase()}${one.slice(1)} stays in the history.`
+  return `${capital(whose(others[0]!))} stays in the history.`
 }
 
 type WayGiven = {
@@ -130,7 +130,7 @@ function Files({ of }: { of: [name: string, version: Version][] }) {
       {of.map(([name, version]) => (
         <span key={name}>
           <Thumb of={version} />
-          {of.length < 3 && <span class="cut">{nameOf(name)}</span>}
+          {of.length < 3 && <span class="cut">{name}</span>}
         </span>
       ))}
     </span>

@@ -3,6 +3,7 @@ import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Content, contentOf } from '../state/content.ts'
 import { openVersion } from '../state/open-outside.ts'
+import { file } from '../state/place.ts'
 import { Icon } from './icon.tsx'
 import { later } from './later.tsx'
 import { LongText } from './long-text.tsx'
@@ -58,13 +59,16 @@ const pagesOf = (content: Content, side: Side | undefined) =>
   content.kind === 'pdf' && side ? { address: content.src, side } : undefined
 const Pages = later(async () => (await import('./pages.tsx')).Pages)
 
+/** Versions of a clash lie in files with names of their own. */
+const calledHere = ({ of }: Side) => nameOf(file.value ?? of.path)
+
 function kindOf(one: Content, other: Content): 'pictures' | 'texts' | undefined {
   if (one.kind === other.kind && (one.kind === 'picture' || one.kind === 'pdf')) return 'pictures'
   return one.kind === 'text' && other.kind === 'text' ? 'texts' : undefined
 }
 
 function Two({ one, other, earlier, later }: { one: Content; other: Content; earlier: Side; later: Side }) {
-  const name = nameOf(later.of.path)
+  const name = calledHere(later)
   if (one.kind === 'picture' && other.kind === 'picture') {
     return <Pictures earlier={{ src: one.src, side: earlier, name }} later={{ src: other.src, side: later, name }} />
   }
@@ -80,7 +84,7 @@ function Two({ one, other, earlier, later }: { one: Content; other: Content; ear
 }
 
 function One({ content, side, hue }: { content: Content; side: Side; hue: Hue }) {
-  const name = nameOf(side.of.path)
+  const name = calledHere(side)
   const [unplayed, setUnplayed] = useState<string>()
   if (content.kind === 'picture') {
     return <PictureSide src={content.src} side={side} name={name} hue={hue} />

@@ -1,7 +1,8 @@
 import type { ComponentChildren } from 'preact'
-import { folderOf, nameOf } from '../paths.ts'
+import { folderOf, nameOf, onDisk } from '../paths.ts'
 import type { Version } from '../state/content.ts'
-import { choose, file } from '../state/place.ts'
+import { besideTold } from '../state/past-clashes.ts'
+import { choose, file, project } from '../state/place.ts'
 import { Thumb } from './thumb.tsx'
 
 type Given = {
@@ -18,9 +19,17 @@ type Given = {
 }
 
 /** A file in a list. */
-export function FileRow({ path, thumb, stamp, about = folderOf(path), what, isDoor, children }: Given) {
+export function FileRow({
+  path,
+  thumb,
+  stamp,
+  about = besideTold(path) ?? folderOf(path),
+  what,
+  isDoor,
+  children,
+}: Given) {
   return (
-    <li class="file" aria-current={file.value === path || undefined}>
+    <li class="file" aria-current={file.value === path || undefined} data-place={onDisk(project.value!, path)}>
       {children}
       <Thumb of={thumb} stamp={stamp} />
       <button type="button" class="name" tabIndex={isDoor ? 0 : -1} title={path} onClick={() => choose(path)}>

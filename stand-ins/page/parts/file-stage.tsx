@@ -1,5 +1,5 @@
 import type { Save } from '../bridge.ts'
-import { formerly, nameOf } from '../paths.ts'
+import { formerly, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { bringBack } from '../state/bring-back.ts'
@@ -31,7 +31,7 @@ export function FileStage({ path }: { path: string }) {
   const { earlier, later } = isAlone.value ? alone : differing ? besideMain(differing, apart.value!) : around
   const old = later?.of.save ? later : earlier
   return (
-    <section class="stage" aria-label={nameOf(path)}>
+    <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
       <StageHead path={path}>
         {!differing && old?.of.save && (
           <button

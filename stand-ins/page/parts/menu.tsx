@@ -9,37 +9,9 @@ type Given = { label: string; title?: string; children: ComponentChildren; items
 /** A button that opens a short list of things to do. */
 export function Menu({ label, title, children, items, class: name = '' }: Given) {
   const [isOpen, open] = useState(false)
-  const box = useRef<HTMLDivElement>(null)
   const button = useRef<HTMLButtonElement>(null)
-
-  useEffect(() => {
-    if (!isOpen) return
-    box.current?.querySelector<HTMLElement>('[role=menuitem]')?.focus()
-    const outside = (event: Event) => {
-      if (!box.current?.contains(event.target as Node)) open(false)
-    }
-    addEventListener('pointerdown', outside)
-    return () => removeEventListener('pointerdown', outside)
-  }, [isOpen])
-
-  const close = () => {
-    open(false)
-    button.current?.focus()
-  }
-  const onKeyDown = (event: KeyboardEvent) => {
-    if (!isOpen) return
-    event.stopPropagation()
-    if (event.key === 'Escape' || event.key === 'Tab') return close()
-    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (!by) return
-    event.preventDefault()
-    const all = [...box.current!.querySelectorAll<HTMLElement>('[role=menuitem]')]
-    const here = all.indexOf(document.activeElement as HTMLElement)
-    all[(here + by + all.length) % all.length]?.focus()
-  }
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: its buttons are what people use; it only hears their keys
-    <div class={`menu ${name}`} ref={box} onKeyDown={onKeyDown}>
+    <div class={`menu ${name}`}>
       <button
         type="button"
         class="bare"
@@ -52,31 +24,64 @@ export function Menu({ label, title, children, items, class: name = '' }: Given)
       >
         {children}
       </button>
-      {isOpen && (
-        <div role="menu" aria-label={label}>
-          {items().map((item, at) =>
-            item === 'rule' ? (
-              <hr key={at} />
-            ) : (
-              item && (
-                <button
-                  type="button"
-                  key={item.label}
-                  role="menuitem"
-                  tabIndex={-1}
-                  aria-current={item.chosen || undefined}
-                  onClick={() => {
-                    close()
-                    item.act()
-                  }}
-                >
-                  <span class="cut grow">{item.label}</span>
-                  {item.keys && <kbd>{item.keys}</kbd>}
-                </button>
-              )
-            ),
-          )}
-        </div>
+      {isOpen && <Items label={label} items={items()} opener={button.current!} close={() => open(false)} />}
+    </div>
+  )
+}
+
+type Opened = { label: string; items: Item[]; opener: HTMLElement; close(): void }
+
+/** The list. It goes with a click beside it, and gives the focus back to what opened it. */
+export function Items({ label, items, opener, close }: Opened) {
+  const box = useRef<HTMLDivElement>(null)
+  const all = () => [...box.current!.querySelectorAll<HTMLElement>('[role=menuitem]')]
+  useEffect(() => {
+    all()[0]?.focus()
+    const outside = ({ target }: Event) => {
+      if (!box.current?.parentElement?.contains(target as Node)) close()
+    }
+    addEventListener('pointerdown', outside)
+    return () => removeEventListener('pointerdown', outside)
+  }, [])
+
+  const leave = () => {
+    close()
+    opener.focus()
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    event.stopPropagation()
+    if (event.key === 'Escape' || event.key === 'Tab') return leave()
+    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key]
+    if (!by) return
+    event.preventDefault()
+    const here = all().indexOf(document.activeElement as HTMLElement)
+    all()
+      .at((here + by) % all().length)
+      ?.focus()
+  }
+  return (
+    <div role="menu" aria-label={label} ref={box} onKeyDown={onKeyDown} tabIndex={-1}>
+      {items.map((item, at) =>
+        item === 'rule' ? (
+          <hr key={at} />
+        ) : (
+          item && (
+            <button
+              type="button"
+              key={item.label}
+              role="menuitem"
+              tabIndex={-1}
+              aria-current={item.chosen || undefined}
+              onClick={() => {
+                leave()
+                item.act()
+              }}
+            >
+              <span class="cut grow">{item.label}</span>
+              {item.keys && <kbd>{item.keys}</kbd>}
+            </button>
+          )
+        ),
       )}
     </div>
   )

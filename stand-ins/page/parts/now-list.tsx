@@ -54,13 +54,8 @@ export function NowList() {
           {rows.length > 0 && count(clashes.value.length || many || unsavable.value.length || differing.length, 'file')}
         </small>
       </div>
-      {!isInTrouble() && <CloudNote />}
-      <Told />
       <Lines />
       <WaitingMerge />
-      <Refusal of={get} />
-      <Refusal of={send} />
-      <Refusal of={bringFolderBack} />
       {isInTrouble() && <Trouble />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {isEmpty && (toGet.value ? <NoFiles /> : <LatestSaves />)}
@@ -74,6 +69,12 @@ export function NowList() {
           {row => <ListRow key={keyOf(row)} row={row} door={door} />}
         </Rows>
       )}
+      {/* Above the list, they would push it away from under the mouse. */}
+      {!isInTrouble() && <CloudNote />}
+      <Told />
+      <Refusal of={get} />
+      <Refusal of={send} />
+      <Refusal of={bringFolderBack} />
       <Sending />
       {(!!many || (many === 0 && message.value !== '')) && <SaveForm />}
       {isApart.value && <WaysToMain />}

@@ -4,7 +4,12 @@ import { useEffect, useRef } from 'preact/hooks'
 /** A box over the page, which waits meanwhile. */
 export function Over({ label, closed, children }: { label: string; closed(): void; children: ComponentChildren }) {
   const box = useRef<HTMLDialogElement>(null)
-  useEffect(() => box.current?.showModal(), [])
+  useEffect(() => {
+    const { current } = box
+    current?.showModal()
+    // Closed, it gives the focus back to the button that opened it.
+    return () => current?.close()
+  }, [])
   return (
     <dialog
       ref={box}

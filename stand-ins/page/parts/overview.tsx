@@ -1,16 +1,18 @@
 import { useEffect } from 'preact/hooks'
 import type { Save } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
-import { folderOf, formerly, isPdf, isPicture, nameOf } from '../paths.ts'
+import { folderOf, formerly, isPdf, isPicture, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { apart, line } from '../state/apart.ts'
 import { changed, clashes } from '../state/changes.ts'
+import { versionsTold } from '../state/clash.ts'
 import { placeForLook, textAt, type Version, weightOf } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
-import { choose } from '../state/place.ts'
+import { choose, project } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { at, latest, newest, shown } from '../state/time.ts'
+import { sayAloud } from '../state/told.ts'
 import { count, size } from '../words.ts'
 import { whatOf } from './file-row.tsx'
 import { Rows } from './rows.tsx'
@@ -80,6 +82,7 @@ function offerClash(): void {
   const all = open.map(({ path }) => path).join('\n')
   if (all === offered || shown.peek() || isNarrow.peek()) return
   offered = all
+  if (open.length > 0) sayAloud(`${count(open.length, 'file')} in ${versionsTold(open)}`)
   if (open[0]) choose(open[0].path)
 }
 
@@ -95,10 +98,10 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
     choose(change.path)
   }
   return (
-    <li>
+    <li data-place={onDisk(project.value!, change.path)}>
       <button type="button" class="change" title={change.path} onClick={open}>
         {answer?.words ? (
-          <span class="words">
+          <span class="words" aria-hidden="true">
             {answer.words.map((pair, index) => (
               <span key={index}>
                 <Both pair={pair} />
@@ -107,8 +110,8 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
           </span>
         ) : (
           <span class={change.change === 'D' ? 'pair gone' : 'pair'}>
-            {earlier && !(failed && later) && <Thumb of={earlier} size={512} alt="before" />}
-            {later && <Thumb of={later} size={512} stamp={stamp} alt="after" />}
+            {earlier && !(failed && later) && <Thumb of={earlier} size={512} />}
+            {later && <Thumb of={later} size={512} stamp={stamp} />}
           </span>
         )}
         <span class="name">

@@ -23,9 +23,11 @@ export function Sending() {
   // While neither is known, the bar only moves.
   const part = all > 0 ? { value: done, max: all } : count > 0 ? { value: complete, max: count } : {}
   return (
-    <div class="sending" role="status">
+    <div class="sending">
       <div class="row">
-        <span class="grow">{PHASES[phase] ?? 'Sending'}</span>
+        <span class="grow" role="status">
+          {PHASES[phase] ?? 'Sending'}
+        </span>
         <small>{bytesDone && bytesTotal ? `${bytesDone} of ${bytesTotal}` : ''}</small>
       </div>
       <progress {...part} aria-label="Sent" />

@@ -4,7 +4,7 @@ import { Icon } from './icon.tsx'
 export function Told() {
   if (!told.value) return null
   return (
-    <div class="note" role="status">
+    <div class="note">
       <Icon name="done" />
       <span class="grow">{told.value}</span>
       <button type="button" class="bare" aria-label="Close" onClick={() => (told.value = undefined)}>

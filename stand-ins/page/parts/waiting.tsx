@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks'
+import { useEffect, useState } from 'preact/hooks'
 import { type Clash, type Project, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
@@ -12,14 +12,17 @@ import { get, send } from '../state/sending.ts'
 import { RUNS, settingsPart } from '../state/settings-part.ts'
 import { authorsOf, count, listed, sentence } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
+import { pointedAt } from './steady.ts'
 
 const LOOKED_AT = 12
 const MOST = 5
+/** Whoever reaches for something has done so by then. */
+const REST_MS = 1500
 
 type Wait = { path: string; name: string; icon: IconName; text: string; verb: string; act(): void }
 
-/** What waits for the person in any of the latest projects. */
-export function Waiting() {
+/** What waits for the person in any of the latest projects. The list below stays in place while the mouse moves in it. */
+export function Waiting({ above }: { above: string }) {
   const all = projects.value?.projects ?? []
   const latest = all.slice(0, LOOKED_AT)
   const { answer: clashes } = useAnswer(
@@ -69,16 +72,32 @@ export function Waiting() {
     const text = `${listed(who)} set off something that runs once you allow it`
     waits.push({ path, name, icon: 'waits', text, verb: 'Look', act: () => lookAtRuns(path) })
   }
-  if (waits.length === 0) return null
+  const [shown, show] = useState(waits)
+  const isReaching = pointedAt.value === above
+  useEffect(() => {
+    if (!isReaching) return show(waits)
+    let rest: ReturnType<typeof setTimeout>
+    const wait = () => {
+      clearTimeout(rest)
+      rest = setTimeout(show, REST_MS, waits)
+    }
+    wait()
+    addEventListener('pointermove', wait)
+    return () => {
+      clearTimeout(rest)
+      removeEventListener('pointermove', wait)
+    }
+  }, [isReaching, waits.map(({ path, text }) => path + text).join('\n')])
+  if (shown.length === 0) return null
   return (
     <ul class="wait" aria-label="Waiting for you">
-      {waits.slice(0, MOST).map(({ path, name, icon, text, verb, act }) => (
+      {shown.slice(0, MOST).map(({ path, name, icon, text, verb, act }) => (
         <li key={path + icon}>
           <Icon name={icon} />
           <span class="grow">
             <b>{name}</b> {text}
           </span>
-          <button type="button" onClick={act}>
+          <button type="button" aria-label={`${verb}: ${name}, ${text}`} onClick={act}>
             {verb}
           </button>
         </li>

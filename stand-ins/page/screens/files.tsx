@@ -103,10 +103,6 @@ export function Files() {
               {opening.value === place && <span class="soft">Opening it</span>}
               <FolderMenu place={place} />
             </div>
-            <Told />
-            <Refusal of={takePicture} />
-            <Refusal of={takeColour} />
-            <Refusal of={getHere} />
             {failed && <Unread why={failed} again={again} />}
             {!answer && slow && <Ghosts />}
             {answer && entries.length === 0 && (
@@ -124,6 +120,10 @@ export function Files() {
             >
               {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
             </Rows>
+            <Told />
+            <Refusal of={takePicture} />
+            <Refusal of={takeColour} />
+            <Refusal of={getHere} />
           </section>
         )}
         {isTalkOpen.value && <TalkPanel path={file.value} />}
@@ -173,7 +173,7 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
   }
   const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
   return (
-    <li>
+    <li data-place={onDisk(project.value!, inside)}>
       <button type="button" class="card" aria-current={file.value === inside || undefined} title={name} onClick={act}>
         <span class={isFar ? 'shot far' : 'shot'}>
           <Face entry={entry} isComing={isComing} />

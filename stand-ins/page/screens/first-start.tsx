@@ -35,17 +35,24 @@ export function FirstStart() {
           </div>
           {suggested.length > 0 && (
             <ul class="wait">
-              {suggested.map(({ path, name, lastActiveTs }) => (
+              {suggested.map(({ path, name, lastActiveTs }, at) => (
                 <li key={path}>
                   <FolderPicture folder={path} />
                   <span class="grow">
-                    <b class="cut">{name}</b>
+                    <b class="cut" id={`folder${at}`}>
+                      {name}
+                    </b>
                     <small class="cut">
                       {nameOf(folderOf(path))}
                       {lastActiveTs ? `, changed ${since(lastActiveTs)}` : ''}
                     </small>
                   </span>
-                  <button type="button" disabled={isBusy} onClick={() => addFolder([path])}>
+                  <button
+                    type="button"
+                    aria-describedby={`folder${at}`}
+                    disabled={isBusy}
+                    onClick={() => addFolder([path])}
+                  >
                     {isBusy && adding.value === path ? 'Keeping it' : 'Keep its history'}
                   </button>
                 </li>

@@ -17,6 +17,8 @@ import { projects, take } from '../state/projects.ts'
 import { authorsOf, count, has, since, size } from '../words.ts'
 
 type Far = NonNullable<ProjectsState['cloudOnly']>[number]
+const LIST = 'Projects'
+
 type Card = { here: Project } | { far: Far }
 
 /** What waits for the person, then all projects, the latest first. */
@@ -52,7 +54,7 @@ export function Projects() {
       </Bar>
       <main class="page column">
         <div class="in">
-          <Waiting />
+          <Waiting above={LIST} />
           <form
             class="row tools"
             onSubmit={event => {
@@ -78,10 +80,8 @@ export function Projects() {
             </button>
           </form>
           {isLink.value && <FromLink asked />}
-          <Refusal of={addFolder} />
-          <Refusal of={install} />
         </div>
-        <Rows class="cards" label="Projects" items={cards} height={170} least={200} gap={14}>
+        <Rows class="cards" label={LIST} items={cards} height={170} least={200} gap={14}>
           {card =>
             'here' in card ? (
               <Here key={card.here.path} project={card.here} />
@@ -90,6 +90,8 @@ export function Projects() {
             )
           }
         </Rows>
+        <Refusal of={addFolder} />
+        <Refusal of={install} />
       </main>
     </>
   )
@@ -97,7 +99,7 @@ export function Projects() {
 
 function Here({ project }: { project: Project }) {
   return (
-    <li>
+    <li data-place={project.path}>
       <button type="button" class="card" onClick={() => openProject(project.path)}>
         <span class="shot">
           <FolderPicture folder={project.path} many={3} size={320} />

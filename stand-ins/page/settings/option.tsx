@@ -11,7 +11,8 @@ export function Option({
   children?: ComponentChildren
 }) {
   return (
-    <div class="opt">
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would not lie in a row
+    <div class="opt" role="group" aria-label={title}>
       <span>
         {title}
         {about && <small>{about}</small>}

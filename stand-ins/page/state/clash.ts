@@ -1,5 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
 import { called, listed } from '../words.ts'
 import { action } from './action.ts'
 import { clashes, refreshChanges } from './changes.ts'
@@ -11,6 +12,7 @@ import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
 import { authors, newest, refreshTime, shown } from './time.ts'
+import { sayAloud } from './told.ts'
 
 /** The chosen file, where it is in two versions. */
 export const openClash = computed(() =>
@@ -91,9 +93,11 @@ export function settle(path: string, word: Word, by?: string): void {
 export const settled = action(async (at: string, path: string, word: Word, by?: string, confirm?: boolean) => {
   const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
   const answer = await velloran.vaultSettle(at, [path], word, options)
-  if (answer.ok && project.peek() === at && file.peek() === path) choose(undefined)
+  if (answer.ok) sayAloud(`${nameOf(path)} is settled.`)
   void Promise.all([refreshPastClashes(), refreshTime(), refreshProjects(), checkCloud()])
   await refreshChanges()
+  // Sooner, the same clash would be offered again.
+  if (answer.ok && project.peek() === at && file.peek() === path) choose(undefined)
   return answer
 })
 

@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals'
 import { type PastClash, velloran } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
 import { called } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { authors } from './time.ts'
@@ -32,4 +33,16 @@ export function setAside(path: string) {
             }))
         : [],
     )
+}
+
+/** Of a file that a settled clash left beside the other one, such as "cover~ben.png", whose cover.png it is. */
+export function besideTold(path: string): string | undefined {
+  const [, before = '', word, end = ''] = /^(.+)~([^~/]+?)(\.[^.~/]+)?$/.exec(path) ?? []
+  if (!word) return undefined
+  for (const clash of pastClashes.value) {
+    const labels = [clash.kept, ...clash.versions].map(({ label }) => label)
+    const label = clash.path === before + end && labels.find(one => word.startsWith(one))
+    if (label) return `${nameOf(clash.path)} as ${called(label, labels, authors.value)} had it`
+  }
+  return undefined
 }

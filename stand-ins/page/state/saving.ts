@@ -8,7 +8,7 @@ import { project } from './place.ts'
 import { take } from './projects.ts'
 import { checkCloud, noteSaved } from './sending.ts'
 import { refreshTime } from './time.ts'
-import { tell } from './told.ts'
+import { sayAloud, tell } from './told.ts'
 
 /** What the person says about the next save. */
 export const message = computed(() => draft('save'))
@@ -35,7 +35,10 @@ export const save = action(async (yes?: boolean) => {
   take(state)
   // Where Velloran had just saved these files by itself, the words wait for the next save.
   if (saved.saved && draft('save', at) === said) writeDraft('save', '', at)
-  if (saved.saved) noteSaved()
+  if (saved.saved) {
+    noteSaved()
+    sayAloud(`Saved ${count(files.length, 'file')}.`)
+  }
   if (saved.heldBack) tell(sentence(saved.heldBack))
   // A clash shows by itself that it waits. What is left of a settled one counts as changed for good.
   const left = saved.heldOut?.find(({ path }) => files.some(({ rel }) => rel === path))

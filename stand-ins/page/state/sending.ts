@@ -8,7 +8,7 @@ import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
 import { signIn } from './sign-in.ts'
 import { newest, refreshTime } from './time.ts'
-import { tell } from './told.ts'
+import { sayAloud, tell } from './told.ts'
 
 type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 
@@ -77,6 +77,7 @@ export const send = action(async () => {
   if (at === undefined) return undefined
   const sent = current.peek()?.vaultAt ? await push(at) : await publish(at)
   await afterwards()
+  if (sent.ok) sayAloud('Everything is sent.')
   if ('aside' in sent && sent.aside) tell(sentence(sent.aside))
   return sent
 })

@@ -1,0 +1,40 @@
+/** The parts of a screen, the smallest first. */
+const PARTS = ['.talk', '.stage', '.list', '.set > .scroll']
+
+/**
+ * What a button does often takes the button itself away: a save its form, a choice its clash, a project the list of them.
+ * Whoever uses the keyboard goes on at the heading of what came instead, and where the button comes back, there.
+ */
+export function keepFocus(): void {
+  let last: HTMLElement | undefined
+  let parts: string[] = []
+  addEventListener('focusin', ({ target }) => {
+    last = target as HTMLElement
+    parts = PARTS.filter(part => last!.closest(part))
+  })
+  addEventListener('focusout', ({ target }) => {
+    // Somebody clicked beside it.
+    queueMicrotask(() => {
+      if (target === last && document.activeElement === document.body && mayHaveFocus(last)) last = undefined
+    })
+  })
+  const mend = () => {
+    if (!last || document.activeElement !== document.body) return
+    // It is back in a moment.
+    if (last.isConnected && last.matches(':disabled')) return
+    if (mayHaveFocus(last)) return last.focus({ preventScroll: true })
+    const next = document.querySelector<HTMLElement>('.card[aria-current]') ?? headingOf([...parts, 'body'])
+    if (next?.matches('h1, h2')) next.tabIndex = -1
+    next?.focus({ preventScroll: true })
+  }
+  // The browser lets go of what is hidden or disabled only once it has drawn that.
+  const seen = new MutationObserver(() => requestAnimationFrame(() => setTimeout(mend)))
+  seen.observe(document.body, { childList: true, subtree: true, attributeFilter: ['class', 'disabled'] })
+}
+
+const mayHaveFocus = (it: HTMLElement) => it.checkVisibility() && !it.matches(':disabled')
+
+function headingOf(parts: string[]): HTMLElement | undefined {
+  const all = parts.flatMap(part => [...document.querySelectorAll<HTMLElement>(`${part} :is(h1, h2)`)])
+  return all.find(heading => heading.checkVisibility() && !heading.closest('button'))
+}
