@@ -57,19 +57,20 @@ const isImporting = () => current.value?.status === 'importing'
 const CHECK_MS = 60_000
 /** After how long the cloud is asked again that was silent, or failed. */
 const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
+/** How long the list of projects, and what is said, are not asked for again. */
+const LIST_MS = 500
 const TALK_MS = 3000
 const IMPORT_MS = 400
+
+const rest = (ms: number) => new Promise<void>(later => setTimeout(later, ms))
 
 /** Follows what happens on the disk and in the cloud for as long as the page lives. */
 export function followProjects(): void {
   void velloran.vaultTreeSubscribe()
   followPlace()
-  const refreshList = onceMore(refreshProjects)
-  // Others may say many things at once: the board is not asked for each.
-  const hearTalk = onceMore(async () => {
-    await refreshTalk()
-    await new Promise(later => setTimeout(later, TALK_MS))
-  })
+  // Many projects may change at once, as when they are taken up at the start, and others may say many things.
+  const refreshList = onceMore(() => refreshProjects().then(() => rest(LIST_MS)))
+  const hearTalk = onceMore(() => refreshTalk().then(() => rest(TALK_MS)))
   velloran.onVaultTreeChanged((changed, changedIn) => {
     if (changed === '') void followList()
     // What others sent, and what was sent from a terminal, stands in the list.
