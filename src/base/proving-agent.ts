@@ -9,6 +9,7 @@ export const PROOF_PATH = '/proof/'
 export const signedWord = (word: string): Buffer => Buffer.from(`the server at this port\n${word}`)
 
 const PROOF_MS = 10_000
+const REST_MS = 30_000
 const ANSWER_MOST = 4096
 
 /**
@@ -19,7 +20,8 @@ const ANSWER_MOST = 4096
  */
 export class ProvingAgent extends Agent {
   constructor() {
-    super({ keepAlive: true })
+    // A connection that rests must end here first: a request could meet one that the server is just closing.
+    super({ keepAlive: true, timeout: REST_MS })
   }
 
   /** Requests share a connection when they have the same name. */

@@ -22,20 +22,6 @@ test('a request that deletes brings its body along', async () => {
   echo.close()
 })
 
-test('a request that meets a connection which the cloud is closing goes over another one', async () => {
-  const used = new WeakSet()
-  const server = createHttpServer(({ socket }, answer) => {
-    if (used.has(socket)) return void socket.destroy()
-    used.add(socket)
-    answer.end('here')
-  }).listen(0, '127.0.0.1')
-  await once(server, 'listening')
-  const { port } = server.address() as AddressInfo
-  for (let time = 0; time < 2; time++)
-    expect(await (await fetchFromCloud(`http://127.0.0.1:${port}/`)).text()).toBe('here')
-  server.close()
-})
-
 test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {
   const { id, copy } = await publish(ann, { 'a.txt': 'one' })
   const jwt = await token(ann, { repository: id })

@@ -41,8 +41,7 @@ async function fetchLocally(address: string, request: RequestInit, redirects: nu
 }
 
 /** Fails as `fetch` does: with the signal's reason, or with what went wrong as the cause. */
-function answerTo(address: string, request: RequestInit): Promise<IncomingMessage> {
-  const { method = 'GET', headers, body, signal } = request
+function answerTo(address: string, { method = 'GET', headers, body, signal }: RequestInit): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
     const options: ProvenRequest = {
@@ -58,11 +57,9 @@ function answerTo(address: string, request: RequestInit): Promise<IncomingMessag
     const abort = () => (answer ?? asked).destroy(signal!.reason as Error)
     signal?.addEventListener('abort', abort, { once: true })
     asked.on('response', response => resolve((answer = response)))
-    asked.on('error', (error: NodeJS.ErrnoException) => {
-      // The server was just closing a connection that had rested: it has read nothing of this.
-      if (asked.reusedSocket && error.code === 'ECONNRESET' && !answer) resolve(answerTo(address, request))
-      else reject(signal?.aborted ? signal.reason : new TypeError('fetch failed', { cause: error }))
-    })
+    asked.on('error', error =>
+      reject(signal?.aborted ? signal.reason : new TypeError('fetch failed', { cause: error })),
+    )
     asked.on('close', () => signal?.removeEventListener('abort', abort))
     asked.end(body as string | undefined)
   })
