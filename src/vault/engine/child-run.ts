@@ -48,8 +48,10 @@ export function childRun(root: string, invocation: ReadyInvocation, run: ChildRu
     child.on('close', (code, signal) => {
       const reason = stops.end()
       output.end()
+      // Windows tells no signal, and the engine never fails without a word.
+      const isBrokenOff = signal !== null || (code !== 0 && output.text() === '')
       if (reason && !run.whole) output.add(reason)
-      else if (signal && !child.killed) output.add(BROKEN_OFF)
+      else if (isBrokenOff && !child.killed) output.add(BROKEN_OFF)
       if (code !== 0 && invocation.mintError && output.has(/not authenticated/i))
         output.add(`${run.whole ? '\n' : ''}(${invocation.mintError})`)
       // One that was stopped may still end with status 0.
