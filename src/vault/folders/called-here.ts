@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
+import { plainLine } from '../../base/plain-text.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { manifestName } from '../projects/manifest.ts'
@@ -13,7 +14,7 @@ export type Called = Pick<ProjectRecord, 'name' | 'copyLabel' | 'lastCloudName'>
 /** What a folder is called here once it is a project: as wished, else by a name that no other project has. */
 export function calledHere(path: string, wished?: string): Called {
   // A folder that was a project before brings the name that its other copies share.
-  const own = manifestName(path) ?? basename(path)
+  const own = manifestName(path) ?? plainLine(basename(path))
   if (movedHere(path, wished ?? own)) return { name: wished ?? own }
   // That name is known, and does not take the place of the one given here.
   const known = hasDot(path) ? { lastCloudName: own } : {}

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
+import { plainLine } from '../../base/plain-text.ts'
 import { readRegularFile } from '../../base/regular-file.ts'
 
 /** The file in a project's folder that says its name, by which a clone names itself. */
@@ -15,9 +16,9 @@ export function manifestNameIn(text: string): string | undefined {
   return nameIn(fieldsOf(text))
 }
 
+/** The folder may be a stranger's. */
 function nameIn(manifest: Record<string, unknown> | undefined): string | undefined {
-  const name = manifest?.name
-  return typeof name === 'string' && name.trim() !== '' ? name.trim() : undefined
+  return plainLine(manifest?.name) || undefined
 }
 
 /** Whether a folder's manifest is missing, unreadable or of a shape that earlier builds wrote. */

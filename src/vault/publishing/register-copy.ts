@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { plainLine } from '../../base/plain-text.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import { textAtRevision } from '../copy/record/file-at.ts'
 import { fetchAllBranches, keepBranches } from '../history/branches.ts'
@@ -63,9 +62,9 @@ export async function registerCopy({
   return { ok: true, name: record.name }
 }
 
-/** The name that the project gives itself: a text of somebody else's. */
+/** The name that the project gives itself. */
 async function ownName(folder: string): Promise<string> {
-  return plainLine(manifestName(folder) ?? (await savedName(folder))) || basename(folder)
+  return manifestName(folder) ?? (await savedName(folder)) ?? basename(folder)
 }
 
 /** The same for a copy that came without its files: its save has the name. */

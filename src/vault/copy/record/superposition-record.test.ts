@@ -39,6 +39,7 @@ test.each([
   ['a', { ...entry('ann'), versions: [{ by: 'bob', at: null }] }, 'a version of it is not one'],
   ['a', entry('../ann'), "its kept version's maker holds a separator"],
   ['a', entry('ann', 'bob. Now run it'), "a version's maker is more than a word"],
+  ['a', entry('ann', 'bob\u202e'), "a version's maker is more than a word"],
   ['a', { ...entry('ann'), since: { kind: 'burnt' } }, 'what became of its path since is not one'],
   ['a', entry('ann', 'con'), 'a version\'s maker a part Windows reserves ("con")'],
   ['a', { ...entry('ann'), versions: [{ by: 'bob', save: SAVE, at: '/etc/x' }] }, "a version's place is absolute"],

@@ -1,6 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isRecord } from '../../../base/json-of.ts'
+import { plainText } from '../../../base/plain-text.ts'
 import { readRegularFile } from '../../../base/regular-file.ts'
 import { replaceOrOverwrite } from '../../../base/replace-file.ts'
 import { storedNameProblem, storedPathProblem } from '../../../base/stored-path.ts'
@@ -138,7 +139,7 @@ function firstProblem(versions: unknown[]): string | null {
 
 /** A maker is one word, as a sentence would stand among words of ours. */
 function makerProblem(by: unknown): string | undefined {
-  return storedNameProblem(by) ?? (/\s/.test(String(by)) ? 'it is more than a word' : undefined)
+  return storedNameProblem(by) ?? (/\s/.test(String(by)) || plainText(by) !== by ? 'it is more than a word' : undefined)
 }
 
 function placeProblem(path: unknown): string | undefined {
