@@ -75,6 +75,8 @@ test('a version set aside goes where its file was moved to since', async () => {
     open: 0,
   })
   expect(['a.txt', 'b.txt', ASIDE].map(copy.saved)).toEqual([null, 'hers\n', null])
+  // It was her own, by whatever word she chose it.
+  expect(copy.kelm('--json', 'history', '1')).toContain('settled a.txt: kept mine onto b.txt')
 })
 
 test('a choice that drops later saves has to be said twice', async () => {
