@@ -2,7 +2,7 @@ import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import { neverShareChange } from '../../src/vault/history/never-share-of-save.ts'
-import { ignoredIn } from '../../src/vault/never-share/ignored-in.ts'
+import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'
 import { shown } from './answer.ts'
 
 const LOOKED_AT = 100

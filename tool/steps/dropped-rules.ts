@@ -1,5 +1,5 @@
-import { neverShareLines } from '../../src/vault/never-share/ignore-file.ts'
 import { droppedNeverShare } from '../../src/vault/never-share/keep-never-share.ts'
+import { neverShareLines } from '../../src/vault/never-share/never-share-list.ts'
 import { advise, shown } from '../answers/answer.ts'
 
 /** Does what may bring other people's changes, and tells what they took off the never-share list: saves may hold it now. */

@@ -16,7 +16,7 @@ import {
   setFirstVersionMessage,
   vaultPosition,
 } from '../../src/vault/index.ts'
-import { DOT_IGNORE } from '../../src/vault/never-share/ignore-file.ts'
+import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { holdingFolder, TAKEN } from '../../src/vault/publishing/new-folder.ts'

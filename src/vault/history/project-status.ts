@@ -9,7 +9,7 @@ import { residentDiffJson } from '../engine/resident-call.ts'
 import { scrubKelm } from '../engine/scrub.ts'
 import { type Unheld, unheldIn } from '../engine/unsavable.ts'
 import { type Unsaved, unsavedOf } from '../engine/unsaved.ts'
-import { DOT_IGNORE } from '../never-share/ignore-file.ts'
+import { DOT_IGNORE } from '../never-share/never-share-list.ts'
 import { markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 

@@ -1,8 +1,8 @@
 import { inSteps } from '../../base/pause.ts'
 import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
-import { neverShareLines } from './ignore-file.ts'
+import { neverSharedByName } from './is-never-shared.ts'
 import { filesByFolder } from './local-walk.ts'
-import { neverSharedByName } from './never-shared-test.ts'
+import { neverShareLines } from './never-share-list.ts'
 import { noteOpened } from './opened-by-others.ts'
 
 /** Holds what the list kept out with these rules and lets through now. Answers what is held since. */

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
-import { DOT_IGNORE, neverShareLines, textOrEmpty } from './ignore-file.ts'
+import { DOT_IGNORE, neverShareLines, textOrEmpty } from './never-share-list.ts'
 
 /**
  * Puts back the rules that `.quarnignore` held before an operation rewound it, and answers them. Lines that bring

@@ -2,8 +2,8 @@ import { join, resolve } from 'node:path'
 import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
 import { inSteps } from '../../base/pause.ts'
 import { type PathTest, QUARN_DIR } from '../rules/never-share-rules.ts'
-import { DOT_IGNORE } from './ignore-file.ts'
-import { neverSharedTest } from './never-shared-test.ts'
+import { neverSharedTest } from './is-never-shared.ts'
+import { DOT_IGNORE } from './never-share-list.ts'
 
 /** Per project and folder asked, the files found below it. */
 const walked = new Map<string, Map<string, readonly string[]>>()

@@ -1,6 +1,6 @@
 import { IGNORE_PRESETS } from '../rules/ignore-presets.ts'
 import { ignoreTest, KELM_OWN, type PathTest, SECRET_AND_VCS } from '../rules/never-share-rules.ts'
-import { neverShareLines } from './ignore-file.ts'
+import { neverShareLines } from './never-share-list.ts'
 
 /** What the programs of each preset leave behind; the secrets that each begins with are no such thing. */
 const LEFT_BEHIND = IGNORE_PRESETS.map(({ patterns }) =>

@@ -1,8 +1,8 @@
 import { foldersAbove } from '../../base/folders-above.ts'
 import { savedHashes } from '../copy/view/saved-files.ts'
+import { neverSharedTest } from '../never-share/is-never-shared.ts'
 import { walkFiles } from '../never-share/local-walk.ts'
 import { madeAgainTest } from '../never-share/made-again.ts'
-import { neverSharedTest } from '../never-share/never-shared-test.ts'
 
 /**
  * What the never-share list keeps out of every save, so that it exists nowhere but in this copy: secrets, the folders

@@ -2,7 +2,7 @@ import { plainLine } from '../../base/plain-text.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
 import { shareLink, webLinkRefusal } from '../cloud/share-links.ts'
 import { fetchShareTree } from '../cloud/share-listing.ts'
-import { DOT_IGNORE } from '../never-share/ignore-file.ts'
+import { DOT_IGNORE } from '../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../projects/manifest.ts'
 
 const PREVIEW_REQUESTS = 256

@@ -5,7 +5,7 @@ import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { type AgentAuthor, threadAuthor } from '../../install/agent-names.ts'
 import { accountInForce } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { neverSharedTest } from '../never-share/never-shared-test.ts'
+import { neverSharedTest } from '../never-share/is-never-shared.ts'
 import type { TagCall } from './tag-records.ts'
 
 const REFUSED_FILE = 'velloran-tags-refused.json'

@@ -14,7 +14,7 @@ import {
   stopQuietTimer,
 } from '../copy/cycle/quiet-time.ts'
 import { tellTreeChanged } from '../engine/buses.ts'
-import { neverSharedByName } from '../never-share/never-shared-test.ts'
+import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
 import { startDoorbell, stopDoorbell } from './project-notifications.ts'

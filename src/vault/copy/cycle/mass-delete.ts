@@ -3,7 +3,7 @@ import { entriesRead } from '../../../base/folder-entries.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { type StageRun, unstageAll } from '../../engine/stage-all.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
-import { neverShareLines } from '../../never-share/ignore-file.ts'
+import { neverShareLines } from '../../never-share/never-share-list.ts'
 import { ignoreTest, KELM_DIR, type PathTest, QUARN_DIR } from '../../rules/never-share-rules.ts'
 import { compileViewLines, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 

@@ -1,7 +1,7 @@
 import { keepSecretsOut, keepsSecretsOut } from '../../never-share/holds-secrets.ts'
-import { neverShareLines } from '../../never-share/ignore-file.ts'
 import { keepNeverShare } from '../../never-share/keep-never-share.ts'
 import { noteMovingRules } from '../../never-share/moving-rules.ts'
+import { neverShareLines } from '../../never-share/never-share-list.ts'
 
 /**
  * Runs an operation that takes a copy to another save, and puts back the never-share lines that went with it. The

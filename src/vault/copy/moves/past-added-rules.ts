@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { WhyStopped } from '../../engine/why-stopped.ts'
-import { DOT_IGNORE, ignoreText } from '../../never-share/ignore-file.ts'
+import { DOT_IGNORE, ignoreText } from '../../never-share/never-share-list.ts'
 import { addedAtEnd } from '../../rules/joined-never-share.ts'
 import { keptTo } from '../record/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'

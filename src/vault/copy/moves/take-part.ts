@@ -27,7 +27,7 @@ import { heldOutWhy } from '../saving/why-held-out.ts'
 import { deletedHere } from './files-named.ts'
 import { inViewTest } from './in-view.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
-import { type UnsavedTest, unsavedTest } from './unsaved-test.ts'
+import { type UnsavedTest, unsavedTest } from './unsaved-paths.ts'
 
 const FILES_AT_ONCE = 4
 

@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
-import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 
 /**
  * Why a copy that stands behind its branch may not move on past the person's files, to the newest save here (`tip`) or on

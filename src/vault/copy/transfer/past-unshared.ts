@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { restoreSetAside, type SetAsideRun, setAsideFiles } from '../../downloads/set-aside.ts'
 import type { SyncRun } from '../../engine/sync-output.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
-import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { lastMakerOf } from '../record/save-maker.ts'
 import { localRevision } from '../record/synced-mark.ts'
 

@@ -1,6 +1,6 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
-import { neverSharedTest } from '../../never-share/never-shared-test.ts'
+import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 

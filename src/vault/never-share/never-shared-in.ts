@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
 import { QUARN_DIR } from '../rules/never-share-rules.ts'
-import { neverSharedTest } from './never-shared-test.ts'
+import { neverSharedTest } from './is-never-shared.ts'
 
 const LEVELS = 3
 

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { forgetSecretsNote } from './holds-secrets.ts'
-import { DOT_IGNORE, ignoreText } from './ignore-file.ts'
 import { lockEssentials } from './lock-block.ts'
+import { DOT_IGNORE, ignoreText } from './never-share-list.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
 
 /** The never-share list as the page shows it, comments included. A project without one is offered the suggestion. */

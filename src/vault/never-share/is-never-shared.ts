@@ -7,8 +7,8 @@ import {
   projectPath,
 } from '../rules/never-share-rules.ts'
 import { holdsSecretsAt } from './holds-secrets.ts'
-import { neverShareLines } from './ignore-file.ts'
 import { keyHeadAt } from './key-head.ts'
+import { neverShareLines } from './never-share-list.ts'
 import { openedLocks } from './opened-by-others.ts'
 import { ownDataLocks } from './own-data.ts'
 
