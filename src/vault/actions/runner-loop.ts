@@ -1,7 +1,7 @@
 import { words } from '../../base/json-of.ts'
 import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/notification-socket.ts'
+import { type RunResult, runOne } from './carry-out-run.ts'
 import { projectRuns } from './live-runs.ts'
-import { type RunResult, runOne } from './run-claimed.ts'
 import type { RunnerHost } from './runner-host.ts'
 import { machineOf } from './runner-machine.ts'
 import { isRepositoryId } from './runner-place.ts'

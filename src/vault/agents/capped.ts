@@ -1,4 +1,4 @@
-import { HOOK_TEXT_CAP } from './hook-talk.ts'
+import { HOOK_TEXT_CAP } from './agent-event.ts'
 
 /** Kept free for the line that tells what was left out. */
 const REST = 200

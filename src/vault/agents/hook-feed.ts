@@ -2,7 +2,7 @@ import { pathKey } from '../../install/path-key.ts'
 import { decodeCursor } from '../team/since-cursor.ts'
 import { type ProjectNews, projectSince } from '../team/since-feed.ts'
 import type { SessionFiles } from './agent-session.ts'
-import { isOnBranch } from './copy-branch.ts'
+import { isOnBranch } from './is-on-branch.ts'
 import { savesMadeHere } from './saves-made-here.ts'
 
 /** How long an answer waits for news to be read. */

@@ -3,7 +3,7 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { quickPost, quickTell } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { askPatiently } from '../service-calls/silence.ts'
-import { type AgentEvent, hookDeadline, normalize, readsAnswer } from './hook-talk.ts'
+import { type AgentEvent, hookDeadline, normalize, readsAnswer } from './agent-event.ts'
 import { hooksAreOff } from './hooks-state.ts'
 
 const ROUTE = '/v1/hook-cmd'

@@ -1,5 +1,5 @@
+import { type AgentEvent, shaped } from './agent-event.ts'
 import { hookAnswer } from './hook-answer.ts'
-import { type AgentEvent, shaped } from './hook-talk.ts'
 
 /** What an agent's hook prints when no background service answers: only what can be told without its memory. */
 export async function localHookAnswer(event: AgentEvent): Promise<string> {

@@ -1,7 +1,7 @@
 import { agentName } from '../../install/agent-names.ts'
 import type { ClaimRecord } from '../team/claims.ts'
+import type { AgentEvent } from './agent-event.ts'
 import type { AgentSession } from './agent-session.ts'
-import type { AgentEvent } from './hook-talk.ts'
 
 /** The names under which a session writes. Not every agent tells its commands which of its sessions runs them. */
 export function ownNames({ client, session }: AgentEvent, sessions: AgentSession[]): string[] {

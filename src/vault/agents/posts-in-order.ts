@@ -1,7 +1,7 @@
 import { branchIdOf } from '../history/position.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import { orderFirst } from '../team/news-order.ts'
-import type { AgentEvent } from './hook-talk.ts'
+import type { AgentEvent } from './agent-event.ts'
 import { newsFirstFor } from './news-first.ts'
 
 /** Puts those posts first that the session, or this machine, wants to hear first. */

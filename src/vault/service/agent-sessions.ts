@@ -1,8 +1,15 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
+import {
+  type AgentEvent,
+  carriesContext,
+  HOOK_TEXT_CAP,
+  hookDeadline,
+  normalize,
+  shaped,
+} from '../agents/agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
-import { type AgentEvent, carriesContext, HOOK_TEXT_CAP, hookDeadline, normalize, shaped } from '../agents/hook-talk.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import { isHarnessId } from '../plovertack/harness-traits.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'

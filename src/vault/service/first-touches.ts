@@ -1,5 +1,5 @@
 import { pathKey } from '../../install/path-key.ts'
-import type { AgentEvent } from '../agents/hook-talk.ts'
+import type { AgentEvent } from '../agents/agent-event.ts'
 
 const TOUCHES_MOST = 20_000
 

@@ -1,5 +1,5 @@
+import type { AgentEvent } from '../agents/agent-event.ts'
 import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
-import type { AgentEvent } from '../agents/hook-talk.ts'
 import { traitsById } from '../plovertack/harness-traits.ts'
 import { filesOf } from '../plovertack/hook-event.ts'
 import { agentModels } from './agent-models.ts'
