@@ -1,5 +1,4 @@
 import { asFields } from '../../base/json-of.ts'
-import { plainDeep } from '../../base/plain-text.ts'
 import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
@@ -32,8 +31,7 @@ async function ask(ids: string[], credential: string): Promise<void> {
   try {
     const { ok, value } = await siteAnswer(`${keptOrigins().auth}/api/accounts/resolve`, credential, { body: { ids } })
     if (!ok) return
-    // People choose their names themselves.
-    const said = plainDeep(asFields(value))
+    const said = asFields(value)
     const accounts = asFields(said.accounts)
     const gone = Array.isArray(said.gone) ? said.gone : []
     for (const id of ids) {

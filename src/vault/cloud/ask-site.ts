@@ -1,4 +1,5 @@
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
+import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
 import { tryLater } from './answered-words.ts'
 import { askCloud, textOfAnswer } from './ask-cloud.ts'
@@ -36,7 +37,10 @@ export async function askSite(address: string, call: SiteCall = {}): Promise<Sit
   }
 }
 
-/** The bare answer, for who tells more of it apart: `value` is null when it was no JSON. Throws when none came. */
+/**
+ * The bare answer, for who tells more of it apart: `value` is null when it was no JSON. People choose their names and
+ * those of their projects themselves, so its texts are made plain. Throws when none came.
+ */
 export async function siteAnswer(
   address: string,
   credential: string,
@@ -49,7 +53,7 @@ export async function siteAnswer(
     ...(body !== undefined && { body: JSON.stringify(body) }),
     signal: AbortSignal.timeout(timeoutMs),
   })
-  return { ok: answer.ok, status: answer.status, value: jsonOf(await textOfAnswer(answer)) }
+  return { ok: answer.ok, status: answer.status, value: plainDeep(jsonOf(await textOfAnswer(answer))) }
 }
 
 const NOT_THERE = 'this needs the website deployed'

@@ -1,5 +1,4 @@
 import { asFields, isRecord, words } from '../../base/json-of.ts'
-import { plainDeep } from '../../base/plain-text.ts'
 import { within } from '../../base/within.ts'
 import { tryLater } from './answered-words.ts'
 import { siteAnswer } from './ask-site.ts'
@@ -27,7 +26,7 @@ export async function fetchShares(credential: string): Promise<Shares> {
   const address = `${keptOrigins().auth}/api/me/shares`
   const { ok, status, value } = await siteAnswer(address, credential, { timeoutMs: SHARES_TIMEOUT_MS })
   // Projects that others share are named by them.
-  const said = plainDeep(asFields(value))
+  const said = asFields(value)
   if (!ok) throw new Error(words(said.error) ?? `the site answered ${status}${tryLater(status)}`)
   return { projects: entriesIn(said.projects), received: entriesIn(said.received) }
 }

@@ -1,5 +1,4 @@
 import { asFields, words } from '../../base/json-of.ts'
-import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { tryLater } from '../cloud/answered-words.ts'
 import { siteAnswer } from '../cloud/ask-site.ts'
@@ -22,7 +21,7 @@ export async function teamApi(
   if (credential === '') return { status: 401, json: { ok: false, error: SIGN_IN_FIRST } }
   const address = `${apiOrigin()}/api/teams/${encodeURIComponent(team)}${rest}`
   const { status, value } = await siteAnswer(address, credential, { method, body, timeoutMs: TIMEOUT_MS })
-  return { status, json: plainDeep(value) }
+  return { status, json: value }
 }
 
 /** The refusal of an answer, in the API's own words when it has some. */
