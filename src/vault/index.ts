@@ -156,6 +156,7 @@ export {
   onTreeChanged,
   transfersActive,
 } from './engine/buses.ts'
+export { unsavedOf } from './engine/diff-output.ts'
 export { kelmBinaryPath } from './engine/find-kelm.ts'
 export { fileSystemIgnoresCase } from './engine/folds-case.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
@@ -173,7 +174,6 @@ export { stagedDeletions, stagedFileCount } from './engine/stage-summary.ts'
 export { addedInStatus, stagedEntries, stagedFiles } from './engine/staged-status.ts'
 export { stopVault } from './engine/stopping.ts'
 export { staleTokenRetry } from './engine/token-retry.ts'
-export { unsavedOf } from './engine/unsaved.ts'
 export { vaultRemoteRefusal } from './engine/vault-address.ts'
 export { DOT, DOT_KELM, hasDot, linkIdsPath, projectsPath, vaultBaseFor, vaultDir } from './engine/vault-paths.ts'
 export { verbIndex } from './engine/verbs.ts'

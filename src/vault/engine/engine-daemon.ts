@@ -4,12 +4,12 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
 import { scriptEnvironment } from '../../install/run-as-script.ts'
+import { dlog, insideDesktop, switches } from './environment-switches.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { hasPipePlace, ownPipe } from './pipe-address.ts'
 import { answers, waitForPipe } from './pipe-client.ts'
 import { closePipeServer, lastPipeActivity } from './pipe-server.ts'
 import { killResidents, residentsNow } from './resident-pool.ts'
-import { dlog, insideDesktop, switches } from './switches.ts'
 
 const START_EVERY_MS = 5000
 const WAIT_MS = 2000

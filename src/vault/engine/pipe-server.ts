@@ -6,11 +6,11 @@ import { isMainThread } from 'node:worker_threads'
 import { fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { switches } from './environment-switches.ts'
 import { hasPipePlace, ownPipe, pipeNameFile, pipeProof, socketPath, winPipeOf } from './pipe-address.ts'
 import { answers } from './pipe-client.ts'
 import { newStopper, poolCall, residentsStopped } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
-import { switches } from './switches.ts'
 import { hasDot } from './vault-paths.ts'
 
 const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, longest: 2 ** 31 - 1 }

@@ -1,7 +1,7 @@
 import type { KelmResult } from './kelm-result.ts'
 import { scrubKelm } from './scrub.ts'
-import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
+import { told } from './words-in-output.ts'
 
 const WORDS = {
   /** The vault's branch has saves that this copy lacks. */

@@ -4,6 +4,8 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { unsavedOf } from './diff-output.ts'
+import { resetForTests as readSwitches } from './environment-switches.ts'
 import { kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { kelmRows } from './kelm-rows.ts'
@@ -12,8 +14,6 @@ import { resetForTests as closePipe, startResidentPipe } from './pipe-server.ts'
 import { repoIdAt } from './repo-id-at.ts'
 import { residentDiffJson } from './resident-call.ts'
 import { resetForTests as dropPool } from './resident-pool.ts'
-import { resetForTests as readSwitches } from './switches.ts'
-import { unsavedOf } from './unsaved.ts'
 
 const cloud = await startCloud()
 const root = tempFolder('project')

@@ -1,5 +1,6 @@
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
+import { dlog } from './environment-switches.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { BROKEN_OFF, type KelmResult, type RingRecord } from './kelm-result.ts'
 import { lockedProjects } from './locked-links.ts'
@@ -16,7 +17,6 @@ import {
   startResident,
   tell,
 } from './resident-process.ts'
-import { dlog } from './switches.ts'
 import { verbOf } from './verbs.ts'
 
 const RESIDENT_POOL = 3

@@ -1,12 +1,12 @@
 import { type ChildProcessWithoutNullStreams, spawn } from 'node:child_process'
 import type { Socket } from 'node:net'
 import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
+import { dlog } from './environment-switches.ts'
 import { errorLineCutter } from './error-lines.ts'
 import { startable } from './find-kelm.ts'
 import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
-import { dlog } from './switches.ts'
 
 const RESIDENT_READY_MS = 3000
 const READY_MARK = '"tagName":"kelmStdioReady"'

@@ -8,6 +8,7 @@ import { compileModule, runModule } from '../../../test/support/module-process.t
 import { become, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { resetForTests as readSwitches } from './environment-switches.ts'
 import { kelm, LONG_WORK_MS } from './kelm.ts'
 import { kelmStream } from './kelm-stream.ts'
 import { resetForTests as forgetPipe, hasPipePlace, ownPipe, socketPath } from './pipe-address.ts'
@@ -15,7 +16,6 @@ import { resetForTests as forgetAsleep } from './pipe-client.ts'
 import { resetForTests as closePipe, startResidentPipe } from './pipe-server.ts'
 import { resetForTests as dropPool, residentsNow, stopPool } from './resident-pool.ts'
 import { setRunToken } from './run-tokens.ts'
-import { resetForTests as readSwitches } from './switches.ts'
 
 type Road = 'child' | 'resident' | 'pipe'
 

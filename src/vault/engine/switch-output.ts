@@ -2,8 +2,8 @@ import { editsInTheWay } from './edits-in-the-way.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { jsonLine, kelmRows } from './kelm-rows.ts'
 import { heldOpenWords } from './open-elsewhere.ts'
-import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
+import { told } from './words-in-output.ts'
 
 const WORDS = {
   unknownBranch: /Invalid branch/i,

@@ -1,8 +1,8 @@
 import type { KelmResult } from './kelm-result.ts'
 import { lacksPiece } from './missing-piece.ts'
 import { heldOpenWords } from './open-elsewhere.ts'
-import { told } from './told.ts'
 import { whyStopped } from './why-stopped.ts'
+import { told } from './words-in-output.ts'
 
 /** A sync that did not hear the vault. */
 export const LOCAL_HISTORY_ONLY = /could not read remote revision.*synchronizing against local history only/i

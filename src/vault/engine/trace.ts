@@ -1,6 +1,6 @@
 import { aroundLocalFetch } from '../cloud/fetch-from-cloud.ts'
+import { switches } from './environment-switches.ts'
 import type { KelmResult } from './kelm-result.ts'
-import { switches } from './switches.ts'
 
 /** Runs the engine with a trace line on standard error, when tracing is on. */
 export async function traced(args: readonly string[], run: () => Promise<KelmResult>): Promise<KelmResult> {

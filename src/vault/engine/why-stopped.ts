@@ -1,6 +1,6 @@
 import { editsInTheWay } from './edits-in-the-way.ts'
 import { remoteGoneWords, takenDownWords } from './gone-from-vault.ts'
-import { told } from './told.ts'
+import { told } from './words-in-output.ts'
 
 /** The vault refused a run's token. */
 export const STALE_TOKEN = /token_stale|\bNot authenticated\b/
