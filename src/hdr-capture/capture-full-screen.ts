@@ -5,9 +5,9 @@ import type { ColorsPreview } from '../channels/capture.ts'
 import type { Screen } from '../desktop/desktop.ts'
 import type { Picture } from '../desktop/picture.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
-import { isHdrCaptureAvailable } from './capture.ts'
 import { captureScreen } from './capture-screen.ts'
 import { captureEncodeFor, encodeCapture } from './encoder.ts'
+import { isHdrCaptureAvailable } from './screen-duplication.ts'
 
 const PLACEHOLDER_WIDTH = 256
 const PLACEHOLDER_QUALITY = 35

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { Picture } from '../desktop/picture.ts'
-import type { Bgra } from './capture.ts'
 import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
+import type { Bgra } from './screen-duplication.ts'
 
 /** Every pixel tells its place: its column in blue, its row in green. */
 function placed(width: number, height: number): Bgra {

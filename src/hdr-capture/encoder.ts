@@ -1,7 +1,7 @@
 import { pictureAddress } from '../base/data-address.ts'
 import type { Bounds } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
-import type { Bgra } from './capture.ts'
+import type { Bgra } from './screen-duplication.ts'
 import { tightRows } from './tone-map.ts'
 
 export type CaptureEncoding = { format: 'png' | 'jpeg'; quality: number; widthScale: number }

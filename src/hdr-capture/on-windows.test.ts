@@ -1,7 +1,6 @@
 // Capturing in Windows itself, or in Wine, which has all of it but the duplication of screens.
 import koffi from 'koffi'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
-import { isHdrCaptureAvailable, shutdownHdrCapture } from './capture.ts'
 import { captureScreenRaw } from './capture-screen.ts'
 import { releaseAll } from './com.ts'
 import { copyResource, createDevice, createStagingTexture, mapStaging, unmapStaging } from './d3d11.ts'
@@ -15,6 +14,7 @@ import {
   tryGetOutput6,
 } from './dxgi.ts'
 import { initGdiBindings, openScreenColours } from './screen-colours.ts'
+import { isHdrCaptureAvailable, shutdownHdrCapture } from './screen-duplication.ts'
 
 const BGRA8 = 87
 

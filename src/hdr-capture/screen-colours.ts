@@ -1,6 +1,6 @@
-import { isHdrCaptureAvailable } from './capture.ts'
 import { type GdiCalls, gdiCalls } from './gdi-calls.ts'
 import { capturePalette, type PaletteEntry, packedColours } from './palette.ts'
+import { isHdrCaptureAvailable } from './screen-duplication.ts'
 
 /** The sides of the squares that are read around the pointer. */
 const LOUPE = 11

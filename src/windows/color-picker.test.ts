@@ -3,9 +3,9 @@ import { afterAll, afterEach, beforeAll, beforeEach, expect, test } from 'vitest
 import { type PersonAtWindow, personAtWindow, type SeenPage } from '../../test/support/person-at-window.ts'
 import { testDesktop } from '../../test/support/test-desktop.ts'
 import type { Desktop } from '../desktop/desktop.ts'
-import { isHdrCaptureAvailable, resetForTests } from '../hdr-capture/capture.ts'
 import type { Ffi } from '../hdr-capture/com.ts'
 import { resetForTests as forgetCalls, initGdiBindings } from '../hdr-capture/screen-colours.ts'
+import { isHdrCaptureAvailable, resetForTests } from '../hdr-capture/screen-duplication.ts'
 import { pickColorLive } from './color-picker.ts'
 
 let desktop: Desktop

@@ -2,10 +2,10 @@ import { pictureAddress } from '../base/data-address.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Bounds, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
-import type { Bgra } from '../hdr-capture/capture.ts'
 import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from '../hdr-capture/capture-full-screen.ts'
 import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
 import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from '../hdr-capture/encoder.ts'
+import type { Bgra } from '../hdr-capture/screen-duplication.ts'
 import { CANCELLED, REGION, snipPage } from './snip-page.ts'
 
 const RAW_QUALITY = 92

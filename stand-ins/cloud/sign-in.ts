@@ -1,10 +1,10 @@
 import { type Cloud, now } from './cloud-context.ts'
-import { writeLetter } from './letters.ts'
 import { type Account, accountByEmail, accountById, claimedBy, newCredential, proveAddress } from './state/accounts.ts'
 import { isMailAddress } from './state/address.ts'
 import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
 import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/proofs.ts'
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
+import { writeLetter } from './write-letter.ts'
 
 const MINUTE_MS = 60_000
 const LETTER_MS = 10 * MINUTE_MS

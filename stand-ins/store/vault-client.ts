@@ -91,7 +91,7 @@ async function openAnswer(
 /** Loaded by the first request: most runs are offline, and start sooner without it. */
 async function webOf(isSecure: boolean): Promise<{ Agent: typeof Agent; request: typeof RequestTo }> {
   if (isSecure) return import('node:https')
-  const { ProvingAgent } = await import('../../src/base/proving-agent.ts')
+  const { ProvingAgent } = await import('../../src/base/server-proof.ts')
   return { Agent: ProvingAgent, request: (await import('node:http')).request }
 }
 

@@ -5,7 +5,7 @@ import { type FilmOptions, type FilmRect, playerChannels } from '../../channels/
 import type { Change, Window } from '../../desktop/desktop.ts'
 import type { FilmMeans } from './film-means.ts'
 import type { FilmWindow } from './film-window.ts'
-import { loadCommands, startArguments, toControls } from './film-words.ts'
+import { loadCommands, startArguments, toControls } from './mpv-commands.ts'
 import { type MpvNews, type MpvPipe, mpvPipe } from './mpv-pipe.ts'
 
 const TIME_EVERY_MS = 250

@@ -7,7 +7,7 @@ import type { Change, Desktop } from '../../desktop/desktop.ts'
 import { streamFor } from '../streaming/media-address.ts'
 import { type FilmMeans, filmMeans } from './film-means.ts'
 import { FilmPlayer } from './film-player.ts'
-import { pageCommand, READABLE } from './film-words.ts'
+import { pageCommand, READABLE } from './mpv-commands.ts'
 import { isOurStream, isShare, mayPlay } from './playable.ts'
 import { windowsCalls } from './windows-calls.ts'
 

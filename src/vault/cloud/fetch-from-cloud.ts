@@ -1,6 +1,6 @@
 import { type IncomingMessage, request as open } from 'node:http'
 import { Readable } from 'node:stream'
-import { type ProvenRequest, provingAgent } from '../../base/proving-agent.ts'
+import { type ProvenRequest, provingAgent } from '../../base/server-proof.ts'
 import { authOrigin } from './origins.ts'
 
 const HERE = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i

@@ -2,7 +2,7 @@ import { createServer, type IncomingMessage, type Server, type ServerResponse } 
 import { pipeline } from 'node:stream/promises'
 import { setImmediate as others, setTimeout as wait } from 'node:timers/promises'
 import { asFields } from '../../../src/base/json-of.ts'
-import { PROOF_PATH } from '../../../src/base/proving-agent.ts'
+import { PROOF_PATH } from '../../../src/base/server-proof.ts'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { ownProof } from '../state/own-proof.ts'

@@ -1,5 +1,5 @@
 import { sign } from 'node:crypto'
-import { signedWord } from '../../../src/base/proving-agent.ts'
+import { signedWord } from '../../../src/base/server-proof.ts'
 import { type CloudState, setting } from './cloud-state.ts'
 import { type KeyPair, newKeyPair, privateKeyOf } from './key-pairs.ts'
 

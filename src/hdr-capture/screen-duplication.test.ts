@@ -1,8 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type NativeScreen, nativeScreen } from '../../test/support/native-screen.ts'
-import { captureOnce, isHdrCaptureAvailable, resetForTests, shutdownHdrCapture } from './capture.ts'
 import { captureScreen, captureScreenRaw } from './capture-screen.ts'
 import { captureEncodeFor } from './encoder.ts'
+import { captureOnce, isHdrCaptureAvailable, resetForTests, shutdownHdrCapture } from './screen-duplication.ts'
 
 const [FP16, HDR10] = [10, 24]
 const [INVALID_CALL, ACCESS_LOST, WAIT_TIMEOUT] = [0x887a0001, 0x887a0026, 0x887a0027]
