@@ -1,6 +1,6 @@
 import { shellWord } from '../../src/base/shell-word.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
-import { takeObeyedWords } from '../../src/vault/copy/record/obeyed-files.ts'
+import { takeObeyedWords } from '../../src/vault/history/obeyed-files.ts'
 import { advise, count } from '../answers/answer.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { tellingOfRules } from './dropped-rules.ts'

@@ -1,7 +1,7 @@
 import { basename, dirname, join } from 'node:path'
+import { fileSha256 } from '../../src/base/file-sha256.ts'
 import { entriesOf } from '../../src/base/folder-entries.ts'
 import { superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
-import { fileSha256 } from '../../src/vault/copy/record/file-sha256.ts'
 import { shown } from '../answers/answer.ts'
 
 /** Answers what tells, once others' changes are here, that they settled a clash and where this person's version lies. */

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { commonAncestor } from '../../history/common-ancestor.ts'
 import { diff3Merge } from '../../rules/three-way-merge.ts'
-import { commonAncestor } from '../record/common-ancestor.ts'
 import { textAtRevision } from '../record/file-at.ts'
 import type { ShownClash } from './open-clashes.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
-import { sameBytes } from '../record/file-sha256.ts'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../record/kept-copies.ts'
 import { copyInto, moveInto } from '../record/scratch.ts'
 import type { SwapsRecord } from '../record/swaps-record.ts'

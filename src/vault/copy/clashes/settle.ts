@@ -4,6 +4,7 @@ import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { tellTreeChanged } from '../../engine/buses.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { stageByName } from '../../engine/stage-by-name.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
@@ -15,7 +16,6 @@ import { filesMoving } from '../record/lift-swaps.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { settledSides, unionSettled } from '../record/record-union.ts'
 import { dropTmp } from '../record/scratch.ts'
-import { stageByName } from '../record/stage-by-name.ts'
 import {
   readSuperposed,
   refusedWords,

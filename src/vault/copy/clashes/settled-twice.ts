@@ -1,5 +1,5 @@
 import { saveAt } from '../../history/save-at.ts'
-import { makerOf } from '../record/save-maker.ts'
+import { makerOf } from '../../history/save-maker.ts'
 import type { LabelledSides } from './clash-labels.ts'
 
 /** One of several people's settlings of the same clash. */

@@ -1,10 +1,10 @@
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { type FileHistoryEntry, fileHistoryPageQuiet } from '../../history/file-history.ts'
 import { readPosition } from '../../history/position.ts'
+import { makerOf } from '../../history/save-maker.ts'
 import { savesApart } from '../../history/saves-apart.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { fileAt, keptTo } from '../record/file-at.ts'
-import { sameBytes } from '../record/file-sha256.ts'
-import { makerOf } from '../record/save-maker.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
 import type { PathSince } from '../record/superposition-record.ts'
 

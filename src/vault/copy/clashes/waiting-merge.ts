@@ -1,10 +1,10 @@
 import { type CopyStatus, copyStatus } from '../../engine/copy-status.ts'
+import { commonAncestor } from '../../history/common-ancestor.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type ClashFile, type MergedSaves, readClashFile } from '../merging/clash-file.ts'
-import { commonAncestor } from '../record/common-ancestor.ts'
 import { savedHere } from '../record/saved-here.ts'
 import { readSwaps, shownFiles } from '../record/swaps-record.ts'
 

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { fileAt } from '../record/file-at.ts'
-import { sameBytes } from '../record/file-sha256.ts'
 import { fileStamp } from '../record/saved-here.ts'
 import { tmpIn } from '../record/scratch.ts'
 

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { pause } from '../../../base/pause.ts'
 import { splitLines } from '../../rules/match-lines.ts'
-import { sameBytes } from '../record/file-sha256.ts'
 import type { ClashFile } from './clash-file.ts'
 import { MARKED_MOST, MARKER_LINE, markerText, pickMarkerSide } from './conflict-markers.ts'
 

@@ -1,12 +1,12 @@
 import { chmodSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'
-import { sameBytes } from '../record/file-sha256.ts'
 import { fileStamp } from '../record/saved-here.ts'
 import { moveInto } from '../record/scratch.ts'
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { fileSha256 } from '../../../base/file-sha256.ts'
 import { fittedName } from '../../../base/fitted-name.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
-import { fileSha256 } from './file-sha256.ts'
 import { VERSIONS_DIR } from './superposition-record.ts'
 
 /** A free place in the versions folder for `by`'s version of a file. `taken` holds lower-cased paths. */

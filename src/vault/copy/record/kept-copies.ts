@@ -1,9 +1,9 @@
 import { existsSync, renameSync, rmSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { fileSha256 } from '../../../base/file-sha256.ts'
 import { insideCopy, savedPlace } from '../../../base/stored-path.ts'
 import { keptPath } from './copy-names.ts'
-import { fileSha256 } from './file-sha256.ts'
 import { readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
 /**

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileSha256 } from '../../../base/file-sha256.ts'
 import { fileSize } from '../../../base/file-size.ts'
 import { readRegularFile } from '../../../base/regular-file.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
-import { fileSha256 } from './file-sha256.ts'
 import { readSuperposed } from './superposition-record.ts'
 import { type PathSwap, readSwaps, shownFiles, viewFilesOf } from './swaps-record.ts'
 

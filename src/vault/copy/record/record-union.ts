@@ -1,4 +1,4 @@
-import { unknownMaker } from './save-maker.ts'
+import { unknownMaker } from '../../history/save-maker.ts'
 import {
   type ClashEntry,
   emptyRecord,

@@ -1,8 +1,8 @@
 import { existsSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { fileAt, keptTo } from './file-at.ts'
-import { fileSha256, sameBytes } from './file-sha256.ts'
 import { dropTmp, exchange, moveInto, tmpIn } from './scratch.ts'
 
 /**

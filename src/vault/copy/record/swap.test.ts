@@ -5,9 +5,9 @@ import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { resolveThree } from '../clashes/three-way-view.ts'
-import { sameBytes } from './file-sha256.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { restoreSwaps } from './restore-swaps.ts'
@@ -18,7 +18,7 @@ import { holdSwapped } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 vi.mock('./saved-here.ts', { spy: true })
-vi.mock('./file-sha256.ts', { spy: true })
+vi.mock('../../../base/file-sha256.ts', { spy: true })
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
 const ann = newPerson('Ann')

@@ -1,12 +1,12 @@
 import { join } from 'node:path'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { statAt } from '../../../base/stat-at.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
-import { sameBytes } from './file-sha256.ts'
+import { stageByName, unstageByName } from '../../engine/stage-by-name.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { copyInto, dropTmp, exchange } from './scratch.ts'
 import { endOldSettleFirst } from './settle-first-record.ts'
-import { stageByName, unstageByName } from './stage-by-name.ts'
 import { liveSwaps, type PathSwap, readSwaps, writeSwaps } from './swaps-record.ts'
 
 type CarriedEdits = {

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { readJsonOr } from '../../../base/json-file.ts'
 import { replaceOrOverwrite } from '../../../base/replace-file.ts'
-import { sameBytes } from './file-sha256.ts'
 import { noPaths, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
 
 /** This computer's own view of the clashes; never saved with the project. */

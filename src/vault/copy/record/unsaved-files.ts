@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileSha256 } from './file-sha256.ts'
+import { fileSha256 } from '../../../base/file-sha256.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 
 /**

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../../base/last-line.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
+import { stageByName, unstageByName } from '../../engine/stage-by-name.ts'
 import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../engine/staged-status.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { addHeldBack } from '../../never-share/held-back.ts'
@@ -13,7 +14,6 @@ import { walkFiles } from '../../never-share/local-walk.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { setUnreadHeld } from '../../never-share/unread-held.ts'
 import { CONTENT_KEY_NAME, QUARN_DIR } from '../../rules/never-share-rules.ts'
-import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 
 const STATUS_MS = 1_800_000
 

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { restoreSetAside, type SetAsideRun, setAsideFiles } from '../../downloads/set-aside.ts'
 import type { SyncRun } from '../../engine/sync-output.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
+import { lastMakerOf } from '../../history/save-maker.ts'
+import { localRevision } from '../../history/synced-mark.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
-import { lastMakerOf } from '../record/save-maker.ts'
-import { localRevision } from '../record/synced-mark.ts'
 
 /**
  * Makes a sync. Where others have changed a file since this person stopped sharing it, it comes back into the project: the one

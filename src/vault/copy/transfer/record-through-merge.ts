@@ -3,15 +3,16 @@ import { join } from 'node:path'
 import type { EngineRun } from '../../engine/around-runs.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { positionRecord } from '../../engine/position-record.ts'
+import { stageByName, unstageByName } from '../../engine/stage-by-name.ts'
 import { verbIndex } from '../../engine/verbs.ts'
+import { commonAncestor } from '../../history/common-ancestor.ts'
 import { readSaves } from '../../history/read-saves.ts'
-import { commonAncestor } from '../record/common-ancestor.ts'
+import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
 import { keptTo } from '../record/file-at.ts'
 import { recordAt } from '../record/record-at.ts'
 import { listsEvery, mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
 import { dropTmp, tmpIn } from '../record/scratch.ts'
-import { stageByName, unstageByName } from '../record/stage-by-name.ts'
 import {
   type ClashEntry,
   noPaths,
@@ -22,7 +23,6 @@ import {
   type SuperpositionRecord,
   writeSuperposed,
 } from '../record/superposition-record.ts'
-import { localRevision, markFollowing, syncedAt } from '../record/synced-mark.ts'
 import { commitVersion } from '../saving/commit.ts'
 import { commitRefusal } from '../saving/commit-words.ts'
 

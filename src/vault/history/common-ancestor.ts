@@ -1,5 +1,5 @@
-import { kelm } from '../../engine/kelm.ts'
-import { parseHistoryJson, type SaveRow } from '../../history/save-row.ts'
+import { kelm } from '../engine/kelm.ts'
+import { parseHistoryJson, type SaveRow } from './save-row.ts'
 
 const HISTORY_MS = 600_000
 

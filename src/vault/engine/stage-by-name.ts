@@ -1,6 +1,6 @@
-import { kelm } from '../../engine/kelm.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
-import { pathArg } from '../../engine/path-arg.ts'
+import { kelm } from './kelm.ts'
+import type { KelmResult } from './kelm-result.ts'
+import { pathArg } from './path-arg.ts'
 
 /** Windows takes command lines of 32,767 characters. */
 const LINE_MAX = 24_000

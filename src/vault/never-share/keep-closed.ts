@@ -1,5 +1,5 @@
-import { shellWord } from '../../../base/shell-word.ts'
-import { holdOpened } from '../../never-share/hold-opened.ts'
+import { shellWord } from '../../base/shell-word.ts'
+import { holdOpened } from './hold-opened.ts'
 
 /**
  * After saves have come: what their never-share list lets through, and the one before did not, stays home
