@@ -1,5 +1,5 @@
 import { vi } from 'vitest'
-import { fileAt } from '../../src/vault/copy/record/file-at.ts'
+import { fileAt } from '../../src/vault/copy/files/file-at.ts'
 import type { RealCopy } from './real-copy.ts'
 
 /**
@@ -7,7 +7,7 @@ import type { RealCopy } from './real-copy.ts'
  * `vi.mock('../record/file-at.ts', { spy: true })`.
  */
 export async function typeMeanwhile(copy: RealCopy, path: string): Promise<void> {
-  const real = await vi.importActual<{ fileAt: typeof fileAt }>('../../src/vault/copy/record/file-at.ts')
+  const real = await vi.importActual<{ fileAt: typeof fileAt }>('../../src/vault/copy/files/file-at.ts')
   vi.mocked(fileAt).mockImplementationOnce(async (...asked) => {
     const answer = await real.fileAt(...asked)
     copy.write({ [path]: 'typed meanwhile' })

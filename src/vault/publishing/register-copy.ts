@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { shareLink } from '../cloud/share-links.ts'
-import { textAtRevision } from '../copy/record/file-at.ts'
+import { textAtRevision } from '../copy/files/file-at.ts'
 import { fetchAllBranches, keepBranches } from '../history/branches.ts'
 import { fileSizeAt } from '../history/file-size-at.ts'
 import { readPositionNow } from '../history/position.ts'

@@ -2,7 +2,7 @@ import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { fileHistoryPageQuiet } from '../../history/file-history.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { textAtRevision } from '../record/file-at.ts'
+import { textAtRevision } from '../files/file-at.ts'
 import {
   type ClashEntry,
   emptyRecord,

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { diff3Merge } from '../../rules/three-way-merge.ts'
-import { textAtRevision } from '../record/file-at.ts'
+import { textAtRevision } from '../files/file-at.ts'
 import type { ShownClash } from './open-clashes.ts'
 
 /** Whether both sides of a clash changed different lines of one text, so that `resolveThree` leaves nothing to decide. */

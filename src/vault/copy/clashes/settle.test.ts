@@ -18,7 +18,7 @@ import { unstagePaths } from '../saving/staging-list.ts'
 import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
 
-vi.mock('../record/file-at.ts', { spy: true })
+vi.mock('../files/file-at.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)

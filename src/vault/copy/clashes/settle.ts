@@ -12,10 +12,10 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { dropTmp } from '../files/scratch.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
 import { markedViews } from '../record/marked-views.ts'
 import { settledSides, unionSettled } from '../record/record-union.ts'
-import { dropTmp } from '../record/scratch.ts'
 import {
   readSuperposed,
   refusedWords,

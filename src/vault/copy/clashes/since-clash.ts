@@ -4,8 +4,8 @@ import { readPosition } from '../../history/position.ts'
 import { makerOf } from '../../history/save-maker.ts'
 import { savesApart } from '../../history/saves-apart.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
-import { fileAt, keptTo } from '../record/file-at.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
+import { fileAt, keptTo } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import type { PathSince } from '../record/superposition-record.ts'
 
 const GONE_LOOK = 20

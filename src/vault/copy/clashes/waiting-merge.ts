@@ -4,8 +4,8 @@ import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { savedHere } from '../files/saved-here.ts'
 import { type ClashFile, type MergedSaves, readClashFile } from '../merging/clash-file.ts'
-import { savedHere } from '../record/saved-here.ts'
 import { readSwaps, shownFiles } from '../record/swaps-record.ts'
 
 /** Whether an engine merge waits with clashing files. */

@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { fileAt } from '../record/file-at.ts'
-import { fileStamp } from '../record/saved-here.ts'
-import { tmpIn } from '../record/scratch.ts'
+import { fileAt } from '../files/file-at.ts'
+import { fileStamp } from '../files/saved-here.ts'
+import { tmpIn } from '../files/scratch.ts'
 
 /** The saves that a waiting merge joins, and the one both come from. */
 export type MergedSaves = { here: string; other: string; base: string | null }

@@ -2,8 +2,8 @@ import { copyFileSync, linkSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause } from '../../../base/pause.ts'
 import { renameOver } from '../../../base/replace-file.ts'
-import { fileStamp } from '../record/saved-here.ts'
-import { moveInto, tmpIn } from '../record/scratch.ts'
+import { fileStamp } from '../files/saved-here.ts'
+import { moveInto, tmpIn } from '../files/scratch.ts'
 
 export type Write = { from: string; to: string }
 

@@ -12,12 +12,12 @@ import { lastMakerOf, makerOf, unknownMaker } from '../../history/save-maker.ts'
 import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { joinedNeverShare } from '../../rules/joined-never-share.ts'
+import { fileStamp } from '../files/saved-here.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { numberedSibling, versionPath } from '../record/copy-names.ts'
 import { recordAt } from '../record/record-at.ts'
 import { mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
-import { fileStamp } from '../record/saved-here.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
 import {
   type ClashEntry,
   entryProblem,

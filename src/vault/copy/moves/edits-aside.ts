@@ -7,8 +7,8 @@ import { pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'
-import { fileStamp } from '../record/saved-here.ts'
-import { moveInto } from '../record/scratch.ts'
+import { fileStamp } from '../files/saved-here.ts'
+import { moveInto } from '../files/scratch.ts'
 
 /** A file that gives way to `text`, a scratch file, or to nothing. */
 export type GivingWay = { path: string; text?: string | undefined }

@@ -11,9 +11,9 @@ import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-signature.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
+import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { besideNameFor, numberedSibling } from '../record/copy-names.ts'
-import { type FileAt, fileAt, textAtRevision } from '../record/file-at.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
 import {
   emptyRecord,
   parseRecord,

@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
 import type { WhyStopped } from '../../engine/why-stopped.ts'
 import { MANIFEST_FILE, onlyNames } from '../../projects/manifest.ts'
-import { keptTo } from '../record/file-at.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
+import { keptTo } from '../files/file-at.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 
 /**
  * Makes a run that takes the copy to another save. A new name of the project, which others gave it and we wrote into its

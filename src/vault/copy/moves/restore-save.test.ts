@@ -7,13 +7,13 @@ import { readPosition } from '../../history/position.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { NOTHING_MARKER } from '../../rules/never-share-rules.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
-import { fileAt } from '../record/file-at.ts'
+import { fileAt } from '../files/file-at.ts'
 import { writePick } from '../saving/pick.ts'
 import { restoreAsSave } from './restore-save.ts'
 import { restoreVersion } from './restore-version.ts'
 import { takePart } from './take-part.ts'
 
-vi.mock('../record/file-at.ts', { spy: true })
+vi.mock('../files/file-at.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -55,7 +55,7 @@ test('where one file cannot be written, all stay as they are', async () => {
   copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b1', 'c.txt': 'c', 'gone.txt': 'gone', '.quarnignore': '*.log\n' })
   copy.save('second', { 'a.txt': 'a2', 'b.txt': 'b2', 'c.txt': null, 'gone.txt': null, 'made/b.txt': 'b' })
   copy.write({ 'c.txt/never-shared.log': 'mine' })
-  const real = await vi.importActual<{ fileAt: typeof fileAt }>('../record/file-at.ts')
+  const real = await vi.importActual<{ fileAt: typeof fileAt }>('../files/file-at.ts')
   vi.mocked(fileAt).mockImplementation(async (...asked) => {
     if (asked[1] === 'c.txt') {
       await vi.waitFor(() => expect(copy.text('b.txt')).toBe('b1'))

@@ -14,10 +14,10 @@ import { vaultBranch } from '../../history/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { fileAt } from '../files/file-at.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { besidePath } from '../record/copy-names.ts'
-import { fileAt } from '../record/file-at.ts'
 import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
-import { dropTmp, moveInto, tmpIn } from '../record/scratch.ts'
 import {
   endSettleFirst,
   readSettleFirst,

@@ -5,7 +5,7 @@ import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { takePart } from './take-part.ts'
 
-vi.mock('../record/file-at.ts', { spy: true })
+vi.mock('../files/file-at.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })

@@ -1,8 +1,8 @@
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'
-import { keptTo } from '../record/file-at.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
+import { keptTo } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { type GivingWay, putEditsAside } from './edits-aside.ts'
 
 const FILES_AT_ONCE = 4

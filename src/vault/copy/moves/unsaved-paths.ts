@@ -6,9 +6,9 @@ import { readPosition } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/never-share-list.ts'
-import { textAtRevision } from '../record/file-at.ts'
-import { fileStamp } from '../record/saved-here.ts'
-import { unsavedFiles } from '../record/unsaved-files.ts'
+import { textAtRevision } from '../files/file-at.ts'
+import { fileStamp } from '../files/saved-here.ts'
+import { unsavedFiles } from '../files/unsaved-files.ts'
 import { onlyAddsRules } from './past-added-rules.ts'
 
 /** Whether a path holds something that would be lost with it. */

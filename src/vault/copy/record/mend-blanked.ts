@@ -2,8 +2,8 @@ import { join } from 'node:path'
 import { readRegularFile } from '../../../base/regular-file.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../projects/manifest.ts'
-import { keptTo } from './file-at.ts'
-import { dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { keptTo } from '../files/file-at.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { SUPERPOSED_FILE } from './superposition-record.ts'
 
 /**

@@ -1,4 +1,4 @@
-import { textAtRevision } from './file-at.ts'
+import { textAtRevision } from '../files/file-at.ts'
 import { parseRecord, SUPERPOSED_FILE, type SuperpositionRecord } from './superposition-record.ts'
 
 /** The record of clashes that a save holds; an empty one without a save. */

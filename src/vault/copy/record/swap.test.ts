@@ -8,16 +8,16 @@ import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { resolveThree } from '../clashes/three-way-view.ts'
+import { savedHere } from '../files/saved-here.ts'
+import { isScratch } from '../files/scratch.ts'
 import { heldOutOfSaves } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { restoreSwaps } from './restore-swaps.ts'
-import { savedHere } from './saved-here.ts'
-import { isScratch } from './scratch.ts'
 import { swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
 import { holdSwapped } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
-vi.mock('./saved-here.ts', { spy: true })
+vi.mock('../files/saved-here.ts', { spy: true })
 vi.mock('../../../base/file-sha256.ts', { spy: true })
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
@@ -204,7 +204,7 @@ test('no version is shown in place of a secret file, since what is written there
 
 test('what is typed while the saved text is compared is not written over', async () => {
   const copy = clashingCopy(ann, 'typed')
-  const real = await vi.importActual<{ savedHere: typeof savedHere }>('./saved-here.ts')
+  const real = await vi.importActual<{ savedHere: typeof savedHere }>('../files/saved-here.ts')
   vi.mocked(savedHere).mockImplementationOnce(async (...asked) => {
     const answer = await real.savedHere(...asked)
     copy.write({ 'a.txt': 'typed meanwhile' })

@@ -11,7 +11,7 @@ import { unsavedHere } from '../../history/unsaved-here.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
-import { dropTmp, leftBehind, moveInto, tmpIn } from '../record/scratch.ts'
+import { dropTmp, leftBehind, moveInto, tmpIn } from '../files/scratch.ts'
 import { placeForTextBefore } from './text-from-before.ts'
 
 const TAG = 'rewound'

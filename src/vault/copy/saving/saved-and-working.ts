@@ -2,8 +2,8 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { statAt } from '../../../base/stat-at.ts'
 import { readPosition } from '../../history/position.ts'
-import { fileAt } from '../record/file-at.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
+import { fileAt } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 
 type SavedAndWorking = { ok: true; saved: Buffer; working: Buffer } | { ok: false; error: string }
 

@@ -8,11 +8,11 @@ import { verbIndex } from '../../engine/verbs.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
-import { keptTo } from '../record/file-at.ts'
+import { keptTo } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { recordAt } from '../record/record-at.ts'
 import { listsEvery, mergeRecords } from '../record/record-union.ts'
 import { restoreSwaps } from '../record/restore-swaps.ts'
-import { dropTmp, tmpIn } from '../record/scratch.ts'
 import {
   type ClashEntry,
   noPaths,

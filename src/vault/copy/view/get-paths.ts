@@ -17,7 +17,7 @@ import {
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
-import { fileOnTheWay } from '../record/file-on-the-way.ts'
+import { fileOnTheWay } from '../files/file-on-the-way.ts'
 import { changeViewNow } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
 import type { ViewChange, ViewRefused } from './view-change.ts'
