@@ -1,6 +1,6 @@
 import type { ComponentType } from 'preact'
 import { ProjectBar } from './parts/bar.tsx'
-import { later } from './parts/later.tsx'
+import { later } from './parts/load-later.tsx'
 import { Question } from './parts/question.tsx'
 import { RightClickMenu } from './parts/right-click.tsx'
 import { SignIn } from './parts/sign-in.tsx'
@@ -10,8 +10,8 @@ import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
 import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
+import { aloud } from './state/notice.ts'
 import { type Screen, screen } from './state/place.ts'
-import { aloud } from './state/told.ts'
 
 const SCREENS: Record<Screen, ComponentType> = {
   start: FirstStart,

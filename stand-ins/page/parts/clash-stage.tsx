@@ -19,12 +19,12 @@ import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import { capital, count } from '../words.ts'
 import { Compare } from './compare.tsx'
+import { comparing } from './compare-ways.tsx'
 import { Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
 import { Together } from './together.tsx'
-import { comparing } from './ways.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function ClashStage({ clash }: { clash: Clash }) {

@@ -4,14 +4,14 @@ import { useAnswer } from '../state/answer.ts'
 import { type Content, contentOf } from '../state/content.ts'
 import { openVersion } from '../state/open-outside.ts'
 import { file } from '../state/place.ts'
+import { comparing } from './compare-ways.tsx'
 import { Icon } from './icon.tsx'
-import { later } from './later.tsx'
+import { later } from './load-later.tsx'
 import { LongText } from './long-text.tsx'
 import { Ghosts, Unread } from './note.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
 import { type Hue, type Side, SideName } from './side.tsx'
 import { Texts } from './texts.tsx'
-import { comparing } from './ways.tsx'
 
 type Given = {
   earlier?: Side | undefined
@@ -57,7 +57,7 @@ export function Compare({ earlier, later, stamp }: Given) {
 
 const pagesOf = (content: Content, side: Side | undefined) =>
   content.kind === 'pdf' && side ? { address: content.src, side } : undefined
-const Pages = later(async () => (await import('./pages.tsx')).Pages)
+const Pages = later(async () => (await import('./pdf-pages.tsx')).Pages)
 
 /** Versions of a clash lie in files with names of their own. */
 const calledHere = ({ of }: Side) => nameOf(file.value ?? of.path)

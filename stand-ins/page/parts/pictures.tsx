@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks'
+import { pictureWay } from './compare-ways.tsx'
 import { type Hue, type Side, SideName } from './side.tsx'
-import { pictureWay } from './ways.tsx'
 
 type Shown = { src: string; side: Side; name: string }
 

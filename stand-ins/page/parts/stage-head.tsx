@@ -10,9 +10,9 @@ import { isOpened, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { entriesOn, isTalkOpen } from '../state/talk.ts'
 import { shown } from '../state/time.ts'
+import { comparedTold, Ways } from './compare-ways.tsx'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
-import { comparedTold, Ways } from './ways.tsx'
 
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 

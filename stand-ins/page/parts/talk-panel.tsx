@@ -5,9 +5,9 @@ import { isTalkOpen } from '../state/talk.ts'
 import { Claims } from './claims.tsx'
 import { Icon } from './icon.tsx'
 import { NotSent } from './not-sent.tsx'
-import { Said } from './said.tsx'
-import { Say } from './say.tsx'
 import { Tags } from './tags.tsx'
+import { Said } from './talk-posts.tsx'
+import { Say } from './write-post.tsx'
 
 /** Tags, who is on it and what was said, of one file or of the whole project. */
 export function TalkPanel({ path }: { path: string | undefined }) {

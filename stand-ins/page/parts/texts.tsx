@@ -3,8 +3,8 @@ import { compareTexts, inOne, type Pair, type Part, type Piece } from '../compar
 import { isProse } from '../paths.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { count } from '../words.ts'
+import { textWay } from './compare-ways.tsx'
 import { type Side, SideName } from './side.tsx'
-import { textWay } from './ways.tsx'
 
 type Given = { path: string; earlier: string; later: string; sides: { earlier: Side; later: Side } }
 

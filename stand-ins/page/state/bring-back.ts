@@ -4,9 +4,9 @@ import { nameOf, onDisk } from '../paths.ts'
 import { count } from '../words.ts'
 import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
+import { asideTold, tell } from './notice.ts'
 import { project } from './place.ts'
 import { newest, refreshTime, toNow } from './time.ts'
-import { asideTold, tell } from './told.ts'
 import { isAlone } from './versions.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */

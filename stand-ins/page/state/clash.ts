@@ -6,13 +6,13 @@ import { action } from './action.ts'
 import { clashes, refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
 import { isMyWord } from './me.ts'
+import { sayAloud } from './notice.ts'
 import { oneByOne } from './one-by-one.ts'
 import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
 import { authors, newest, refreshTime, shown } from './time.ts'
-import { sayAloud } from './told.ts'
 
 /** The chosen file, where it is in two versions. */
 export const openClash = computed(() =>

@@ -2,10 +2,10 @@ import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action } from './action.ts'
 import { refreshChanges } from './changes.ts'
+import { asideTold, tell } from './notice.ts'
 import { ofProject } from './of-project.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
-import { asideTold, tell } from './told.ts'
 
 /** Set while the copy here has the project's history and none of its files: how much there is to get. */
 export const toGet = signal<{ bytes: number | null } | undefined>()

@@ -2,6 +2,7 @@ import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshHoldings } from './holdings.ts'
+import { tell } from './notice.ts'
 import { onceMore } from './of-project.ts'
 import { refreshPastClashes } from './past-clashes.ts'
 import { isAside, place, project, screen } from './place.ts'
@@ -10,7 +11,6 @@ import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending, standing } from './sending.ts'
 import { forgetTalk, refreshTalk } from './talk.ts'
 import { forgetTime, newest, refreshTime } from './time.ts'
-import { tell } from './told.ts'
 
 /** Shows a project, as it is now. */
 export function openProject(path: string): void {

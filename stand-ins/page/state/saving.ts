@@ -4,11 +4,11 @@ import { count, sentence } from '../words.ts'
 import { action } from './action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
+import { sayAloud, tell } from './notice.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
 import { checkCloud, noteSaved } from './sending.ts'
 import { refreshTime } from './time.ts'
-import { sayAloud, tell } from './told.ts'
 
 /** What the person says about the next save. */
 export const message = computed(() => draft('save'))

@@ -3,12 +3,12 @@ import { type Save, velloran } from '../bridge.ts'
 import { authorsOf, count, sentence } from '../words.ts'
 import { action, messageOf } from './action.ts'
 import { refreshChanges } from './changes.ts'
+import { sayAloud, tell } from './notice.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
 import { signIn } from './sign-in.ts'
 import { newest, refreshTime } from './time.ts'
-import { sayAloud, tell } from './told.ts'
 
 type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 

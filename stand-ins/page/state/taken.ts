@@ -1,8 +1,8 @@
 import { signal } from '@preact/signals'
 import { frame, velloran } from '../bridge.ts'
 import { action } from './action.ts'
+import { tell } from './notice.ts'
 import { folder, go, project, screen } from './place.ts'
-import { tell } from './told.ts'
 
 /** A picture of the screen; until it is whole there is a tiny one of it, to be shown blurred. */
 type Taken = {

@@ -1,14 +1,14 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { isTaken } from '../keys.ts'
-import { type Leaf, leavesOf } from '../leaves.ts'
+import { type Leaf, leavesOf } from '../pair-pages.ts'
 import { nameOf } from '../paths.ts'
 import { lookOf, openPdf, type Pdf } from '../pdf.ts'
 import { useAnswer } from '../state/answer.ts'
+import { comparedTold } from './compare-ways.tsx'
 import { Ghosts } from './note.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
 import type { Side } from './side.tsx'
-import { comparedTold } from './ways.tsx'
 
 type Shown = { address: string; side: Side }
 /** The children stand in for a document that can't be drawn. */

@@ -1,4 +1,4 @@
-import { told } from '../state/told.ts'
+import { told } from '../state/notice.ts'
 import { Icon } from './icon.tsx'
 
 export function Told() {
