@@ -9,7 +9,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../test/support/real-copy.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { Choice } from '../desktop/desktop.ts'
-import { tellTreeChanged } from '../vault/engine/buses.ts'
+import { tellTreeChanged } from '../vault/engine/tree-changes.ts'
 import { startVault } from '../vault/index.ts'
 import { projectNewsHandlers, projectsHandlers } from './projects.ts'
 

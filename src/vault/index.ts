@@ -150,17 +150,12 @@ export { dropPartialDownload, partialClone, partialDownloads } from './downloads
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { setAsideWords } from './downloads/set-aside.ts'
 export { engineStamp } from './engine/build-stamp.ts'
-export {
-  onTransferLine,
-  onTransfers,
-  onTreeChanged,
-  transfersActive,
-} from './engine/buses.ts'
 export { unsavedOf } from './engine/diff-output.ts'
 export { kelmBinaryPath } from './engine/find-kelm.ts'
 export { fileSystemIgnoresCase } from './engine/folds-case.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
 export { remoteGoneWords } from './engine/gone-from-vault.ts'
+export { onTransferLine, onTransfers, transfersActive } from './engine/live-transfers.ts'
 export {
   detailSaid,
   OLDER_COPY_STEP,
@@ -174,6 +169,7 @@ export { stagedDeletions, stagedFileCount } from './engine/stage-summary.ts'
 export { addedInStatus, stagedEntries, stagedFiles } from './engine/staged-status.ts'
 export { stopVault } from './engine/stopping.ts'
 export { staleTokenRetry } from './engine/token-retry.ts'
+export { onTreeChanged } from './engine/tree-changes.ts'
 export { vaultRemoteRefusal } from './engine/vault-address.ts'
 export { DOT, DOT_KELM, hasDot, linkIdsPath, projectsPath, vaultBaseFor, vaultDir } from './engine/vault-paths.ts'
 export { verbIndex } from './engine/verbs.ts'

@@ -1,6 +1,6 @@
 import { onSwitchProgress } from '../../src/vault/copy/moves/switch-progress.ts'
 import { onPushProgress, type PushProgress } from '../../src/vault/copy/transfer/push-progress.ts'
-import { onTransferLine } from '../../src/vault/engine/buses.ts'
+import { onTransferLine } from '../../src/vault/engine/live-transfers.ts'
 import { onPublishProgress, type PublishProgress } from '../../src/vault/publishing/publish-progress.ts'
 import { onWait } from '../../src/vault/turns/waits.ts'
 import { clearProgress, drawProgress } from './progress-line.ts'

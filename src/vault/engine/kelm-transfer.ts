@@ -1,7 +1,7 @@
-import { tellTransferLine, transferLinesHeard } from './buses.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { kelmStream, type StreamOptions } from './kelm-stream.ts'
 import { bringBackEnv } from './let-erased-back.ts'
+import { tellTransferLine, transferLinesHeard } from './live-transfers.ts'
 import { verbOf } from './verbs.ts'
 
 const TRANSFER_IDLE_MS = 15 * 60_000

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { transferKindOf } from './buses.ts'
 import { cloneDestination } from './clone-destination.ts'
+import { transferKindOf } from './live-transfers.ts'
 import { merges, movesFiles, movesHistory, verbIndex, verbOf } from './verbs.ts'
 
 test.each([

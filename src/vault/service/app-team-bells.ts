@@ -1,4 +1,4 @@
-import { tellLiveChanged } from '../engine/buses.ts'
+import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { holdBoardBell, releaseBoardBell } from './board-bells.ts'
 import { myTeamIds } from './my-teams.ts'
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { quietTimeNow, takeChanges } from '../copy/cycle/quiet-time.ts'
-import { resetForTests as forgetNews, onTreeChanged } from '../engine/buses.ts'
+import { resetForTests as forgetNews, onTreeChanged } from '../engine/tree-changes.ts'
 import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
 import { isFollowed } from './follow-tick.ts'
 

@@ -13,7 +13,7 @@ import {
   setQuietTime,
   stopQuietTimer,
 } from '../copy/cycle/quiet-time.ts'
-import { tellTreeChanged } from '../engine/buses.ts'
+import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'

@@ -1,6 +1,6 @@
-import { tellTreeChanged } from '../../engine/buses.ts'
 import { notRun } from '../../engine/kelm-result.ts'
 import { pushRun } from '../../engine/push-output.ts'
+import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { formerPlaces } from '../../history/unsaved-here.ts'
 import { forgetHeldBack } from '../../never-share/held-back.ts'

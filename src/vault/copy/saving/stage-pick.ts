@@ -1,4 +1,4 @@
-import { tellTreeChanged } from '../../engine/buses.ts'
+import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { readPosition } from '../../history/position.ts'
 import { blocksForLines } from '../../rules/change-blocks.ts'
 import { diffBlocksQuiet, type FileBlocks } from './block-listing.ts'

@@ -11,7 +11,6 @@ import {
   setAsideFiles,
   setAsideWords,
 } from '../../downloads/set-aside.ts'
-import { tellTreeChanged } from '../../engine/buses.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -19,6 +18,7 @@ import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { scrubKelm } from '../../engine/scrub.ts'
+import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/view-sync-output.ts'
 import { whyStopped } from '../../engine/why-stopped.ts'
 import { readPositionNow } from '../../history/position.ts'
