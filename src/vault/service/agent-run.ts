@@ -1,7 +1,8 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { heardAgents, sessionKey } from './heard-agents.ts'
-import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import { fine, type RouteAnswer, refusal } from './route-answer.ts'
+import type { RunningService } from './running-service.ts'
 import { isPrompt, lastLines, lineOf, type TranscriptLine, timeOf } from './transcript-lines.ts'
 
 const RUN_HOURS = 6

@@ -27,7 +27,8 @@ import {
 } from './heard-agents.ts'
 import { sayPresence, sayPresenceIn } from './presence.ts'
 import { checkClaims } from './renew-claims.ts'
-import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import { fine, type RouteAnswer, refusal } from './route-answer.ts'
+import type { RunningService } from './running-service.ts'
 import { type HeldContext, heldContext, joined } from './waiting-context.ts'
 
 /** What the service's status tells of the agents it has heard. */

@@ -1,7 +1,7 @@
 import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { callEnv, callSettings, settingsDiffer } from './call-settings.ts'
-import { fine, otherBuild, type RouteAnswer, refusal } from './running-service.ts'
+import { fine, otherBuild, type RouteAnswer, refusal } from './route-answer.ts'
 import type { ServiceCall, ServiceHost } from './service-host.ts'
 
 const CALL_ARGV_MAX = 256

@@ -1,12 +1,6 @@
 import { pathKey } from '../../install/path-key.ts'
-import {
-  fine,
-  type HeldProject,
-  otherBuild,
-  type RouteAnswer,
-  type RunningService,
-  refusal,
-} from './running-service.ts'
+import { fine, otherBuild, type RouteAnswer, refusal } from './route-answer.ts'
+import type { HeldProject, RunningService } from './running-service.ts'
 import type { ServicePushed } from './service-host.ts'
 
 /** The pushes that other processes handed over: at most one a project, and at most one more behind it. */

@@ -2,7 +2,8 @@ import { words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { familyOf, sessionsHeard } from './heard-agents.ts'
-import { fine, type RouteAnswer, type RunningService, refusal } from './running-service.ts'
+import { fine, type RouteAnswer, refusal } from './route-answer.ts'
+import type { RunningService } from './running-service.ts'
 
 type KeptClaim = {
   root: string

@@ -1,5 +1,4 @@
 import type { AgentSession } from '../agents/agent-session.ts'
-import { serviceAge } from '../engine/build-stamp.ts'
 import type { RingNews, ServiceBell, ServiceHost, ServiceProject } from './service-host.ts'
 
 /** A published project that the running service hears. */
@@ -53,23 +52,4 @@ export type RunningService = {
   subprojectsOf(root: string): Promise<Subproject[] | null>
   /** The same without asking: what is known by now. */
   knownSubprojectsOf(root: string): Subproject[]
-}
-
-/** An answer of a route: a JSON object, `ok` among its fields. */
-export type RouteAnswer = { status: number; body: { ok: boolean } & Record<string, unknown> }
-
-export function fine(fields: Record<string, unknown> = {}): RouteAnswer {
-  return { status: 200, body: { ok: true, ...fields } }
-}
-
-export function refusal(status: number, error: string, fields: Record<string, unknown> = {}): RouteAnswer {
-  return { status, body: { ok: false, error, ...fields } }
-}
-
-/** The refusal of a caller whose build is not the service's. */
-export function otherBuild(host: ServiceHost, { build, kelm }: { build?: unknown; kelm?: unknown }) {
-  const stamp = host.stamp?.()
-  if (!stamp || typeof build !== 'string') return undefined
-  const age = serviceAge(stamp, { build, kelm: typeof kelm === 'string' ? kelm : null })
-  return age ? refusal(409, 'this service runs another build', { code: 'build', age, ...stamp }) : undefined
 }

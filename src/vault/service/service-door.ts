@@ -1,7 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { StringDecoder } from 'node:string_decoder'
 import { sameToken } from '../../base/same-token.ts'
-import { type RouteAnswer, refusal } from './running-service.ts'
+import { type RouteAnswer, refusal } from './route-answer.ts'
 
 const HOOK_PATH = /^\/v1\/hook\/([0-9a-f]{32,64})\/([a-z-]+)\/([A-Za-z0-9_.-]+)$/
 
