@@ -111,6 +111,7 @@ export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Prom
   try {
     const swaps = readSwaps(root)
     const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
+    await pause()
     const { paths } = readSuperposed(root)
     await inSteps(Object.entries(swaps.paths), ([path, swap]) => {
       // What others made a file of the project is no copy of ours any more.

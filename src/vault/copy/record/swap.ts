@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { inSteps, pause } from '../../../base/pause.ts'
 import { refusedBy } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
@@ -51,11 +52,13 @@ export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
   if (await filesMoving(root)) return []
   const mine = myIdentityIds()
   const shown = readSwaps(root).paths
-  const own = Object.entries(readSuperposed(root).paths).flatMap(([path, { kept, versions }]) => {
+  const own: { path: string; to: string }[] = []
+  await pause()
+  await inSteps(Object.entries(readSuperposed(root).paths), ([path, { kept, versions }]) => {
     const to = versions.findLast(version => version.at && isMineId(version.whoId, mine))?.at
     const isTheirs = kept.whoId && !isMineId(kept.whoId, mine)
     // What the person edited, deleted or keeps out of view here stays as they have it.
-    return to && isTheirs && !shown[path]?.at && existsSync(join(root, path)) ? [{ path, to }] : []
+    if (to && isTheirs && !shown[path]?.at && existsSync(join(root, path))) own.push({ path, to })
   })
   if (own.length === 0 || (await fullDriveRefusal(root))) return []
   // As after an engine run that had them lifted. One by one, each would read and write the records of all anew.
