@@ -1,6 +1,6 @@
 // The vault's flat public surface: names only, each from the file that owns it. Built as a program of its own, this
 // file is also the engine daemon, which the command-line tool starts.
-import { startedAsDaemon } from './engine/engine-daemon.ts'
+import { startedAsDaemon } from './engine/residents/engine-daemon.ts'
 import { startVault } from './start.ts'
 
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
@@ -150,12 +150,12 @@ export { dropPartialDownload, partialClone, partialDownloads } from './downloads
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { setAsideWords } from './downloads/set-aside.ts'
 export { engineStamp } from './engine/build-stamp.ts'
-export { unsavedOf } from './engine/diff-output.ts'
 export { kelmBinaryPath } from './engine/find-kelm.ts'
 export { fileSystemIgnoresCase } from './engine/folds-case.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
-export { remoteGoneWords } from './engine/gone-from-vault.ts'
 export { onTransferLine, onTransfers, transfersActive } from './engine/live-transfers.ts'
+export { unsavedOf } from './engine/output/diff-output.ts'
+export { remoteGoneWords } from './engine/output/gone-from-vault.ts'
 export {
   detailSaid,
   OLDER_COPY_STEP,
@@ -163,18 +163,18 @@ export {
   OLDER_FORMAT_WORDS,
   OLDER_LIST_WORDS,
   olderFormatIn,
-} from './engine/older-saves.ts'
+} from './engine/output/older-saves.ts'
+export { stagedDeletions, stagedFileCount } from './engine/output/stage-summary.ts'
+export { addedInStatus, stagedEntries, stagedFiles } from './engine/output/staged-status.ts'
+export { readViewSync } from './engine/output/view-sync-output.ts'
+export { STALE_TOKEN } from './engine/output/why-stopped.ts'
 export { OlderSaveError } from './engine/read-context.ts'
-export { stagedDeletions, stagedFileCount } from './engine/stage-summary.ts'
-export { addedInStatus, stagedEntries, stagedFiles } from './engine/staged-status.ts'
 export { stopVault } from './engine/stopping.ts'
 export { staleTokenRetry } from './engine/token-retry.ts'
 export { onTreeChanged } from './engine/tree-changes.ts'
 export { vaultRemoteRefusal } from './engine/vault-address.ts'
 export { DOT, DOT_KELM, hasDot, linkIdsPath, projectsPath, vaultBaseFor, vaultDir } from './engine/vault-paths.ts'
 export { verbIndex } from './engine/verbs.ts'
-export { readViewSync } from './engine/view-sync-output.ts'
-export { STALE_TOKEN } from './engine/why-stopped.ts'
 export { addFolder } from './folders/add-folder.ts'
 export { addToProject } from './folders/add-to-project.ts'
 export { createProject } from './folders/create-project.ts'

@@ -1,7 +1,7 @@
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { outsideTold } from '../../src/vault/copy/view/outside-told.ts'
-import { unheldAt } from '../../src/vault/engine/unsavable.ts'
+import { unheldAt } from '../../src/vault/engine/output/unsavable.ts'
 import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { filledTest } from '../../src/vault/projects/links.ts'
 import { shown } from './answer.ts'

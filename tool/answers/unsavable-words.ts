@@ -1,5 +1,5 @@
 import { firstFew } from '../../src/base/first-few.ts'
-import { type Unheld, unheldWhy } from '../../src/vault/engine/unsavable.ts'
+import { type Unheld, unheldWhy } from '../../src/vault/engine/output/unsavable.ts'
 import { shown } from './answer.ts'
 
 /** Names what no save can hold, beside a save that was made. */

@@ -4,10 +4,10 @@ import { rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { lineCutter } from '../../base/line-cutter.ts'
-import { errorLineCutter } from './error-lines.ts'
 import { startable } from './find-kelm.ts'
 import { BROKEN_OFF, type KelmResult, notRun, type ReadyInvocation, type RingRecord } from './kelm-result.ts'
-import { lineTail } from './line-tail.ts'
+import { errorLineCutter } from './output/error-lines.ts'
+import { lineTail } from './output/line-tail.ts'
 import { OVER_LIMIT, type StopOptions, streamStops } from './stream-stops.ts'
 
 /** Of each of the two outputs. */

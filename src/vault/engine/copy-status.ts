@@ -1,6 +1,6 @@
 import { type KelmOptions, kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
-import { stagedEntries } from './staged-status.ts'
+import { stagedEntries } from './output/staged-status.ts'
 
 /** What the engine tells of a copy: where it stands, what is staged, and a merge that waits for its save. */
 export type CopyStatus = KelmResult & {

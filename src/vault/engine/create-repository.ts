@@ -1,6 +1,6 @@
 import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
 import { kelm } from './kelm.ts'
-import { cutKelm, scrubKelm } from './scrub.ts'
+import { cutKelm, scrubKelm } from './output/scrub.ts'
 
 const EXISTS = /already exist/i
 const SIGNED_OUT = /authentication credentials|authorization header|not authorized|unauthenticated/i

@@ -1,5 +1,5 @@
 import { kelm } from './kelm.ts'
-import { kelmRows } from './kelm-rows.ts'
+import { kelmRows } from './output/kelm-rows.ts'
 
 const FLAG_UNKNOWN = /unexpected argument|unrecognized|not a valid|unknown flag|unknown option/i
 

@@ -1,10 +1,10 @@
 import { childRun } from './child-run.ts'
 import { engineRun, type Way } from './engine-run.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
-import { olderLineKind } from './older-saves.ts'
+import { olderLineKind } from './output/older-saves.ts'
 import { inRead, markOlder, noteOlder } from './read-context.ts'
-import { residentTakesOnline } from './resident-call.ts'
-import { streamThroughResident } from './stream-resident.ts'
+import { residentTakesOnline } from './residents/resident-call.ts'
+import { streamThroughResident } from './residents/stream-resident.ts'
 import { timeLimit } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
 

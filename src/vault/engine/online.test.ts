@@ -12,7 +12,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { resetForTests as measureAgain } from './free-space.ts'
 import { resetForTests as forgetAnswers, joinFromAbove, type RefusedClone } from './from-above.ts'
 import { kelm } from './kelm.ts'
-import { whyStopped } from './why-stopped.ts'
+import { whyStopped } from './output/why-stopped.ts'
 
 const cloud = await startCloud()
 

@@ -1,6 +1,6 @@
 import type { Position, PositionRecord } from './history-records.ts'
 import { type KelmOptions, kelm } from './kelm.ts'
-import { kelmRows } from './kelm-rows.ts'
+import { kelmRows } from './output/kelm-rows.ts'
 
 const NO_SAVE = /^0*$/
 

@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { KelmResult } from './kelm-result.ts'
-import { OLDER_FORMAT_WORDS, OLDER_LIST_WORDS, olderFormatIn } from './older-saves.ts'
+import { OLDER_FORMAT_WORDS, OLDER_LIST_WORDS, olderFormatIn } from './output/older-saves.ts'
 
 /** A read met a save in a format this engine no longer reads. */
 export class OlderSaveError extends Error {

@@ -1,5 +1,5 @@
 import { copyStatus } from './copy-status.ts'
-import { remoteGoneWords } from './gone-from-vault.ts'
+import { remoteGoneWords } from './output/gone-from-vault.ts'
 
 /** Whether the engine says that the project is gone from the vault. */
 export async function remoteBranchGone(root: string): Promise<boolean> {

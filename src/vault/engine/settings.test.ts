@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { switchesFrom } from './environment-switches.ts'
 import { setEngineDefaults } from './kelm-env.ts'
-import { pipeKeyFrom } from './pipe-address.ts'
+import { pipeKeyFrom } from './residents/pipe-address.ts'
 
 test('the engine gets its defaults unless the environment names others', () => {
   const env = { KELM_MAX_CONNECTIONS: '8', KELM_UNCHECKED_MAX: '' }

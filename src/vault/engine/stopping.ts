@@ -1,5 +1,5 @@
 import { setMaxListeners } from 'node:events'
-import { stopResidents } from './resident-call.ts'
+import { stopResidents } from './residents/resident-call.ts'
 
 /** What ends with the vault, in this order; the resident engines end last. */
 const ENDINGS = ['folder watches', 'quiet times', 'follow timers', 'doorbells', 'looks for the vault'] as const

@@ -5,9 +5,9 @@ import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { cloneDestination } from './clone-destination.ts'
 import { fromAbove } from './from-above.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
-import { LOCAL_HISTORY_ONLY } from './sync-output.ts'
+import { LOCAL_HISTORY_ONLY } from './output/sync-output.ts'
+import { STALE_TOKEN } from './output/why-stopped.ts'
 import { traceStale } from './trace.ts'
-import { STALE_TOKEN } from './why-stopped.ts'
 
 type Minted = ReadyInvocation['minted']
 type Attempt = { result: KelmResult; minted?: Minted }

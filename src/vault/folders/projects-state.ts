@@ -1,6 +1,6 @@
 import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-list.ts'
 import type { SaveRow } from '../engine/history-records.ts'
-import { detailSaid } from '../engine/older-saves.ts'
+import { detailSaid } from '../engine/output/older-saves.ts'
 import { repositoriesHere } from '../projects/cloud-address.ts'
 import { lastOpenFor } from '../projects/project-fields.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'

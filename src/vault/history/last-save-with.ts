@@ -1,5 +1,5 @@
 import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/kelm-rows.ts'
+import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { pathArg } from '../engine/path-arg.ts'
 import { historyRows } from './history-rows.ts'
 import type { SaveRow } from './save-row.ts'

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { plainText } from '../../base/plain-text.ts'
 import { AI_KEYS } from '../../install/detected-agent.ts'
 import type { SaveRow } from '../engine/history-records.ts'
-import { jsonLine, type KelmJsonLine } from '../engine/kelm-rows.ts'
+import { jsonLine, type KelmJsonLine } from '../engine/output/kelm-rows.ts'
 
 export type { SaveRow } from '../engine/history-records.ts'
 

@@ -1,5 +1,5 @@
-import { type Unsaved, unsavedOf } from '../engine/diff-output.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
+import { type Unsaved, unsavedOf } from '../engine/output/diff-output.ts'
 
 const DIFF_MS = 600_000
 

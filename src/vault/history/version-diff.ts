@@ -1,7 +1,7 @@
 import { sep } from 'node:path'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { jsonLine } from '../engine/kelm-rows.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
+import { jsonLine } from '../engine/output/kelm-rows.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { changeLetter } from './change-letter.ts'
 import { DIFF_PAGE, type DiffRow, type DiffSlice, diffCachePath, readDiffCache, remember } from './diff-cache.ts'

@@ -1,7 +1,7 @@
 import { childRun } from '../engine/child-run.ts'
 import { runOutside, type Way } from '../engine/engine-run.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { jsonLine } from '../engine/kelm-rows.ts'
+import { jsonLine } from '../engine/output/kelm-rows.ts'
 import { parentsOf } from '../history/save-row.ts'
 
 const HISTORY_MS = 1_800_000

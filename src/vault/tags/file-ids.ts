@@ -1,8 +1,8 @@
 import { relative, resolve, sep } from 'node:path'
 import { pause } from '../../base/pause.ts'
-import { kelmRows } from '../engine/kelm-rows.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
-import { lastOutputLine } from '../engine/last-output-line.ts'
+import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { lastOutputLine } from '../engine/output/last-output-line.ts'
 import { withPathList } from '../engine/path-list.ts'
 
 type FileInfo = { path?: string; context?: string; isFile?: boolean }

@@ -1,5 +1,5 @@
 import type { SaveRow } from '../engine/history-records.ts'
-import type { Unheld } from '../engine/unsavable.ts'
+import type { Unheld } from '../engine/output/unsavable.ts'
 
 /** What this process knows of a project while it runs. */
 export type ProjectRuntime = {

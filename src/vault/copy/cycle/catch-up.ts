@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { scrubKelm } from '../../engine/scrub.ts'
+import { scrubKelm } from '../../engine/output/scrub.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'

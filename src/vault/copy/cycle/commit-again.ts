@@ -1,5 +1,5 @@
-import type { CommitRun } from '../../engine/commit-output.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import type { CommitRun } from '../../engine/output/commit-output.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { readPositionNow } from '../../history/position.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'

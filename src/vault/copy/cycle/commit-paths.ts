@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import { unheldAt, unheldWhy } from '../../engine/unsavable.ts'
+import { unheldAt, unheldWhy } from '../../engine/output/unsavable.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'

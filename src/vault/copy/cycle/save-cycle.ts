@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import type { Unheld } from '../../engine/unsavable.ts'
+import type { Unheld } from '../../engine/output/unsavable.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-at.ts'

@@ -1,5 +1,5 @@
 import { notRun } from '../../engine/kelm-result.ts'
-import { pushRun } from '../../engine/push-output.ts'
+import { pushRun } from '../../engine/output/push-output.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { formerPlaces } from '../../history/unsaved-here.ts'

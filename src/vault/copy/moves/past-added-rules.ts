@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import type { WhyStopped } from '../../engine/why-stopped.ts'
+import type { WhyStopped } from '../../engine/output/why-stopped.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/never-share-list.ts'
 import { addedAtEnd } from '../../rules/joined-never-share.ts'
 import { keptTo } from '../files/file-at.ts'

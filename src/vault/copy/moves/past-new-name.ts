@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
-import type { WhyStopped } from '../../engine/why-stopped.ts'
+import type { WhyStopped } from '../../engine/output/why-stopped.ts'
 import { MANIFEST_FILE, onlyNames } from '../../projects/manifest.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'

@@ -1,6 +1,6 @@
 import { isAbsolute, resolve, sep } from 'node:path'
 import { inSteps, pause } from '../../../base/pause.ts'
-import type { Unheld } from '../../engine/unsavable.ts'
+import type { Unheld } from '../../engine/output/unsavable.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { globRegex } from './glob.ts'
 

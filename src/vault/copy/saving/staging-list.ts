@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { inSteps } from '../../../base/pause.ts'
+import type { Unheld } from '../../engine/output/unsavable.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
-import type { Unheld } from '../../engine/unsavable.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { dropLeftStaged } from './left-staged.ts'

@@ -2,7 +2,7 @@ import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { readableText } from '../../../base/readable-text.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/kelm-rows.ts'
+import { kelmRows } from '../../engine/output/kelm-rows.ts'
 
 const MARK = '.quarn/velloran-accepted'
 const PENDING_GIVE_UP_MS = 600_000

@@ -1,4 +1,4 @@
-import { pushRun } from '../../engine/push-output.ts'
+import { pushRun } from '../../engine/output/push-output.ts'
 import { readPosition } from '../../history/position.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'

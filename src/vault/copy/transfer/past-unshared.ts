@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { restoreSetAside, type SetAsideRun, setAsideFiles } from '../../downloads/set-aside.ts'
-import type { SyncRun } from '../../engine/sync-output.ts'
+import type { SyncRun } from '../../engine/output/sync-output.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { lastMakerOf } from '../../history/save-maker.ts'
 import { localRevision } from '../../history/synced-mark.ts'

@@ -1,8 +1,8 @@
 import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/kelm-rows.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { lastOutputLine } from '../../engine/last-output-line.ts'
-import { type PushRun, pushRun } from '../../engine/push-output.ts'
+import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { lastOutputLine } from '../../engine/output/last-output-line.ts'
+import { type PushRun, pushRun } from '../../engine/output/push-output.ts'
 import { pushProgressLine } from './push-progress.ts'
 
 const DEEPEST = 4

@@ -1,5 +1,5 @@
 import { eventList } from '../../../base/event-list.ts'
-import { type SentSoFar, sentSoFar } from '../../engine/push-output.ts'
+import { type SentSoFar, sentSoFar } from '../../engine/output/push-output.ts'
 
 export type PushProgress = Partial<SentSoFar> & {
   path: string

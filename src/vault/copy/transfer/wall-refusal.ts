@@ -1,6 +1,6 @@
 import { within } from '../../../base/within.ts'
 import { accountSummary } from '../../cloud/account-summary.ts'
-import type { PushRun } from '../../engine/push-output.ts'
+import type { PushRun } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 
 /** The push has failed already, and the copy is held until its answer. */

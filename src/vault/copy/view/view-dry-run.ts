@@ -1,9 +1,9 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { wholeRead } from '../../engine/missing-piece.ts'
-import { heldOpenWords } from '../../engine/open-elsewhere.ts'
-import { scrubKelm } from '../../engine/scrub.ts'
-import { readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/view-sync-output.ts'
+import { wholeRead } from '../../engine/output/missing-piece.ts'
+import { heldOpenWords } from '../../engine/output/open-elsewhere.ts'
+import { scrubKelm } from '../../engine/output/scrub.ts'
+import { readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/output/view-sync-output.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 
 export const STAGED_WORDS =

@@ -1,4 +1,4 @@
-import { normalViewPath } from '../rules/view-lines.ts'
+import { normalViewPath } from '../../rules/view-lines.ts'
 import { jsonLine } from './kelm-rows.ts'
 
 /** The sync can be done. */

@@ -1,9 +1,10 @@
-import { isRecent } from '../../base/recent.ts'
-import { pathKey } from '../../install/path-key.ts'
-import { dlog } from './environment-switches.ts'
-import { kelmBinaryPath } from './find-kelm.ts'
-import { BROKEN_OFF, type KelmResult, type RingRecord } from './kelm-result.ts'
-import { lockedProjects } from './locked-links.ts'
+import { isRecent } from '../../../base/recent.ts'
+import { pathKey } from '../../../install/path-key.ts'
+import { dlog } from '../environment-switches.ts'
+import { kelmBinaryPath } from '../find-kelm.ts'
+import { BROKEN_OFF, type KelmResult, type RingRecord } from '../kelm-result.ts'
+import { lockedProjects } from '../locked-links.ts'
+import { verbOf } from '../verbs.ts'
 import {
   endJob,
   type Once,
@@ -17,7 +18,6 @@ import {
   startResident,
   tell,
 } from './resident-process.ts'
-import { verbOf } from './verbs.ts'
 
 const RESIDENT_POOL = 3
 /** After this many residents lost in a row, none starts until the last loss is this old. */

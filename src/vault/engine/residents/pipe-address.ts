@@ -2,7 +2,7 @@ import { createHash, createHmac } from 'node:crypto'
 import { lstatSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
-import { localDataFolder } from '../../base/program-folders.ts'
+import { localDataFolder } from '../../../base/program-folders.ts'
 
 const WINDOWS = process.platform === 'win32'
 const KELM_HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']

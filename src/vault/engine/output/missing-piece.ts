@@ -1,4 +1,4 @@
-import type { KelmResult } from './kelm-result.ts'
+import type { KelmResult } from '../kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
 
 const MISSING_PIECE = /address not found|failed reading data for diff|payload not found/i

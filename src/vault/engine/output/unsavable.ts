@@ -1,9 +1,9 @@
 import { accessSync, constants } from 'node:fs'
 import { join } from 'node:path'
-import { foldersAbove } from '../../base/folders-above.ts'
-import { lstatAt } from '../../base/stat-at.ts'
+import { foldersAbove } from '../../../base/folders-above.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
+import { hasDot } from '../vault-paths.ts'
 import { kelmRows } from './kelm-rows.ts'
-import { hasDot } from './vault-paths.ts'
 
 /**
  * A file or folder that no save can hold: the system lets nobody read it, its name is no text or

@@ -1,5 +1,5 @@
 import { sep } from 'node:path'
-import { foldersAbove } from '../../base/folders-above.ts'
+import { foldersAbove } from '../../../base/folders-above.ts'
 
 const STAGED = 'Changes staged for commit:'
 const HEADING = /^(Changes|Untracked) .*:$/

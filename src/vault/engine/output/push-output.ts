@@ -1,4 +1,4 @@
-import type { KelmResult } from './kelm-result.ts'
+import type { KelmResult } from '../kelm-result.ts'
 import { scrubKelm } from './scrub.ts'
 import { whyStopped } from './why-stopped.ts'
 import { told } from './words-in-output.ts'

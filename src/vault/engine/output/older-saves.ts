@@ -1,4 +1,4 @@
-import type { KelmResult } from './kelm-result.ts'
+import type { KelmResult } from '../kelm-result.ts'
 import { jsonLine } from './kelm-rows.ts'
 
 export const OLDER_FORMAT_WORDS = "this save was written by an older version of Velloran and can't be read by this one"

@@ -1,14 +1,14 @@
 import { resolve } from 'node:path'
+import { switches } from '../environment-switches.ts'
+import { kelmInvocation } from '../invocation.ts'
+import { LOCKED_VAR, TOKEN_VAR } from '../kelm-env.ts'
+import type { KelmResult } from '../kelm-result.ts'
+import { hasDot } from '../vault-paths.ts'
+import { verbOf } from '../verbs.ts'
 import { ensureDaemon } from './engine-daemon.ts'
-import { switches } from './environment-switches.ts'
-import { kelmInvocation } from './invocation.ts'
-import { LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
-import type { KelmResult } from './kelm-result.ts'
 import { pipeCall } from './pipe-client.ts'
 import { closePipeServer } from './pipe-server.ts'
 import { poolCall, type ResidentOptions, stopPool } from './resident-pool.ts'
-import { hasDot } from './vault-paths.ts'
-import { verbOf } from './verbs.ts'
 
 const DIFF_MS = 60_000
 

@@ -1,9 +1,9 @@
-import type { KelmResult, RingRecord } from './kelm-result.ts'
-import { lineTail } from './line-tail.ts'
+import type { KelmResult, RingRecord } from '../kelm-result.ts'
+import { lineTail } from '../output/line-tail.ts'
+import { type StopOptions, streamStops } from '../stream-stops.ts'
+import { movesHistory, verbOf } from '../verbs.ts'
 import { residentCall } from './resident-call.ts'
 import { newStopper } from './resident-pool.ts'
-import { type StopOptions, streamStops } from './stream-stops.ts'
-import { movesHistory, verbOf } from './verbs.ts'
 
 const LONGEST_MS = 2 ** 31 - 1
 

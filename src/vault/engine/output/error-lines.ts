@@ -1,4 +1,4 @@
-import { type LineCutter, lineCutter } from '../../base/line-cutter.ts'
+import { type LineCutter, lineCutter } from '../../../base/line-cutter.ts'
 
 /**
  * Cuts a program's error output into lines. They come through a pipe of their own, which may be read before the output

@@ -1,5 +1,5 @@
+import type { KelmResult } from '../kelm-result.ts'
 import { editsInTheWay } from './edits-in-the-way.ts'
-import type { KelmResult } from './kelm-result.ts'
 import { jsonLine, kelmRows } from './kelm-rows.ts'
 import { heldOpenWords } from './open-elsewhere.ts'
 import { whyStopped } from './why-stopped.ts'

@@ -1,6 +1,6 @@
 import { relative } from 'node:path'
-import { firstFew } from '../../base/first-few.ts'
-import { DOT } from './vault-paths.ts'
+import { firstFew } from '../../../base/first-few.ts'
+import { DOT } from '../vault-paths.ts'
 
 const HELD_OPEN = ' is held open by another program: close it and sync again'
 const UNREADABLE = / can't be read(?: \([^)]*\))?: nothing was changed$/

@@ -1,4 +1,4 @@
-import type { KelmResult } from './kelm-result.ts'
+import type { KelmResult } from '../kelm-result.ts'
 
 /** What a commit answers: the save it made, or why there is none where the copy or the engine is the reason. */
 export type CommitRun = KelmResult & {

@@ -1,4 +1,4 @@
-import type { KelmResult } from './kelm-result.ts'
+import type { KelmResult } from '../kelm-result.ts'
 import { lacksPiece } from './missing-piece.ts'
 import { heldOpenWords } from './open-elsewhere.ts'
 import { whyStopped } from './why-stopped.ts'
