@@ -1,13 +1,13 @@
 import { blockTextQuiet, diffBlocksQuiet } from './copy/saving/block-listing.ts'
 import { readVerb } from './engine/read-context.ts'
-import { fileAtRevisionQuiet } from './history/file-at-revision.ts'
-import { fileDiffQuiet } from './history/file-diff.ts'
-import { type FileHistoryOptions, fileHistoryPageQuiet } from './history/file-history.ts'
-import { fileInVersionQuiet } from './history/file-in-version.ts'
+import { fileDiffQuiet } from './history/diffs/file-diff.ts'
+import { versionDiffQuiet } from './history/diffs/version-diff.ts'
+import { fileAtRevisionQuiet } from './history/files-at-saves/file-at-revision.ts'
+import { type FileHistoryOptions, fileHistoryPageQuiet } from './history/files-at-saves/file-history.ts'
+import { fileInVersionQuiet } from './history/files-at-saves/file-in-version.ts'
 import { historyPageQuiet } from './history/history-page.ts'
 import { getHistoryQuiet, getHistoryWindowQuiet } from './history/history-window.ts'
 import { projectStatusQuiet } from './history/project-status.ts'
-import { versionDiffQuiet } from './history/version-diff.ts'
 
 /*
  * The vault's reads as others call them, which tell of an older save that they met. They are marked as pure, so that a

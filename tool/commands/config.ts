@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
-import { keepCacheSize } from '../../src/vault/history/cache-limits.ts'
+import { keepCacheSize } from '../../src/vault/history/files-at-saves/cache-limits.ts'
 import {
   cacheLimits,
   downloadLimitGet,

@@ -1,5 +1,5 @@
 import { shellWord } from '../../src/base/shell-word.ts'
-import { branchGraph } from '../../src/vault/history/branch-list.ts'
+import { branchGraph } from '../../src/vault/history/branches/branch-list.ts'
 import { readPosition } from '../../src/vault/history/position.ts'
 import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { count } from '../answers/answer.ts'

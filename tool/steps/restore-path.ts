@@ -5,8 +5,8 @@ import { statAt } from '../../src/base/stat-at.ts'
 import { isErasedAt } from '../../src/vault/copy/files/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
-import { lastSaveWith } from '../../src/vault/history/last-save-with.ts'
-import { nameAt } from '../../src/vault/history/name-at.ts'
+import { lastSaveWith } from '../../src/vault/history/files-at-saves/last-save-with.ts'
+import { nameAt } from '../../src/vault/history/files-at-saves/name-at.ts'
 import {
   getPaths,
   projectStatus,

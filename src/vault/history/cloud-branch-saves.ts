@@ -1,6 +1,6 @@
 import { fewAtATime } from '../../base/few-at-a-time.ts'
 import type { BranchAnswer } from '../engine/history-records.ts'
-import { branchesOf } from './branches.ts'
+import { branchesOf } from './branches/branches.ts'
 import { chain } from './chain.ts'
 import type { MoreNote } from './history-rows.ts'
 import { canAskVault, readSaves } from './read-saves.ts'

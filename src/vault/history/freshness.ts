@@ -13,10 +13,10 @@ import { isPublished, projectOf, projectsNow } from '../projects/projects-file.t
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { whyGone } from '../projects/why-gone.ts'
 import { runtime } from '../turns/runtime.ts'
+import { type VaultBranch, vaultBranch } from './branches/vault-branch.ts'
 import { refreshIncoming } from './incoming.ts'
 import { readPosition, topNumber } from './position.ts'
 import { savesApart } from './saves-apart.ts'
-import { type VaultBranch, vaultBranch } from './vault-branch.ts'
 
 export type Freshness = {
   state: 'local' | 'failed' | 'offline' | 'up-to-date' | 'behind' | 'ahead' | 'diverged'

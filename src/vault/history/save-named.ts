@@ -1,5 +1,5 @@
 import { timeAsked } from '../../base/time-asked.ts'
-import { branchGraph } from './branch-list.ts'
+import { branchGraph } from './branches/branch-list.ts'
 import { canAskVault, readSaves } from './read-saves.ts'
 import { saveAtTime } from './save-at-time.ts'
 import { saveSignature } from './save-signature.ts'

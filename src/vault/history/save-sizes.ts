@@ -6,7 +6,7 @@ import { pathKey } from '../../install/path-key.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { cacheFile } from './cache-file.ts'
-import { changeLetter } from './change-letter.ts'
+import { changeLetter } from './diffs/change-letter.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
 import { readableStoreError } from './store-error.ts'
 

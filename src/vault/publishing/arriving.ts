@@ -5,7 +5,7 @@ import { readFields } from '../../base/json-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { setCloneAside } from '../downloads/partial-downloads.ts'
 import { hasDot, vaultDir } from '../engine/vault-paths.ts'
-import { dirBytes } from '../history/dir-bytes.ts'
+import { dirBytes } from '../history/files-at-saves/dir-bytes.ts'
 
 const ALIVE_MS = 1000
 /** The engine may write on for a moment after the process that started it was killed. */

@@ -15,7 +15,7 @@ import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { cutKelm } from '../engine/output/scrub.ts'
 import { whyStopped } from '../engine/output/why-stopped.ts'
 import { hasDot } from '../engine/vault-paths.ts'
-import { dirBytes } from '../history/dir-bytes.ts'
+import { dirBytes } from '../history/files-at-saves/dir-bytes.ts'
 import { noteClone } from './arriving.ts'
 import { deleteFolder } from './delete-folder.ts'
 

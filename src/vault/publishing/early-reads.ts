@@ -1,5 +1,5 @@
 import { pathKey } from '../../install/path-key.ts'
-import { askBranchesEarly, branchesAsked } from '../history/branches-asked.ts'
+import { askBranchesEarly, branchesAsked } from '../history/branches/branches-asked.ts'
 import { askTagsEarly, dropEarlyTags } from '../tags/early-tags.ts'
 import { askBatchEarly, dropEarlyBatch } from '../team/board-batch.ts'
 

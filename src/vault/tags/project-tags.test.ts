@@ -11,7 +11,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
-import { createBranch } from '../history/create-branch.ts'
+import { createBranch } from '../history/branches/create-branch.ts'
 import { startVault } from '../start.ts'
 import { fileIdsAt } from './file-ids.ts'
 import {

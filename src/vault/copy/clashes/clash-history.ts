@@ -1,5 +1,5 @@
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
-import { fileHistoryPageQuiet } from '../../history/file-history.ts'
+import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { textAtRevision } from '../files/file-at.ts'

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { branchGraph } from '../../history/branch-list.ts'
+import { branchGraph } from '../../history/branches/branch-list.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { lastMakerOf } from '../../history/save-maker.ts'
 import type { KeptVersion, OtherVersion } from '../record/superposition-record.ts'

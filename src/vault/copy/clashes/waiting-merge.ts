@@ -1,7 +1,7 @@
 import { type CopyStatus, copyStatus } from '../../engine/copy-status.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
+import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
-import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { savedHere } from '../files/saved-here.ts'

@@ -1,4 +1,4 @@
-import { branchGraph, readBranchListVault } from '../../history/branch-list.ts'
+import { branchGraph, readBranchListVault } from '../../history/branches/branch-list.ts'
 
 /** Whether each branch's newest save here is also the vault's newest. */
 export async function tipsOnVault(root: string, branches: string[]): Promise<boolean> {

@@ -1,7 +1,7 @@
-import { isRecent } from '../../base/recent.ts'
-import { pathKey } from '../../install/path-key.ts'
-import type { VaultAnswer } from '../cloud/ask-with-token.ts'
-import { vaultGet } from '../cloud/vault-requests.ts'
+import { isRecent } from '../../../base/recent.ts'
+import { pathKey } from '../../../install/path-key.ts'
+import type { VaultAnswer } from '../../cloud/ask-with-token.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 
 const EARLY_MS = 30_000
 

@@ -1,6 +1,6 @@
 import { type Dirent, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { fileSize } from '../../base/file-size.ts'
+import { fileSize } from '../../../base/file-size.ts'
 
 /** What the files under a folder weigh; what cannot be read is left out. */
 export function dirBytes(folder: string): number {

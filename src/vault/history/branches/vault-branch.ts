@@ -1,6 +1,6 @@
-import { asFields, fieldsOf } from '../../base/json-of.ts'
-import { vaultGet } from '../cloud/vault-requests.ts'
-import { ZERO_HASH } from './save-row.ts'
+import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
+import { ZERO_HASH } from '../save-row.ts'
 
 /** A branch as the vault answers it: its newest save in lower case and that save's number, when it holds one. */
 export type VaultBranch = { status: number; latest?: string; number?: number }

@@ -1,5 +1,5 @@
+import { saveAt } from '../save-at.ts'
 import { fileHistoryPageQuiet } from './file-history.ts'
-import { saveAt } from './save-at.ts'
 
 const MOST_SAVES = 1000
 

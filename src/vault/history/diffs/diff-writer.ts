@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { closeSync, mkdirSync, openSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { fileSize } from '../../base/file-size.ts'
+import { fileSize } from '../../../base/file-size.ts'
 import type { DiffRead, DiffRow, DiffSlice } from './diff-cache.ts'
 import { noteDiffKept } from './prune-diffs.ts'
 

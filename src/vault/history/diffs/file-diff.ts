@@ -1,8 +1,8 @@
-import { kelm } from '../engine/kelm.ts'
-import { pathArg } from '../engine/path-arg.ts'
-import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
-import { hereElseOnVault } from './here-else-on-vault.ts'
-import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { pathArg } from '../../engine/path-arg.ts'
+import { fileInFolder, NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
+import { hereElseOnVault } from '../here-else-on-vault.ts'
+import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'
 
 type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
 

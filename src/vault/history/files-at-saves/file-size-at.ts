@@ -1,8 +1,8 @@
-import { kelm } from '../engine/kelm.ts'
-import { besideRows, kelmRows } from '../engine/output/kelm-rows.ts'
-import { pathArg } from '../engine/path-arg.ts'
-import { NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
-import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { besideRows, kelmRows } from '../../engine/output/kelm-rows.ts'
+import { pathArg } from '../../engine/path-arg.ts'
+import { NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
+import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'
 
 export async function fileSizeAt(
   root: string,

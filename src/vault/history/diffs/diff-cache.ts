@@ -1,9 +1,9 @@
 import { createReadStream, existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { pathKey } from '../../install/path-key.ts'
-import { vaultDir } from '../engine/vault-paths.ts'
-import { cacheFile } from './cache-file.ts'
+import { pathKey } from '../../../install/path-key.ts'
+import { vaultDir } from '../../engine/vault-paths.ts'
+import { cacheFile } from '../cache-file.ts'
 import type { ChangeLetter } from './change-letter.ts'
 
 /** The largest page, and the largest diff kept in memory. */

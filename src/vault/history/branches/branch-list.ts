@@ -1,16 +1,16 @@
 import { resolve } from 'node:path'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
-import { graphMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
-import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
-import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { briefly } from '../projects/reachability.ts'
+import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { graphMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
+import type { BranchEntry, BranchGraph, BranchNode } from '../../engine/history-records.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { briefly } from '../../projects/reachability.ts'
+import { readPosition } from '../position.ts'
+import { ZERO_HASH } from '../save-row.ts'
 import { vaultBranches } from './branches-asked.ts'
-import { readPosition } from './position.ts'
-import { ZERO_HASH } from './save-row.ts'
 
-export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
+export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../../engine/history-records.ts'
 
 export type BranchList = {
   out: BranchEntry[]

@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { pruneDiffs } from './prune-diffs.ts'
 
 test('the oldest diffs of all copies make room for new ones', async () => {

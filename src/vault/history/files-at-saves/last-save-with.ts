@@ -1,8 +1,8 @@
-import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
-import { pathArg } from '../engine/path-arg.ts'
-import { historyRows } from './history-rows.ts'
-import type { SaveRow } from './save-row.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { pathArg } from '../../engine/path-arg.ts'
+import { historyRows } from '../history-rows.ts'
+import type { SaveRow } from '../save-row.ts'
 
 const MOST_SAVES = 2000
 

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
-import { pathKey } from '../../install/path-key.ts'
-import { vaultDir } from '../engine/vault-paths.ts'
+import { pathKey } from '../../../install/path-key.ts'
+import { vaultDir } from '../../engine/vault-paths.ts'
 import { dirBytes } from './dir-bytes.ts'
 
 /** The most lately used folders, which are never removed. */

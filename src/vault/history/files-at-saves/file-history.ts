@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { kelm } from '../engine/kelm.ts'
-import { jsonLine } from '../engine/output/kelm-rows.ts'
-import { changeLetter } from './change-letter.ts'
-import { rootFor } from './file-in-copy.ts'
-import { hereElseOnVault } from './here-else-on-vault.ts'
-import { type Described, mergedIn, metadataOf, noteDescription, saveNumber } from './save-row.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { jsonLine } from '../../engine/output/kelm-rows.ts'
+import { changeLetter } from '../diffs/change-letter.ts'
+import { rootFor } from '../file-in-copy.ts'
+import { hereElseOnVault } from '../here-else-on-vault.ts'
+import { type Described, mergedIn, metadataOf, noteDescription, saveNumber } from '../save-row.ts'
 
 const MOST_ENTRIES = 5000
 

@@ -1,8 +1,8 @@
-import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
-import { pathArg } from '../engine/path-arg.ts'
-import { rootFor } from './file-in-copy.ts'
-import { ZERO_HASH } from './save-row.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { pathArg } from '../../engine/path-arg.ts'
+import { rootFor } from '../file-in-copy.ts'
+import { ZERO_HASH } from '../save-row.ts'
 
 /** Whether the file is in the copy's current save; false also when that could not be read. */
 export async function fileInVersionQuiet(root: string, file: string): Promise<boolean> {

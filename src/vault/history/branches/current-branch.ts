@@ -1,9 +1,9 @@
 import { resolve } from 'node:path'
-import { currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
-import { copyStatus } from '../engine/copy-status.ts'
-import { hasDot } from '../engine/vault-paths.ts'
-import { changeProject } from '../projects/projects-file.ts'
-import { readPosition } from './position.ts'
+import { currentMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
+import { hasDot } from '../../engine/vault-paths.ts'
+import { changeProject } from '../../projects/projects-file.ts'
+import { readPosition } from '../position.ts'
 
 export async function currentBranchOf(
   folder: string,

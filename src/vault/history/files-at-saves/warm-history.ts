@@ -1,7 +1,7 @@
+import { getHistoryWindowQuiet } from '../history-window.ts'
+import type { SaveRow } from '../save-row.ts'
 import { shadowBudget, warmingDepth } from './cache-limits.ts'
 import { fileAtRevisionQuiet } from './file-at-revision.ts'
-import { getHistoryWindowQuiet } from './history-window.ts'
-import type { SaveRow } from './save-row.ts'
 import { isShadowed, shadowUse } from './shadow-folders.ts'
 
 const WORKERS = 5

@@ -1,4 +1,4 @@
-import { keepEngineSetting, readEngineSettings } from '../../install/engine-settings.ts'
+import { keepEngineSetting, readEngineSettings } from '../../../install/engine-settings.ts'
 import { dirBytes } from './dir-bytes.ts'
 import { shadowRoot } from './shadow-folders.ts'
 
