@@ -2,10 +2,15 @@ import { chmodSync, closeSync, mkdirSync, openSync, renameSync, symlinkSync, wri
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
+import { sleepSync } from '../../src/base/sleep-sync.ts'
 import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { closeStore, openStore } from '../store/database.ts'
 import { hashOf } from '../store/hashes.ts'
+import { needSave } from '../store/saves.ts'
+import { closeCopy, openCopy } from './copy.ts'
+import { moveCopy } from './move-copy.ts'
+import { positionOf } from './position.ts'
 
 test('a save takes what is staged, and other edits stay changes', async () => {
   const copy = await newProject()
@@ -339,4 +344,19 @@ test('an erased file goes from its older places too, and a file that moved on st
     copy.run('file', 'write', '--path', path, '--revision', '1', '--output', join(copy.root, 'out'))
   expect((await write('old.txt')).out).toContain('erased from the history')
   expect([(await write('here.txt')).status, copy.names()]).toEqual([0, ['out', 'there.txt']])
+})
+
+test('what somebody writes into a file that just came, while others still come, stays a change', async () => {
+  const { root, save, records } = await newProject()
+  const one = await save('one', { 'a.txt': 'one', 'b.txt': 'one' })
+  await save('two', { 'a.txt': 'two', 'b.txt': 'two' })
+  const copy = openCopy(root)
+  let edited = ''
+  moveCopy(copy, positionOf(copy).branch, needSave(copy.store, one), 'stop', ({ path, files }) => {
+    if (files > 1) return
+    writeFileSync(join(root, (edited = path)), 'own')
+    sleepSync(50)
+  })
+  closeCopy(copy)
+  expect(await records('fileDiff', 'diff')).toMatchObject([{ path: edited, action: 'modify' }])
 })

@@ -1,4 +1,14 @@
-import { copyFileSync, existsSync, linkSync, mkdirSync, rmdirSync, rmSync, type Stats, unlinkSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  rmdirSync,
+  rmSync,
+  type Stats,
+  unlinkSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../src/base/drop-empty-folders.ts'
 import { flushToDiskSync } from '../../src/base/flush-to-disk.ts'
@@ -80,7 +90,7 @@ export function writeFiles(
   rmSync(scratch, { recursive: true, force: true })
   mkdirSync(scratch, { recursive: true })
   const made = new Set<string>()
-  const written: Replacement[] = []
+  const written: { path: string; hash: string; madeAt: number }[] = []
   const left: string[] = []
   for (const [index, file] of coming.entries()) {
     if (isPlaced(file.path)) {
@@ -103,19 +113,21 @@ export function writeFiles(
     stopIfChanged(copy, file)
     setAside(copy, file)
     clearWay(copy, file.path)
+    const madeAt = lstatSync(incoming).mtimeMs
     if (!isTaken(() => renameOver(incoming, join(copy.folder, file.path), TRIES, 150))) {
       left.push(file.path)
       continue
     }
     noteWritten(copy, file.path)
-    written.push(file)
+    written.push({ path: file.path, hash: file.hash!, madeAt })
     done(file)
   }
   // A power cut would leave them empty, and the next save would take that for what the person wrote.
   if (written.length <= FLUSHED_MOST) for (const { path } of written) flushToDiskSync(join(copy.folder, path))
-  for (const { path, hash } of written) {
+  for (const { path, hash, madeAt } of written) {
     const stats = entryAt(copy, path)
-    const record = stats && seenNow(nameOf(path), stats, hash!)
+    // Somebody may have written into it since.
+    const record = stats?.mtimeMs === madeAt ? seenNow(nameOf(path), stats, hash) : undefined
     if (record) folderSeen(folderOf(path)).set(nameOf(path), record)
     else folderSeen(folderOf(path)).delete(nameOf(path))
   }
