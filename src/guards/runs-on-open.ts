@@ -5,7 +5,8 @@ export const PROGRAM_EXT: ReadonlySet<string> = new Set(
   `.exe .bat .cmd .com .ps1 .psm1 .psd1 .lnk .url .vbs .vbe .js .jse .wsf .wsh .hta .msi .msp .mst .scr .pif .cpl .reg
    .jar .app .command .sh .bash .zsh .fish .desktop .plist .scpt .inf .dll .sys .appref-ms .appx .msix .msc .chm .scf
    .settingcontent-ms .library-ms .search-ms .searchconnector-ms .application .gadget .diagcab .appinstaller .msixbundle
-   .appxbundle .sct .wsc .ws .psc1 .xll .iqy .slk .website .mht .mhtml .py .pyw .pyz .iso .img .vhd .vhdx`.split(/\s+/),
+   .appxbundle .sct .wsc .ws .psc1 .xll .iqy .slk .website .mht .mhtml .py .pyw .pyz .iso .img .vhd .vhdx
+   .terminal .tool .inetloc .fileloc`.split(/\s+/),
 )
 
 /** Whether opening a file may run it: by its own name or by that of the file which it leads to. */

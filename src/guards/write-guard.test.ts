@@ -213,6 +213,8 @@ test('a folder that is exchanged while the text is written leads nowhere', async
 
 test('a file runs on opening by its own name or by that of its target', () => {
   expect(runsOnOpen('/a/report.pdf', '/b/setup.EXE', 'linux')).toBe(true)
+  // It holds a command for the terminal of macOS.
+  expect(runsOnOpen('/a/plan.terminal', '/a/plan.terminal', 'darwin')).toBe(true)
   expect(runsOnOpen('C:\\a\\x.cmd. .', 'C:\\a\\x', 'win32')).toBe(true)
   expect(runsOnOpen('/home/me/.bashrc', '/home/me/.bashrc', 'linux')).toBe(false)
 })
