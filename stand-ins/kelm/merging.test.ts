@@ -1,4 +1,4 @@
-import { chmodSync, cpSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
+import { chmodSync, cpSync, existsSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, newProject } from '../../test/support/engine.ts'
@@ -53,6 +53,15 @@ test('a file that one side deleted is gone, also when the other side had deleted
   await copy.save('deleted on main', { 'b.txt': null })
   expect((await copy.run(...MERGE)).out).toContain('0 conflicted')
   expect(copy.names()).toEqual(['c.txt'])
+})
+
+test.each([
+  ['the other branch', { 'in/a.txt': null, 'in/b.txt': null, 'to/a.txt': '1', 'to/b.txt': '2' }, { 'in/a.txt': 'new' }],
+  ['this branch', { 'in/a.txt': 'new' }, { 'in/a.txt': null, 'in/b.txt': null, 'to/a.txt': '1', 'to/b.txt': '2' }],
+])('what somebody wrote goes along into a folder that %s gave another name', async (_, other, main) => {
+  const copy = await twoBranches({ 'in/a.txt': '1', 'in/b.txt': '2' }, other, main)
+  expect((await copy.run(...MERGE)).out).toContain('0 conflicted')
+  expect([existsSync(join(copy.root, 'in/a.txt')), copy.read('to/a.txt')]).toEqual([false, 'new'])
 })
 
 test('a file of the project is never taken for a side of a clash', async () => {

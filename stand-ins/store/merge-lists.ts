@@ -33,8 +33,34 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
     else if ((own.after || after) && !broughtBack({ before, after }))
       merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
   }
+  followMoves(merged, ours)
   merged.blocked = fileAndFolder(store, mine, merged)
   return merged
+}
+
+/** What one side wrote into a file goes with it to where the other side moved it: a folder's new name is no clash. */
+function followMoves(merged: Merged, ours: Map<string, FileChange>): void {
+  const halves = merged.clashes.filter(({ base, mine, theirs }) => base && !(mine && theirs))
+  if (halves.length === 0) return
+  const [theirPlaces, ourPlaces] = [merged.edits, new Map([...ours].map(([path, { after }]) => [path, after]))].map(
+    files => new Map([...files].flatMap(([path, file]) => (file ? [[file.id, { path, file }] as const] : []))),
+  )
+  const followed = new Set<Clash>()
+  for (const clash of halves) {
+    const { path, base, mine, theirs } = clash
+    const moved = (mine ? theirPlaces : ourPlaces)!.get(base!.id)
+    const both = moved && mergeFiles(base, moved.file, (mine ?? theirs)!)
+    if (!both || (theirs && isTheirs(merged, moved.path))) continue
+    if (mine) merged.edits.set(path, undefined)
+    merged.edits.set(moved.path, both)
+    followed.add(clash)
+  }
+  merged.clashes = merged.clashes.filter(clash => !followed.has(clash))
+}
+
+/** Whether the other side has changed a path, too. */
+function isTheirs({ edits, clashes }: Merged, path: string): boolean {
+  return edits.has(path) || clashes.some(clash => clash.path === path)
 }
 
 /** A file that was deleted and came back as it had been is another one by its id alone: nothing was changed. */
