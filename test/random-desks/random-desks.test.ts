@@ -49,7 +49,10 @@ function write({ copy }: Desk, by = copy.name): string {
 }
 
 const KEYS = ['Ctrl+s', 'Ctrl+s', 'Ctrl+Shift+S', 'Ctrl+Shift+S', 'ArrowLeft', 'End', 'ArrowDown', '1', '2', '3', '4']
-const BUTTONS = ['Bring this back', 'Bring all of it back', 'Keep this text', 'Keep both']
+const BUTTONS = [
+  ...['Bring this back', 'Bring all of it back', 'Keep this text', 'Keep both'],
+  ...['into the main line', 'Go to the main line'],
+]
 const COMMANDS = [
   ...['commit', 'push', 'pull', 'branch', 'branch switch main', 'resolve mine', 'swap', 'status --cloud'],
   ...['restore a.txt 1', 'restore --save 2', 'branch new apart', 'branch switch apart', 'branch merge apart'],
@@ -63,7 +66,9 @@ const WORK: Record<string, (desk: Desk) => unknown> = {
     const key = pick(world, KEYS)
     await page.press(key)
     const button = pick(world, BUTTONS)
-    return [key, (await page.run(`(${pressButton})('${button}')`)) ? button : '']
+    const pressed = await page.run(`(${pressButton})('${button}')`)
+    const told = await page.run(`[...document.querySelectorAll('.note')].map(it => it.innerText)`)
+    return [key, pressed ? button : '', told]
   },
   async terminal(desk) {
     const command = anyCommand(desk)
