@@ -56,6 +56,19 @@ test('two changes of a text become one, with a choice wherever both changed the 
   expect(hers.read('tides.md')).toBe(both.replace(/\n/g, '\r\n'))
 })
 
+test('whoever goes back to before a file reads that it was not there, and has nothing to bring back', async () => {
+  const { page } = ann
+  writeFileSync(join(hers.root, 'new.md'), 'Gulls.\n')
+  await page.click('.file [title="new.md"]')
+  await page.sees('Gulls.')
+  await page.press('ArrowLeft')
+  await page.sees('new.md was not there in save')
+  expect(await page.text()).not.toContain('Bring this back')
+  await page.press('End')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+})
+
 test('a PDF is compared page by page, at the first one that changed', async () => {
   const { page } = ann
   writeFileSync(join(hers.root, 'book.pdf'), pdfOf('Waders', 'Terns', 'Herons'))

@@ -4,7 +4,7 @@ import { useAnswer } from '../state/answer.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { bringBack } from '../state/bring-back.ts'
 import { changed } from '../state/changes.ts'
-import type { Version } from '../state/content.ts'
+import { NOT_THERE, placeForLook, type Version } from '../state/content.ts'
 import { getHere } from '../state/holdings.ts'
 import { project } from '../state/place.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
@@ -13,7 +13,7 @@ import { before, compared, isAlone } from '../state/versions.ts'
 import { day, makerOf } from '../words.ts'
 import { Compare } from './compare.tsx'
 import { Icon } from './icon.tsx'
-import { Refusal } from './note.tsx'
+import { Empty, Refusal } from './note.tsx'
 import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 
@@ -30,10 +30,11 @@ export function FileStage({ path }: { path: string }) {
   const differing = save || now ? undefined : apart.value?.files.find(one => one.path === path)
   const { earlier, later } = isAlone.value ? alone : differing ? besideMain(differing, apart.value!) : around
   const old = later?.of.save ? later : earlier
+  const isThere = useIsThere(old)
   return (
     <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
       <StageHead path={path}>
-        {!differing && old?.of.save && (
+        {!differing && isThere && old?.of.save && (
           <button
             type="button"
             disabled={bringBack.busy.value}
@@ -47,9 +48,19 @@ export function FileStage({ path }: { path: string }) {
       </StageHead>
       <Refusal of={bringBack} />
       <Refusal of={getHere} />
-      <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
+      {isThere ? (
+        <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
+      ) : (
+        <Empty title={`${nameOf(path)} was not there ${inThat(old!.title)}.`} />
+      )}
     </section>
   )
+}
+
+/** Somebody may go back to before the file that they look at. */
+function useIsThere(old: Side | undefined): boolean {
+  const { failed } = useAnswer(async () => old?.of.save && placeForLook(old.of), [old?.of.path, old?.of.save])
+  return failed !== NOT_THERE
 }
 
 /** "in save 3", "before" */

@@ -13,6 +13,9 @@ export type Content =
   /** Something that only its own program shows. */
   | { kind: 'other'; src?: string; place: string }
 
+/** Why a version can't be read of which the save has none. */
+export const NOT_THERE = 'not in that version'
+
 const TEXT_MOST = 5_000_000
 const PICTURE_MOST = 50_000_000
 const PDF_MOST = 200_000_000

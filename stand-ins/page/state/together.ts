@@ -4,7 +4,7 @@ import { type Merged, mergeTexts } from '../merge-texts.ts'
 import { onDisk } from '../paths.ts'
 import { action } from './action.ts'
 import { type Choice, settle } from './clash.ts'
-import { contentOf, type Version } from './content.ts'
+import { contentOf, NOT_THERE, type Version } from './content.ts'
 import { project } from './place.ts'
 
 /** The file in two versions that is shown with both changes in one text. */
@@ -103,7 +103,7 @@ async function textOf(version: Version): Promise<string> {
 
 /** Both may have made the file. */
 function ifNew(error: Error): undefined {
-  if (error.message !== 'not in that version') throw error
+  if (error.message !== NOT_THERE) throw error
 }
 
 /** As it is merged: without what differs between systems and editors. */
