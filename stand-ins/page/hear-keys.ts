@@ -1,6 +1,7 @@
 import { isTaken, pressed } from './keys.ts'
 import { comparing, nextWay } from './parts/compare-ways.tsx'
 import { sync } from './parts/send-button.tsx'
+import { turnTalk } from './parts/talk-panel.tsx'
 import { folderOf, onDisk } from './paths.ts'
 import { changed, leftOut, tick } from './state/changes.ts'
 import { keepNumber, openClash } from './state/clash.ts'
@@ -23,10 +24,13 @@ const keep = (number: number) => {
   else keepNumber(clash, number)
 }
 
+/** Whether the person sees a project: the list of them and the settings keep the last one in mind. */
+const isInProject = () => project.value !== undefined && !isAside(screen.value) && screen.value !== 'projects'
+
 /** Everywhere, also while one types. */
 const ALWAYS: Record<string, () => void> = {
   'Ctrl s': () => void (screen.value === 'changes' && save()),
-  'Ctrl Shift s': () => project.value && sync(),
+  'Ctrl Shift s': () => void (isInProject() && sync()),
   'Ctrl k': () => go('search'),
   'Ctrl p': () => void (screen.value !== 'start' && go('projects')),
   'Ctrl ,': () => go('settings'),
@@ -51,7 +55,7 @@ const PROJECT: Record<string, () => void> = {
   ArrowUp: () => next(-1),
   ArrowDown: () => next(1),
   Enter: openChosen,
-  t: () => void (isTalkOpen.value = !isTalkOpen.value),
+  t: turnTalk,
 }
 
 export function hearKeys(): void {
@@ -59,10 +63,9 @@ export function hearKeys(): void {
     // Escape then only ends the writing of a sign, as in Chinese.
     if (event.isComposing || (event.target as HTMLElement).closest('dialog')) return
     const key = pressed(event)
-    const inProject = project.value !== undefined && !isAside(screen.value) && screen.value !== 'projects'
     const free = isTaken(event)
       ? {}
-      : { ...(inProject && PROJECT), ...((screen.value === 'changes' || isOpened.value) && COMPARED) }
+      : { ...(isInProject() && PROJECT), ...((screen.value === 'changes' || isOpened.value) && COMPARED) }
     // A button that has the focus is pressed by these itself, but for that of the file which is chosen already.
     const target = event.target as HTMLElement
     const presses =

@@ -51,7 +51,7 @@ test.each([
 test.each([
   [{ author: 'Ana Ruiz <ana@example.org>' }, 'Ana Ruiz'],
   [{ author: 'Ana', by: 'agent', agentName: 'maple-viper-83a' } as const, "Ana's AI agent maple-viper"],
-  [{ author: 'Ana', by: 'agent', run: 4 } as const, 'Ana'],
+  [{ author: 'Ana', by: 'agent', agent: 'action:sort' } as const, 'Ana'],
 ])('a save that tells %j is by %s', (made, name) => {
   expect(makerOf(made)).toBe(name)
 })

@@ -90,12 +90,12 @@ export function nameIn(author: string | undefined): string {
   return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
 }
 
-type Made = Partial<Pick<Save, 'author' | 'by' | 'agentName' | 'run'>>
+type Made = Partial<Pick<Save, 'author' | 'by' | 'agent' | 'agentName'>>
 
 /** "Ben", or of a save that an AI agent made "Ben's AI agent maple-viper". */
-export function makerOf({ author, by, agentName, run }: Made): string {
+export function makerOf({ author, by, agent, agentName }: Made): string {
   // What an action makes is told as an agent's, too.
-  return by === 'agent' && run === undefined ? agentOf(agentName, nameIn(author)) : nameIn(author)
+  return by === 'agent' && !agent?.startsWith('action:') ? agentOf(agentName, nameIn(author)) : nameIn(author)
 }
 
 /** What an AI agent calls itself says neither what nor whose it is; the mark at its end is that of its session. */

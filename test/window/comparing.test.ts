@@ -83,7 +83,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await isSound(page)
 
   await page.click('Bring this back')
-  await page.sees('book.pdf is as it was in save')
+  await page.sees('book.pdf came back as it was in save')
   expect(hers.read('book.pdf')).toContain('Terns')
 })
 

@@ -132,7 +132,7 @@ test('what was written since the last save is in the history after an earlier ve
   await page.sees('Bring all of it back')
   await page.click('.file [title="pump.txt"]')
   await page.click('Bring this back')
-  await page.sees('pump.txt is as it was')
+  await page.sees('pump.txt came back as it was')
   const asked = `velloranAPI.vaultHistoryPage(${JSON.stringify(plans)}, null, 2)`
   const messages = await page.run(`${asked}.then(({ rows }) => rows.map(({ message }) => message))`)
   expect(messages).toEqual(['restored pump.txt', 'pump.txt before an earlier version came back'])

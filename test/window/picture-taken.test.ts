@@ -32,7 +32,7 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   await page.click('Files')
   await page.click('.list .name[title="plates"], .list li:nth-child(2) .name')
   await page.click('More')
-  await page.click('The whole screen')
+  await page.click('Picture of the whole screen')
   await page.sees('Put it there')
   await page.click('.screen button')
   // A JPEG is true to the eye, not to the last bit.

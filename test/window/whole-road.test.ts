@@ -52,7 +52,7 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
   await page.sees('Save 1 of 2')
   await page.click('.file [title="birds.md"]')
   await page.click('Bring this back')
-  await page.sees('birds.md is as it was in save 1.')
+  await page.sees('birds.md came back as it was in save 1.')
   expect(readFileSync(join(marsh.ann, 'birds.md'), 'utf8')).toContain('stands still')
 })
 

@@ -83,7 +83,7 @@ export function ProjectBar() {
           'rule',
           ...others(),
           'rule',
-          { label: 'Settings of this project', act: () => go('settings') },
+          { label: 'People and settings', act: () => go('settings') },
         ]}
       >
         <h1 class="cut">{name}</h1> {isApart.value && <small class="cut wide">on {line.value}</small>}

@@ -12,9 +12,9 @@ export function FolderMenu({ place }: { place: string }) {
       items={() => [
         { label: 'Open folder', act: () => openFolder(place) },
         'rule',
-        { label: 'Part of the screen…', keys: keysFor('snip'), act: () => void takePicture('part') },
-        { label: 'The whole screen', keys: keysFor('screenshot'), act: () => void takePicture('whole') },
-        { label: 'A colour…', keys: keysFor('colors'), act: () => void takeColour() },
+        { label: 'Picture of a part of the screen…', keys: keysFor('snip'), act: () => void takePicture('part') },
+        { label: 'Picture of the whole screen', keys: keysFor('screenshot'), act: () => void takePicture('whole') },
+        { label: 'Pick a colour…', keys: keysFor('colors'), act: () => void takeColour() },
       ]}
     >
       <Icon name="more" />

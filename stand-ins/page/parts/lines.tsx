@@ -55,8 +55,8 @@ export function TryApart() {
     <Over label="Try something apart" closed={close}>
       <h2>Try something apart</h2>
       <p>
-        Your saves go on a line of their own, and the main line stays as it is. What turns out well, you bring back into
-        it.{!!changed.value?.length && ' What is not saved yet comes along.'}
+        Save as you like: for the others the project stays as it is, until you bring your changes into its main line.
+        {!!changed.value?.length && ' What is not saved yet comes along.'}
       </p>
       <form
         onSubmit={event => {

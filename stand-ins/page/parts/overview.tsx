@@ -63,15 +63,11 @@ async function changeShown(): Promise<{ save: Save; files: Change[] } | undefine
 
 function told(save: Save | undefined, files: Change[]): string {
   if (!save && !newest.value) return 'These files are in no save yet.'
-  if (!save) return `Since save ${newest.value?.version}: the earlier version is on the left, today's on the right.`
+  const isNew = files.every(({ change }) => change === 'A')
+  if (!save) return isNew ? 'These files are new.' : 'As last saved on the left, as it is now on the right.'
   const isLast = save.signature === newest.value?.signature
-  const which = shown.value
-    ? `Save ${save.version}`
-    : isLast
-      ? `The last save, ${save.version}`
-      : `Save ${save.version}, the last one that changed files`
-  if (files.every(({ change }) => change === 'A')) return `${which}: these files were new.`
-  return `${which}: the version before is on the left, the saved one on the right.`
+  const which = shown.value ? `Save ${save.version}` : isLast ? 'The last save' : 'The last save that changed files'
+  return isNew ? `${which}: these files were new.` : `${which}: before it on the left, after it on the right.`
 }
 
 let offered = ''

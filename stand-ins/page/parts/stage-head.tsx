@@ -13,6 +13,7 @@ import { shown } from '../state/time.ts'
 import { comparedTold, Ways } from './compare-ways.tsx'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
+import { turnTalk } from './talk-panel.tsx'
 
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
@@ -65,7 +66,7 @@ function TalkButton({ path }: { path: string }) {
       aria-label={said > 0 ? `Talk and tags, ${said}` : 'Talk and tags'}
       title="Talk and tags (T)"
       aria-pressed={isTalkOpen.value}
-      onClick={() => (isTalkOpen.value = !isTalkOpen.value)}
+      onClick={turnTalk}
     >
       <Icon name="talk" />
       {said > 0 && said}

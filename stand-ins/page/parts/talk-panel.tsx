@@ -30,6 +30,12 @@ export function TalkPanel({ path }: { path: string | undefined }) {
   )
 }
 
+/** Opens the talk, ready to write in, or closes it. */
+export function turnTalk(): void {
+  isTalkOpen.value = !isTalkOpen.peek()
+  requestAnimationFrame(() => document.querySelector<HTMLElement>('.talk textarea')?.focus())
+}
+
 function TalkHead({ title }: { title: string }) {
   return (
     <div class="row title">

@@ -14,9 +14,13 @@ const TEXT_SHOWN = 600
 /** A small picture of a file: what it shows, how its text begins, or a sheet. */
 export function Thumb({ of, size = 96, stamp }: Given) {
   /** Nothing until it is known, and null where there is nothing to show. */
-  const [small, setSmall] = useState<Small | null | undefined>()
+  const [seen, setSeen] = useState<{ small: Small | null; path: string; save: string | undefined }>()
   const path = typeof of === 'string' ? of : of.path
   const save = typeof of === 'string' ? undefined : of.save
+  const setSmall = (small: Small | null) => setSeen({ small, path, save })
+  // What was just saved looks as it did. No other version stands in for the one that is still on its way.
+  const isStill = seen?.path === path && (seen.save === save || seen.save === undefined)
+  const small = isStill ? seen.small : undefined
   useEffect(() => {
     let isWanted = true
     const load = async () => {

@@ -1,6 +1,7 @@
 import { useSignal } from '@preact/signals'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
+import { FileRow } from '../parts/file-row.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { FolderMenu } from '../parts/folder-menu.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
@@ -17,6 +18,7 @@ import { folderOf, isPlayed, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
+import { closeFile } from '../state/close-file.ts'
 import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entries.ts'
 import { getHere } from '../state/holdings.ts'
 import { opening } from '../state/open-outside.ts'
@@ -67,21 +69,25 @@ export function Files() {
           <div class="head">
             <Filter words={filter} />
           </div>
-          <ul class="scroll">
-            {upTo(level.of).map((path, depth) => (
-              <FolderRow key={path} path={path} depth={depth} isOpen={path === folder.value} enter={enter} />
-            ))}
-            {level.folders.map(({ inside, isFar }) => (
-              <FolderRow
-                key={inside}
-                path={inside}
-                depth={upTo(level.of).length}
-                isOpen={inside === folder.value}
-                isFar={isFar}
-                enter={enter}
-              />
-            ))}
-          </ul>
+          {isOpened.value ? (
+            <Beside files={files} />
+          ) : (
+            <ul class="scroll">
+              {upTo(level.of).map((path, depth) => (
+                <FolderRow key={path} path={path} depth={depth} isOpen={path === folder.value} enter={enter} />
+              ))}
+              {level.folders.map(({ inside, isFar }) => (
+                <FolderRow
+                  key={inside}
+                  path={inside}
+                  depth={upTo(level.of).length}
+                  isOpen={inside === folder.value}
+                  isFar={isFar}
+                  enter={enter}
+                />
+              ))}
+            </ul>
+          )}
         </section>
         {isOpened.value ? (
           <Stage path={file.value!} />
@@ -129,6 +135,34 @@ export function Files() {
         {isTalkOpen.value && <TalkPanel path={file.value} />}
       </main>
       {isOpened.value && !openClash.value && <TimeLine />}
+    </>
+  )
+}
+
+/** The other files of the folder, beside the open one. */
+function Beside({ files }: { files: Entry[] }) {
+  return (
+    <>
+      <ul>
+        <li class="file low">
+          <Icon name="back" />
+          <button type="button" class="name" onClick={closeFile}>
+            <span class="cut">{nameOf(folder.value) || current.value?.name}</span>
+          </button>
+        </li>
+      </ul>
+      <Rows label={LIST} items={files} height={46} shown={files.findIndex(({ inside }) => inside === file.value)}>
+        {({ inside, isFar, size: bytes, mtime }) => (
+          <FileRow
+            key={inside}
+            path={inside}
+            thumb={{ path: inside }}
+            stamp={mtime}
+            about={isFar ? 'not on this computer' : size(bytes)}
+            isDoor={inside === file.value}
+          />
+        )}
+      </Rows>
     </>
   )
 }

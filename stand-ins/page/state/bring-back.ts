@@ -12,7 +12,7 @@ import { isAlone } from './versions.ts'
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = action(async (path: string, save: string, was: string) => {
   const answer = await velloran.vaultRestoreFile(project.peek()!, path, save)
-  if (answer.ok) await isBack(`${nameOf(path)} is as it was ${was}. ${asideTold(answer)}`.trim())
+  if (answer.ok) await isBack(`${nameOf(path)} came back as it was ${was}. ${asideTold(answer)}`.trim())
   return answer
 })
 
@@ -36,9 +36,7 @@ export const bringAllBack = action(async (save: Save) => {
   const { saved } = await velloran.vaultSaveNow(project.peek()!, words, { all: true, yes: true })
   if (!saved.ok) return saved
   const answer = await velloran.vaultRestoreAsSave(project.peek()!, save.signature)
-  if (answer.ok) {
-    await isBack(`Everything is as it was in save ${save.version}: ${count(answer.files.length, 'file')} changed.`)
-  }
+  if (answer.ok) await isBack(`Everything came back as it was in save ${save.version}.`)
   return answer
 })
 

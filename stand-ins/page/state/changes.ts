@@ -29,7 +29,9 @@ export const refreshChanges = onceMore(() =>
       // Its sides are shown as the saves have them.
       const isNew = ({ path, kept }: Clash) =>
         !clashes.peek().some(one => one.path === path && one.kept.save === kept.save)
-      if (open.open.some(isNew)) await refreshTime()
+      // What was just saved is shown in its save: until that is known, the one before would be.
+      const isSaved = status.ok && status.files.length === 0 && !!changed.peek()?.length
+      if (isSaved || open.open.some(isNew)) await refreshTime()
       return { status, open: open.open, waits }
     },
     ({ status, open, waits }) => {

@@ -80,10 +80,10 @@ type Word = 'kept' | 'other' | 'both' | 'file'
 export const settling = signal<ReadonlySet<string>>(new Set())
 const inOrder = oneByOne()
 
-export function settle(path: string, word: Word, by?: string): void {
+export function settle(path: string, word: Word, by?: string): Promise<void> {
   const at = project.peek()!
   settling.value = new Set([...settling.value, path])
-  inOrder(async () => {
+  return inOrder(async () => {
     await settled(at, path, word, by)
     settling.value = new Set([...settling.value].filter(other => other !== path))
   })
@@ -101,8 +101,8 @@ export const settled = action(async (at: string, path: string, word: Word, by?: 
   return answer
 })
 
-export const keep = ({ path }: Clash, { word, by }: Choice): void => settle(path, word, by)
-export const keepBoth = ({ path }: Clash): void => settle(path, 'both')
+export const keep = ({ path }: Clash, { word, by }: Choice): void => void settle(path, word, by)
+export const keepBoth = ({ path }: Clash): void => void settle(path, 'both')
 
 /** Whether all versions can stay, as files beside each other. */
 export const mayKeepAll = (choices: Choice[]): boolean => choices.every(({ of }) => of)

@@ -9,7 +9,7 @@ import { isAside, place, project, screen } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending, standing } from './sending.ts'
-import { forgetTalk, refreshTalk } from './talk.ts'
+import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
 import { forgetTime, newest, refreshTime } from './time.ts'
 
 /** Shows a project, as it is now. */
@@ -20,6 +20,7 @@ export function openProject(path: string): void {
     forgetTime()
     forgetSending()
     forgetTalk()
+    isTalkOpen.value = false
   }
   place.value = { screen: 'changes', project: path }
   void velloran.vaultOpened(path)

@@ -3,7 +3,7 @@ import { type Clash, velloran } from '../bridge.ts'
 import { type Merged, mergeTexts } from '../merge-texts.ts'
 import { onDisk } from '../paths.ts'
 import { action } from './action.ts'
-import { type Choice, settle } from './clash.ts'
+import { type Choice, settle, settling } from './clash.ts'
 import { contentOf, NOT_THERE, type Version } from './content.ts'
 import { project } from './place.ts'
 
@@ -71,7 +71,8 @@ export function chooseNumber(number: number): void {
 
 export async function readTogether(clash: Clash, theirs: Choice, yours: Choice): Promise<void> {
   const both = await bothOf(clash, theirs, yours)
-  if (together.peek() === clash.path) read.value = both
+  // What is being kept lies on the path by then, and would be read as one of the two.
+  if (together.peek() === clash.path && !settling.peek().has(clash.path)) read.value = both
 }
 
 /** In how many places somebody would have to choose. */
@@ -135,7 +136,9 @@ export const keepText = action(async (path: string) => {
     return { ok: false, error: 'the file was changed meanwhile: look at it once more, then keep it' }
   }
   await velloran.writeFile(place, resultOf(both))
-  together.value = undefined
-  settle(path, 'file')
+  // It stays in sight until it is the file.
+  void settle(path, 'file').then(() => {
+    if (together.peek() === path) together.value = undefined
+  })
   return undefined
 })
