@@ -1,13 +1,11 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
-import { dirname, join } from 'node:path'
+import { renameSync } from 'node:fs'
+import { join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
-import { flushToDiskSync } from '../base/flush-to-disk.ts'
 import { isRecord } from '../base/json-of.ts'
 import type { ConfigFormat } from '../install/agents/agent.ts'
 import { applicationData, defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
 import { identity } from '../install/identity.ts'
-import { readText } from '../vault/plovertack/agent-file.ts'
-import { renameOver } from './rename-over.ts'
+import { readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
 
 /** What became of our entry in an agent's file, by us or by the person's choice. */
 export type ClientRow = {
@@ -95,12 +93,7 @@ function readLedger(context?: HarnessContext): Ledger {
 }
 
 function writeLedger(ledger: Ledger, context?: HarnessContext): void {
-  const file = ledgerPath(context)
-  mkdirSync(dirname(file), { recursive: true })
-  const temporary = `${file}.${process.pid}-${Date.now()}.tmp`
   // Entries of other people's files may hold secrets, and numbers that JSON has no word for.
   const plain = (_key: string, value: unknown) => (typeof value === 'bigint' ? Number(value) : value)
-  writeFileSync(temporary, JSON.stringify(ledger, plain, 2), { mode: 0o600 })
-  flushToDiskSync(temporary)
-  renameOver(temporary, file)
+  writeAtomic(ledgerPath(context), JSON.stringify(ledger, plain, 2), { ownerOnly: true })
 }
