@@ -96,6 +96,26 @@ test('an account from before codes were asked for opens to whoever is invited, a
   expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
 })
 
+test('a password can be guessed ten times an hour', async () => {
+  const data = tempFolder('cloud')
+  const running = await serveCloud(data, {})
+  const state = openCloudState(data)
+  onTestFinished(async () => {
+    state.close()
+    await running.close()
+  })
+  setPassword(state, makeAccount(state, 'Ann', 'ann@example.com').account.id, 'the right one')
+  const signIn = async (password: string) => {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json' } }
+    const body = JSON.stringify({ email: 'ann@example.com', password })
+    return (await fetch(`${running.origin}/api/sign-in/password`, { ...request, body })).status
+  }
+  for (let wrong = 0; wrong < 9; wrong++) expect(await signIn('wrong')).toBe(401)
+  expect(await signIn('the right one')).toBe(200)
+  expect(await signIn('wrong')).toBe(401)
+  expect(await signIn('the right one')).toBe(401)
+})
+
 test('codes can be guessed ten times an hour, however many are sent', () => {
   const state = openCloudState(tempFolder('cloud'))
   onTestFinished(() => void state.close())

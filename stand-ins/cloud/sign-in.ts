@@ -10,6 +10,7 @@ const MINUTE_MS = 60_000
 const LETTER_MS = 10 * MINUTE_MS
 const STEP_MS = 5 * MINUTE_MS
 const ADDRESS_MS = 24 * 60 * MINUTE_MS
+const TEN_WRONG = 'after ten wrong ones, none counts for an hour'
 
 /** Somebody showed who they are; with a second factor they show one thing more, together with the ticket. */
 export type Shown = { ok: true; account: Account } | { ok: true; ticket: string; account: Account } | NotShown
@@ -17,8 +18,14 @@ type NotShown = { ok: false; code: string; error: string }
 
 export function byPassword(cloud: Cloud, email: string, password: string): Shown {
   const account = accountByEmail(cloud.state, email)
-  if (passwordHolds(cloud.state, account?.id, password) && account) return shown(cloud, account)
-  return { ok: false, code: 'wrong_password', error: 'that e-mail address and password do not go together' }
+  const holds = passwordHolds(cloud.state, account?.id, password)
+  const isRight = guessed(cloud.state, `password ${account?.id ?? email}`, now(cloud), () => holds)
+  if (isRight && account) return shown(cloud, account)
+  return {
+    ok: false,
+    code: 'wrong_password',
+    error: `that e-mail address and password do not go together (${TEN_WRONG})`,
+  }
 }
 
 const USES = {
@@ -41,7 +48,7 @@ function writeCode(cloud: Cloud, purpose: keyof typeof USES, { id, email }: Acco
 const WRONG_CODE: NotShown = {
   ok: false,
   code: 'wrong_code',
-  error: 'that code is wrong, or its time is over (after ten wrong ones, none counts for an hour)',
+  error: `that code is wrong, or its time is over (${TEN_WRONG})`,
 }
 
 export function byCode(cloud: Cloud, email: string, code: string): Shown {
