@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path'
-import { jsonOf } from '../base/json-of.ts'
+import { jsonOf, textsIn } from '../base/json-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { pathKey } from '../install/path-key.ts'
 
@@ -32,7 +32,7 @@ export function rememberChosen(file: string | undefined, path: string): string {
 
 export function readChosen(file: string | undefined): string[] {
   const chosen = jsonOf(file ?? '')
-  return Array.isArray(chosen) ? chosen.filter(one => typeof one === 'string') : []
+  return textsIn(chosen)
 }
 
 /** How an editor opens a file, at a line where it knows a way to say so. The same serves Linux. */

@@ -21,6 +21,11 @@ export function asList(value: unknown): unknown[] {
   return Array.isArray(value) ? value : []
 }
 
+/** The texts of a list. Whatever else another program put among them is left out. */
+export function textsIn(list: unknown): string[] {
+  return asList(list).filter(item => typeof item === 'string')
+}
+
 /** Whether a value is an object with members of its own names: no list, and not null. */
 export function isRecord(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value)

@@ -1,4 +1,5 @@
 // What pages ask of the main process, the same under both hosts: one table of handlers behind one guard.
+import { messageOf } from '../base/message-of.ts'
 import type { Caller, Channels, Handler } from './desktop.ts'
 
 /** An error travels as a value: what a host makes of thrown ones differs. */
@@ -67,5 +68,3 @@ function add(handlers: Map<string, Handler>, channel: string, handler: Handler):
   if (handlers.has(channel)) throw new Error(`'${channel}' has a handler`)
   handlers.set(channel, handler)
 }
-
-const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,5 +1,6 @@
 import { guardedOps } from '../app/guarded-ops.ts'
 import { notAProject } from '../app/not-a-project.ts'
+import { messageOf } from '../base/message-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
 import type { GuardStep } from '../guards/write-guard.ts'
@@ -58,6 +59,6 @@ export const caught =
     try {
       return await run(...args)
     } catch (error) {
-      return refused(error instanceof Error ? error.message : String(error))
+      return refused(messageOf(error))
     }
   }

@@ -1,3 +1,4 @@
+import { messageOf } from '../base/message-of.ts'
 import type { Bounds } from '../desktop/desktop.ts'
 import { type CaptureEncoding, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
 import { DEVICE_LOST, isFailure } from './hresult.ts'
@@ -17,7 +18,7 @@ export async function captureScreen(options: CaptureOptions): Promise<EncodedCap
     return await captureScreenInternal(options)
   } catch (error) {
     if (!isRetriableDxgiError(error)) return failed('capture failed', error)
-    say(`transient GPU error, retrying once (${formatError(error)})`)
+    say(`transient GPU error, retrying once (${messageOf(error)})`)
   }
   return captureScreenInternal(options).catch(error => failed('retry failed', error))
 }
@@ -59,7 +60,7 @@ function captureOnceWithRetry(output?: CaptureOutput): RawCapture {
     return captureOnce(output)
   } catch (error) {
     if (!isRetriableDxgiError(error)) throw error
-    say(`transient GPU error, retrying once (${formatError(error)})`)
+    say(`transient GPU error, retrying once (${messageOf(error)})`)
     return captureOnce(output)
   }
 }
@@ -70,10 +71,6 @@ function isRetriableDxgiError(error: unknown): boolean {
 }
 
 function failed(what: string, error: unknown): null {
-  say(`${what}: ${formatError(error)}`)
+  say(`${what}: ${messageOf(error)}`)
   return null
-}
-
-function formatError(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

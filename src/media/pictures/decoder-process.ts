@@ -1,6 +1,8 @@
 // The picture decoder: a process of its own, since a broken picture can end whoever reads it.
+
 import { readFile } from 'node:fs/promises'
 import sharp, { type Sharp, type SharpOptions } from 'sharp'
+import { messageOf } from '../../base/message-of.ts'
 import { Picture } from '../../desktop/picture.ts'
 
 const MICRO_EDGE = 32
@@ -84,7 +86,7 @@ async function answer({ id, op, a }: Job): Promise<FromDecoder> {
   try {
     return { id, ok: true, r: await work[op](a as never) }
   } catch (error) {
-    return { id, ok: false, err: error instanceof Error ? error.message : String(error) }
+    return { id, ok: false, err: messageOf(error) }
   }
 }
 

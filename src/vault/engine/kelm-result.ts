@@ -1,3 +1,4 @@
+import { messageOf } from '../../base/message-of.ts'
 /** What every engine run answers, whichever way it was made. */
 export type KelmResult = {
   /** The engine ended with status 0 and nobody stopped it. */
@@ -15,7 +16,7 @@ export const BROKEN_OFF = 'kelm stopped before it answered'
 
 /** A run that came to nothing before the engine could say why. */
 export function notRun(error: unknown): KelmResult {
-  return { ok: false, out: error instanceof Error ? error.message : String(error) }
+  return { ok: false, out: messageOf(error) }
 }
 
 /** One engine call, ready to run, or the words of its refusal. */

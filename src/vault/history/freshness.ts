@@ -1,3 +1,4 @@
+import { messageOf } from '../../base/message-of.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
 import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -81,7 +82,7 @@ async function asked(
     const branch = await unlessSilent(root, vaultBranch(repository, branchId))
     return branch ?? { status: 0, why: unreachableWhy(root) ?? 'its host is silent' }
   } catch (error) {
-    return { status: 0, why: error instanceof Error ? error.message : String(error), failedAt: Date.now() }
+    return { status: 0, why: messageOf(error), failedAt: Date.now() }
   }
 }
 

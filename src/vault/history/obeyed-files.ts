@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { textsIn } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { versionDiffQuiet } from './diffs/version-diff.ts'
@@ -44,8 +45,7 @@ export function takeObeyedWords(root: string): string | undefined {
 }
 
 function noted(root: string): string[] {
-  const read = readJsonOr<unknown>(fileOf(root), [])
-  return Array.isArray(read) ? read.filter(path => typeof path === 'string') : []
+  return textsIn(readJsonOr<unknown>(fileOf(root), []))
 }
 
 function fileOf(root: string): string {

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { messageOf } from '../../base/message-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
@@ -17,7 +18,7 @@ export function viewRulesOf(root: string): ViewRules {
   try {
     return existsSync(file) ? readViewText(textOfBytes(readFileSync(file))) : wholeView()
   } catch (error) {
-    return { ...wholeView(), ok: false, error: messageOf(error) }
+    return { ...wholeView(), ok: false, error: messageOf(error).slice(0, 200) }
   }
 }
 
@@ -37,7 +38,7 @@ export function setViewRules(
     replaceFile(viewFile(root), `${clean.cleaned.join('\n')}\n`)
     return { ok: true, rules: clean.cleaned }
   } catch (error) {
-    return { ok: false, error: messageOf(error) }
+    return { ok: false, error: messageOf(error).slice(0, 200) }
   }
 }
 
@@ -77,8 +78,4 @@ export function viewOf(root: string): ViewOf {
 
 function viewFile(root: string): string {
   return join(root, DOT, 'view')
-}
-
-function messageOf(error: unknown): string {
-  return (error instanceof Error ? error.message : String(error)).slice(0, 200)
 }

@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { textsIn } from '../../base/json-of.ts'
 import { QUARN_DIR } from '../rules/never-share-rules.ts'
 import { exactLine } from './held-keys.ts'
 
@@ -9,8 +10,7 @@ import { exactLine } from './held-keys.ts'
  * saves it by name. A folder ends with a slash.
  */
 export function openedByOthers(root: string): string[] {
-  const read = readJsonOr<unknown>(fileOf(root), [])
-  return Array.isArray(read) ? read.filter(path => typeof path === 'string' && path !== '') : []
+  return textsIn(readJsonOr<unknown>(fileOf(root), [])).filter(Boolean)
 }
 
 /** The lock lines that keep it out. */

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonOr } from '../../base/json-file.ts'
+import { textsIn } from '../../base/json-of.ts'
 import { recordedPidAlive } from '../../base/process-alive.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 
@@ -22,7 +23,7 @@ export function setProcessList(folder: string, id: string, texts: readonly strin
 export function processLists(folder: string, takeUp: (texts: string[]) => boolean = () => true): string[] {
   return namesIn(folder).flatMap(name => {
     const file = join(folder, name)
-    const texts = textsIn(file)
+    const texts = textsIn(readJsonOr<unknown>(file, null)).filter(Boolean)
     if (belongsToLiveProcess(file, name)) return texts
     if (takeUp(texts)) rmSync(file, { force: true, recursive: true })
     return []
@@ -41,9 +42,4 @@ function belongsToLiveProcess(file: string, name: string): boolean {
   const pid = Number(name.split('-')[0])
   const writtenAt = statSync(file, { throwIfNoEntry: false })?.mtimeMs
   return Number.isInteger(pid) && pid > 0 && writtenAt !== undefined && recordedPidAlive(pid, writtenAt)
-}
-
-function textsIn(file: string): string[] {
-  const texts = readJsonOr<unknown>(file, null)
-  return Array.isArray(texts) ? texts.filter(text => typeof text === 'string' && text !== '') : []
 }

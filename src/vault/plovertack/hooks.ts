@@ -1,3 +1,4 @@
+import { messageOf } from '../../base/message-of.ts'
 import { defaultContext, type HarnessContext } from '../../install/agents/harness-context.ts'
 import { editAgentFiles } from './agent-file.ts'
 import type { Approval, Harness, HookOutcome, HookTarget } from './harness.ts'
@@ -88,6 +89,6 @@ function orFailed(harness: Harness, file: string, step: () => HookOutcome): Hook
   try {
     return editAgentFiles(step)
   } catch (error) {
-    return outcomeOf(harness, file, 'failed', { note: error instanceof Error ? error.message : String(error) })
+    return outcomeOf(harness, file, 'failed', { note: messageOf(error) })
   }
 }

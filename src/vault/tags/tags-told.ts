@@ -1,4 +1,4 @@
-import { asFields, recordsWith } from '../../base/json-of.ts'
+import { asFields, recordsWith, textsIn } from '../../base/json-of.ts'
 import type { ParentedTags, TagChanges, TagColours, Tagged, WholeTags } from './tag-records.ts'
 
 // What the vault tells is kept and read again and again: an odd entry among the others would fail every read of them.
@@ -44,8 +44,4 @@ export function taggedIn(thing: object): Tagged {
     tags: textsIn(group.tags),
   }))
   return { tags: textsIn(tags), ...(groups.length > 0 && { parented: groups }) }
-}
-
-function textsIn(list: unknown): string[] {
-  return Array.isArray(list) ? list.filter(text => typeof text === 'string') : []
 }

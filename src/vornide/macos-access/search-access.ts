@@ -1,7 +1,7 @@
 import { closeSync, mkdirSync, openSync, statSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { fieldsOf } from '../../base/json-of.ts'
+import { fieldsOf, textsIn } from '../../base/json-of.ts'
 import { dataFolder } from '../../base/program-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { isRecent } from '../../base/recent.ts'
@@ -36,7 +36,7 @@ export function readAccess(file = accessFile()): SearchAccess {
   const { mode, folders } = fieldsOf(readableText(file) ?? '')
   return {
     mode: MODES.find(word => word === mode) ?? 'ask',
-    folders: Array.isArray(folders) ? folders.filter(folder => typeof folder === 'string' && folder !== '') : [],
+    folders: textsIn(folders).filter(Boolean),
   }
 }
 

@@ -1,3 +1,4 @@
+import { textsIn } from '../../../base/json-of.ts'
 import type { BellMessage } from '../../cloud/notification-socket.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { type PushVerdict, tellPushVerdict } from '../../projects/push-verdicts.ts'
@@ -38,8 +39,4 @@ function verdictIn(ring: BellMessage, save: string, known: PushVerdict | undefin
 /** Whether a message's list of saves, or of their beginnings, names this one. */
 export function namesSave(list: unknown, save: string): boolean {
   return textsIn(list).some(name => name.length >= PREFIX_LEAST && save.startsWith(name.toLowerCase()))
-}
-
-export function textsIn(list: unknown): string[] {
-  return Array.isArray(list) ? list.filter(item => typeof item === 'string') : []
 }

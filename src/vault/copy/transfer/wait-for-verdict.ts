@@ -1,10 +1,11 @@
+import { textsIn } from '../../../base/json-of.ts'
 import { type BellMessage, openDoorbell } from '../../cloud/notification-socket.ts'
 import { projectBell } from '../../cloud/vault-bells.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict } from '../../projects/push-records.ts'
 import { projectSince } from '../../team/since-feed.ts'
-import { namesSave, textsIn } from './push-verdict.ts'
+import { namesSave } from './push-verdict.ts'
 
 const LOOK_EVERY_MS = 15_000
 /** How long after a save was named as clashing the message with its paths may still come. */

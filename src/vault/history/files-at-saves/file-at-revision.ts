@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
+import { messageOf } from '../../../base/message-of.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { writeSavedFile } from '../../engine/write-saved-file.ts'
@@ -65,7 +66,7 @@ async function writeShadow(
     if (file === 'absent') return 'not in that version'
     return scrubKelm(out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
   } catch (error) {
-    return error instanceof Error ? error.message : String(error)
+    return messageOf(error)
   } finally {
     rmSync(temporary, { force: true })
   }

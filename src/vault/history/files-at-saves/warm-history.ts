@@ -1,3 +1,4 @@
+import { messageOf } from '../../../base/message-of.ts'
 import { getHistoryWindowQuiet } from '../history-window.ts'
 import type { SaveRow } from '../save-row.ts'
 import { shadowBudget, warmingDepth } from './cache-limits.ts'
@@ -21,7 +22,7 @@ export async function warmHistory(
   try {
     rows = (await getHistoryWindowQuiet(root, 'all', depth)).rows.slice(0, depth)
   } catch (error) {
-    return { ok: false, error: error instanceof Error ? error.message : String(error), warmed: 0, skipped: 0 }
+    return { ok: false, error: messageOf(error), warmed: 0, skipped: 0 }
   }
   const answer: Extract<Warmed, { ok: true }> = { ok: true, warmed: 0, skipped: 0 }
   const work = async (): Promise<void> => {
