@@ -92,18 +92,20 @@ export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Pr
     for (const copy of copies) trail.add(`${copy.name} ${what}`, await copy.does(work))
   }
   await all('sends', sendBranches)
+  let states: string[] = []
   for (let round = 0; round < 5; round++) {
     await all('ends', finish)
-    if (new Set(await Promise.all(copies.map(stateOf))).size === 1) return
+    // What was shared no more stays one's own when others share it again.
+    const own = copies.flatMap(({ root }) => openedByOthers(root))
+    states = await Promise.all(copies.map(copy => stateOf(copy, own)))
+    if (new Set(states).size === 1) return
   }
-  throw new Error(`the copies differ:\n${trail.last(20)}\n${(await Promise.all(copies.map(stateOf))).join('\n')}`)
+  throw new Error(`the copies differ:\n${trail.last(20)}\n${states.join('\n')}`)
 }
 
-async function stateOf(copy: SharedCopy): Promise<string> {
+async function stateOf(copy: SharedCopy, own: string[]): Promise<string> {
   // Who may not open a project that fills a folder has nothing there, and what one writes there stays one's own.
   const isFilled = await copy.does(filledTest)
-  // What was shared no more stays one's own when others share it again.
-  const own = openedByOthers(copy.root)
   const isShared = (path: string) =>
     !/~kept/i.test(path) && !isSecret(path) && !isFilled(path) && !own.some(held => path.startsWith(held))
   const files = [...filesHere(copy)].filter(([path]) => isShared(path)).sort()
