@@ -11,7 +11,7 @@ export function WaitingMerge() {
   // What is being brought together now mostly needs nobody.
   if (!mergeWaits.value || [get, send, save].some(({ busy }) => busy.value)) return null
   const files = current.value?.conflictFiles ?? []
-  const what = files.length === 1 ? files[0] : files.length > 1 ? count(files.length, 'file') : 'The same'
+  const what = files.length === 1 ? files[0] : files.length > 1 ? count(files.length, 'file') : 'The same files'
   return (
     <>
       <Note icon="two versions" bad>
