@@ -26,13 +26,12 @@ export async function initVaultKey(): Promise<void> {
 async function askUntilReady(
   ask: () => Promise<VaultKeyAnswer | undefined>,
   deadline: number,
-  interval = LOOK_MS,
 ): Promise<VaultKeyAnswer | undefined> {
   for (;;) {
     const answer = await ask()
     const isRetryable = !answer || (!answer.ok && answer.notReady)
     if (!isRetryable || Date.now() >= deadline) return answer
-    await wait(paced(interval))
+    await wait(paced(LOOK_MS))
   }
 }
 

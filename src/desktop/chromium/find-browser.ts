@@ -3,14 +3,15 @@ import { homedir } from 'node:os'
 import { delimiter, join } from 'node:path'
 
 /** The program of an installed Chromium, Chrome or Edge. `VELLORAN_CHROMIUM` names another one. */
-export function findBrowser(platform = process.platform, environment = process.env): string | undefined {
-  if (environment.VELLORAN_CHROMIUM) return [environment.VELLORAN_CHROMIUM].find(isProgram)
-  return places(platform, environment).find(isProgram)
+export function findBrowser(): string | undefined {
+  const { VELLORAN_CHROMIUM: named } = process.env
+  return (named ? [named] : places()).find(isProgram)
 }
 
-function places(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv): string[] {
+function places(): string[] {
+  const { env, platform } = process
   if (platform === 'win32') {
-    const roots = [environment.PROGRAMFILES, environment['PROGRAMFILES(X86)'], environment.LOCALAPPDATA]
+    const roots = [env.PROGRAMFILES, env['PROGRAMFILES(X86)'], env.LOCALAPPDATA]
     const programs = ['Google\\Chrome\\Application\\chrome.exe', 'Chromium\\Application\\chrome.exe']
     const edge = 'Microsoft\\Edge\\Application\\msedge.exe'
     return [...programs, edge].flatMap(program => roots.flatMap(root => (root ? [`${root}\\${program}`] : [])))
@@ -21,7 +22,7 @@ function places(platform: NodeJS.Platform, environment: NodeJS.ProcessEnv): stri
     )
   }
   const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable', 'microsoft-edge']
-  const folders = [...(environment.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin', '/snap/bin']
+  const folders = [...(env.PATH ?? '').split(delimiter).filter(Boolean), '/usr/bin', '/snap/bin']
   return names.flatMap(name => folders.map(folder => join(folder, name)))
 }
 

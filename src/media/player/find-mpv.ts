@@ -7,8 +7,8 @@ import type { Facts } from '../../desktop/desktop.ts'
 type Places = Pick<Facts, 'resourcesFolder' | 'applicationFolder'>
 
 /** The film player's program: ours, else one that the person installed. */
-export function findMpv({ resourcesFolder, applicationFolder }: Places, env = process.env): string | undefined {
-  const installed = [env.ProgramFiles, env['ProgramFiles(x86)']].flatMap(folder =>
+export function findMpv({ resourcesFolder, applicationFolder }: Places): string | undefined {
+  const installed = [process.env.ProgramFiles, process.env['ProgramFiles(x86)']].flatMap(folder =>
     folder ? [join(folder, 'MPV Player', 'mpv.exe'), join(folder, 'mpv', 'mpv.exe')] : [],
   )
   const places = [

@@ -13,9 +13,9 @@ export const SIGNED_OUT_WORDS =
 export const TAKEN_DOWN_CODE = 'taken_down'
 
 /** What a person can do about a project whose cloud copy is gone; each line names its command in one column. */
-export function remoteGoneHow(project: string, restoreUntil?: number | null, now = Date.now()): string[] {
+export function remoteGoneHow(project: string, restoreUntil?: number | null): string[] {
   const name = shellWord(project)
-  const restorable = restoreUntil != null && restoreUntil > now
+  const restorable = restoreUntil != null && restoreUntil > Date.now()
   return [
     ...(restorable
       ? [nextStep('bring it back, history intact:', `quarn restore ${name}   (until ${dayOf(restoreUntil)})`)]
@@ -27,8 +27,8 @@ export function remoteGoneHow(project: string, restoreUntil?: number | null, now
 }
 
 /** The refusal for a person whose sign-in is not on the project. */
-export function notOnItWords(project: string, verb = 'push'): string {
-  return `${verb} needs write on ${project}, and this sign-in is not on it: either the cloud no longer has the project (it was removed, or it is from before your account), or its team has not given you a badge. Nothing was attempted; your files and every version are still on this machine.`
+export function notOnItWords(project: string): string {
+  return `push needs write on ${project}, and this sign-in is not on it: either the cloud no longer has the project (it was removed, or it is from before your account), or its team has not given you a badge. Nothing was attempted; your files and every version are still on this machine.`
 }
 
 export function notOnItHow(project: string): string[] {

@@ -81,8 +81,8 @@ export function threadOrder(a: ThreadEntry, b: ThreadEntry): number {
 }
 
 /** Whether an entry is not to be shown any more. */
-export function threadEntryGone({ hidden, expires }: ThreadEntry, now = Date.now()): boolean {
-  return hidden === true || isPast(expires, now)
+export function threadEntryGone({ hidden, expires }: ThreadEntry): boolean {
+  return hidden === true || isPast(expires)
 }
 
 export function isPast(expires: unknown, now = Date.now()): boolean {

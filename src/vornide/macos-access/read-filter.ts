@@ -15,7 +15,8 @@ export type SearchReadFilter = {
 }
 
 /** The filter as the person's choice and the system have it at this moment. */
-export function liveGate(platform = process.platform): SearchReadFilter {
+export function liveGate(): SearchReadFilter {
+  const { platform } = process
   const home = homedir()
   if (platform !== 'darwin') return makeGate({ platform, home, access: { mode: 'ask', folders: [] }, fullDisk: true })
   return makeGate({ platform, home, access: currentAccess(), fullDisk: currentFullDisk(false, platform) })

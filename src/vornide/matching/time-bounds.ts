@@ -2,9 +2,9 @@ const SECONDS = { s: 1, m: 60, h: 3600, d: 86_400, w: 604_800, M: 2_592_000, y: 
 const ISO = /^\d{4}(-\d{2}(-\d{2}([T ]\d{2}:\d{2}(:\d{2}(\.\d+)?)?(Z|[+-]\d{2}:?\d{2})?)?)?)?$/i
 
 /** A bound as callers give it, in seconds since 1970. One that is no time is no bound. */
-export function resolveTimeFilter(value: unknown, now = Date.now()): number | undefined {
+export function resolveTimeFilter(value: unknown): number | undefined {
   if (typeof value === 'number') return Number.isFinite(value) ? Math.floor(value) : undefined
-  return typeof value === 'string' ? parseRelativeTime(value, now) : undefined
+  return typeof value === 'string' ? parseRelativeTime(value) : undefined
 }
 
 /** Reads "7d" (an age; "m" are minutes and "M" months), a date, or seconds since 1970. */
