@@ -40,17 +40,19 @@ test.each([
   expect(heldBackOf(copy.root)).toEqual({ keys: [path], unread: [] })
 })
 
-test('without taking a key out of what is staged no save is made', async () => {
+test.each(['server.key', 'certs/server.key'])('without taking %s out of what is staged no save is made', async key => {
   const copy = realCopy(ann, 'stuck')
-  copy.write({ 'server.key': KEY })
+  copy.write({ [key]: KEY })
+  // Of a new folder the engine may tell nothing but its name.
   process.env.VELLORAN_KELM_DIR = scriptedKelm(`
-    if (argv.includes('status')) for (const line of ['Changes staged for commit:', 'A server.key']) out(line)
+    if (argv.includes('status')) for (const line of ['Changes staged for commit:', 'A ${key.replace(/(?<=\/).*/, '')}']) out(line)
     return argv.includes('unstage') ? 1 : 0
   `)
   process.env.VELLORAN_KELM_RESIDENT = '0'
   readSwitchesAgain()
   const held = await holdPrivateKeys(copy.root, 'this save')
-  expect(held).toEqual({ ok: false, out: expect.stringContaining('(server.key) could not be unstaged') })
+  expect(held).toEqual({ ok: false, out: expect.stringContaining(`(${key}) could not be unstaged`) })
+  process.env.VELLORAN_KELM_DIR = ann.env.VELLORAN_KELM_DIR
 })
 
 test('a file that may be a key and cannot be read is not saved yet', async () => {
