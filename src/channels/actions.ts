@@ -33,6 +33,7 @@ const secretPlace: Mark<AskedPlace> = sent => {
 export const actionsChannels = {
   uiDone: send('ui:done', [text, record]),
   vaultActionApprove: request('vault:action-approve', [
+    person,
     project,
     text,
     options({ branch: textIfGiven, save: textIfGiven }),

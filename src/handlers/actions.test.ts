@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs'
+import { existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
@@ -43,10 +43,15 @@ test('an action’s script is written, and the action run, only when the person 
   says(0)
   expect(await save({ path: script.path })).toMatchObject({ ok: true, replaced: true })
 
-  await saveNow(folder, 'an action')
+  const saved = await saveNow(folder, 'an action')
   expect(await pushNow(folder)).toMatchObject({ ok: true })
   const start = (project = folder) => page.ask('vault:action-start', project, 'build', { inputs: { a: 1 } })
   expect(await start()).toEqual({ ok: false, error: 'Not run: you did not allow it.', code: 'not_confirmed' })
+  expect((page.asked.at(-1) as Box).detail).toContain('Its first command: node .velloran/actions/build.mjs')
+  // Also a run that somebody else set off goes on only when the person allows what their save has it do.
+  const options = { save: saved.ok && saved.saved && saved.signature }
+  writeFileSync(join(folder, '.velloran/actions/build.yml'), 'not that one')
+  expect(await page.ask('vault:action-approve', folder, 'build', options)).toMatchObject({ code: 'not_confirmed' })
   expect((page.asked.at(-1) as Box).detail).toContain('Its first command: node .velloran/actions/build.mjs')
   const boxes = page.asked.length
   expect(await start(tempFolder())).toMatchObject({ ok: false, error: expect.stringContaining('not one of this') })

@@ -1,16 +1,18 @@
 import { basename } from 'node:path'
 import { notAProject } from '../app/not-a-project.ts'
+import { readFileText } from '../app/read-files.ts'
 import { refused } from '../base/refused.ts'
 import type { actionsChannels } from '../channels/actions.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import { actionAskBox, firstCommand } from '../vault/actions/action-ask.ts'
 import type { AskedPlace } from '../vault/actions/runner-place.ts'
-import type { StartOptions } from '../vault/actions/start-action.ts'
+import type { ApproveOptions, StartOptions } from '../vault/actions/start-action.ts'
 import {
   actionSecretSet,
   actionSecrets,
   actionSecretUnset,
+  fileAtRevision,
   projectActionApprove,
   projectActionRead,
   projectActionSave,
@@ -26,6 +28,7 @@ import {
   serviceLinkState,
   uiAnswer,
 } from '../vault/index.ts'
+import { ACTION_EXT, ACTIONS_DIR } from '../vault/rules/action-words.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
 import { allows } from './allows.ts'
 import { caught } from './around.ts'
@@ -37,7 +40,7 @@ export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: Ui
     vaultActionRead: projectActionRead,
     vaultActionSave: saveAsked,
     vaultActionStart: startAsked,
-    vaultActionApprove: projectActionApprove,
+    vaultActionApprove: approveAsked,
     vaultRuns: projectRunsAll,
     vaultRunLog: projectRunLog,
     vaultSaveRuns: projectSaveRuns,
@@ -78,11 +81,28 @@ async function startAsked(person: Person, folder: string, action: string, option
   const refusal = notAProject(folder)
   if (refusal) return refused(refusal)
   const read = await caught(projectActionRead)(folder, action)
-  const command = firstCommand(read.ok ? read.text : undefined)
-  return (await allows(person, actionAskBox('start', basename(folder), action, command)))
+  return (await mayRun(person, folder, action, read.ok ? read.text : undefined))
     ? projectActionStart(folder, action, options)
-    : notConfirmed('Not run: you did not allow it.')
+    : NOT_RUN
 }
+
+/** Lets a run go on that somebody else set off, with what their save has it do. */
+async function approveAsked(person: Person, folder: string, action: string, options: ApproveOptions) {
+  const refusal = notAProject(folder)
+  if (refusal) return refused(refusal)
+  const { save } = options
+  const file = `${ACTIONS_DIR}/${action}${ACTION_EXT}`
+  const saved = save ? await caught(fileAtRevision)(folder, file, save) : undefined
+  return (await mayRun(person, folder, action, saved?.ok ? await readFileText(saved.path) : undefined))
+    ? projectActionApprove(folder, action, options)
+    : NOT_RUN
+}
+
+function mayRun(person: Person, folder: string, action: string, definition: string | undefined): Promise<boolean> {
+  return allows(person, actionAskBox('start', basename(folder), action, firstCommand(definition)))
+}
+
+const NOT_RUN = notConfirmed('Not run: you did not allow it.')
 
 function notConfirmed(error: string) {
   return { ok: false as const, code: 'not_confirmed' as const, error }

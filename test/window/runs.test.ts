@@ -55,6 +55,7 @@ test('what somebody else sets off is shown with its script, and runs on this com
   // The script as Bob has it, who alone has it so far.
   await page.sees('ls birds > count.txt')
   await page.click('Let it run')
+  await ann.answer('data:text/html', 'Run')
   await page.sees('it made a save')
   await page.click('What it said')
   await page.sees('staged count.txt')

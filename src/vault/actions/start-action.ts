@@ -4,7 +4,7 @@ import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
 
 export type StartOptions = { branch?: string | undefined; inputs?: Record<string, string> | undefined }
-type ApproveOptions = { branch?: string | undefined; save?: string | undefined }
+export type ApproveOptions = { branch?: string | undefined; save?: string | undefined }
 
 /** Has the vault offer a run of an action, as the branch's newest save defines it. */
 export function startAction(
