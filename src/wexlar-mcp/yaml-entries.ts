@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
-import { isMap, isSeq, type Pair, stringify, type YAMLMap, type YAMLSeq } from 'yaml'
+import { isMap, isSeq, type Pair, type YAMLMap, type YAMLSeq } from 'yaml'
 import { isRecord } from '../base/json-of.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import {
@@ -15,6 +15,7 @@ import {
   putBelow,
   rangeOf,
   readYaml,
+  yamlLines,
   yamlValue,
 } from '../vault/plovertack/yaml-text.ts'
 
@@ -71,7 +72,7 @@ function edit(text: string, place: EntriesPlace, entry: JsonRecord | null): stri
   if (top.fault || top.map?.flow) return notEdited(place, 'file is not a mapping at its top')
   const pair = pairOf(top.map, key)
   const eol = eolOf(text)
-  const lines = (indent: number) => (entry ? rendered(isList ? [entry] : { [name]: entry }, indent, eol) : '')
+  const lines = (indent: number) => (entry ? yamlLines(isList ? [entry] : { [name]: entry }, indent, eol) : '')
   if (!pair) return entry ? putBehind(text, undefined, `${keyText(key)}:${eol}${lines(2)}`) : text
   const entries = pair.value as YAMLMap | YAMLSeq | null
   if (!entries || isEmpty(entries)) {
@@ -102,16 +103,6 @@ function itemNamed(items: unknown[], name: string): YAMLMap | undefined {
 
 export function unreadable(message: string): string {
   return `YAML that does not read (${message.slice(0, 120)})`
-}
-
-/** A mapping or list as lines that stand so far from the left. */
-function rendered(value: object, indent: number, eol: string): string {
-  const yaml = stringify(value, { lineWidth: 0, defaultStringType: 'QUOTE_DOUBLE', defaultKeyType: 'PLAIN' })
-  return yaml
-    .trimEnd()
-    .split('\n')
-    .map(line => ' '.repeat(indent) + line + eol)
-    .join('')
 }
 
 function keyText(key: string): string {

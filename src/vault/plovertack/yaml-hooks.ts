@@ -14,6 +14,7 @@ import {
   putBelow,
   rangeOf,
   readYaml,
+  yamlLines,
 } from './yaml-text.ts'
 
 type YamlEntry = Record<string, string | number | boolean>
@@ -105,7 +106,7 @@ function tidied(text: string, key: string, emptied: Set<unknown>): string {
 
 function withEntry(text: string, key: string, { pair, lists }: Shape, event: string, entry: YamlEntry): string {
   const eol = eolOf(text)
-  const eventLines = (indent: number) => `${' '.repeat(indent)}${event}:${eol}${rendered(entry, indent + 2, eol)}`
+  const eventLines = (indent: number) => `${' '.repeat(indent)}${event}:${eol}${yamlLines([entry], indent + 2, eol)}`
   if (!pair) return putBehind(text, undefined, `${key}:${eol}${eventLines(2)}`)
   if (!lists) return putBelow(text, pair, eventLines(columnOf(text, pair.key) + 2))
 
@@ -113,12 +114,6 @@ function withEntry(text: string, key: string, { pair, lists }: Shape, event: str
   const indent = columnOf(text, lists.items[0]!.key)
   const last = lists.items.at(-1)!
   if (!item) return putBehind(text, isEmpty(last.value) ? last.key : last.value, eventLines(indent))
-  if (!isSeq(item.value) || !item.value.items.length) return putBelow(text, item, rendered(entry, indent + 2, eol))
-  return putBehind(text, item.value.items.at(-1), rendered(entry, columnOf(text, item.value), eol))
-}
-
-function rendered(entry: YamlEntry, indent: number, eol: string): string {
-  return Object.entries(entry)
-    .map(([name, value], at) => `${' '.repeat(indent)}${at ? '  ' : '- '}${name}: ${JSON.stringify(value)}${eol}`)
-    .join('')
+  if (!isSeq(item.value) || !item.value.items.length) return putBelow(text, item, yamlLines([entry], indent + 2, eol))
+  return putBehind(text, item.value.items.at(-1), yamlLines([entry], columnOf(text, item.value), eol))
 }

@@ -1,4 +1,4 @@
-import { type Document, isMap, isScalar, type Pair, parse, parseDocument, type YAMLMap } from 'yaml'
+import { type Document, isMap, isScalar, type Pair, parse, parseDocument, stringify, type YAMLMap } from 'yaml'
 import { isRecord } from '../../base/json-of.ts'
 import type { JsonRecord } from './json-file.ts'
 
@@ -63,6 +63,16 @@ export function lastLineEnd(text: string, node: unknown): number {
 
 export function eolOf(text: string): string {
   return text.includes('\r\n') ? '\r\n' : '\n'
+}
+
+/** A mapping or list as lines that stand so far from the left. */
+export function yamlLines(value: object, indent: number, eol: string): string {
+  const yaml = stringify(value, { lineWidth: 0, defaultStringType: 'QUOTE_DOUBLE', defaultKeyType: 'PLAIN' })
+  return yaml
+    .trimEnd()
+    .split('\n')
+    .map(line => ' '.repeat(indent) + line + eol)
+    .join('')
 }
 
 /** Puts lines below a key whose value is empty. */
