@@ -83,7 +83,7 @@ async function engineAlone(project, env) {
 const READING = `
   import { startVault } from './src/vault/start.ts'
   import { kelm } from './src/vault/engine/kelm.ts'
-  import { startResidentPipe } from './src/vault/engine/pipe-server.ts'
+  import { startResidentPipe } from './src/vault/engine/residents/pipe-server.ts'
   const [role, project] = process.argv.slice(2)
   startVault()
   if (role === 'serve') {

@@ -271,7 +271,7 @@ describe('engines that stay', () => {
   test('keep a process alive while they work, and no longer', async () => {
     const program = compileModule(`
       import { kelm } from './src/vault/engine/kelm.ts'
-      import { startResidentPipe } from './src/vault/engine/pipe-server.ts'
+      import { startResidentPipe } from './src/vault/engine/residents/pipe-server.ts'
       import { setRunToken } from './src/vault/engine/run-tokens.ts'
       const root = process.argv[2]
       setRunToken(root, '${TOKEN}')
@@ -362,9 +362,9 @@ describe('the pipe', () => {
       import { createServer } from 'node:net'
       Object.defineProperty(process, 'platform', { value: 'win32' })
       process.chdir(process.env.LOCALAPPDATA)
-      const { ownPipe } = await import('./src/vault/engine/pipe-address.ts')
-      const { pipeCall } = await import('./src/vault/engine/pipe-client.ts')
-      const { closePipeServer, startResidentPipe } = await import('./src/vault/engine/pipe-server.ts')
+      const { ownPipe } = await import('./src/vault/engine/residents/pipe-address.ts')
+      const { pipeCall } = await import('./src/vault/engine/residents/pipe-client.ts')
+      const { closePipeServer, startResidentPipe } = await import('./src/vault/engine/residents/pipe-server.ts')
       const run = () => pipeCall(process.argv[2], ['status', 'push'], 20_000, { token: '${TOKEN}', once: true })
       const served = await startResidentPipe()
       const answer = await run()
@@ -383,7 +383,7 @@ describe('the pipe', () => {
   test('is left to the process that serves it', async () => {
     await servePipe()
     const program = compileModule(`
-      import { startResidentPipe } from './src/vault/engine/pipe-server.ts'
+      import { startResidentPipe } from './src/vault/engine/residents/pipe-server.ts'
       console.log(await startResidentPipe())`)
     expect(await runModule(program)).toBe('false\n')
   })
