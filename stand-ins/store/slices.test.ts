@@ -77,6 +77,11 @@ test('a store gets of large content what it lacks, and all of it in parts when i
 test('slices that are not the content that they are said to be are not taken for it', async () => {
   const [from, to] = [newStore(), newStore()]
   const [hash, other] = [LARGE, CHANGED].map(bytes => keepBytes(from, bytes))
+  const [slice] = slicesOf(from, hash!)
+  const [misnamed] = sliceFrames(from, hash!, [slice!])
+  const named = misnamed!.toString('latin1').replace(slice!.hash, 'f'.repeat(64))
+  await takeParts(to, received([Buffer.from(named, 'latin1')]))
+  expect(slicesIn(to)).toEqual([])
   const frames = [...sliceFrames(from, hash!, slicesOf(from, hash!))].slice(0, -1)
   const forged = [...sliceFrames(from, hash!, [])].map(one =>
     Buffer.from(one.toString('latin1').replace(hash!, other!), 'latin1'),

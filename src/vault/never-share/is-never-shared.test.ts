@@ -29,7 +29,7 @@ test('a walk lists what may be shared, and reads again only when told of a chang
     'a.log': '',
     'Docs/keys/deploy.PEM': KEY,
     'Docs/keys/site.pem': CERTIFICATE,
-    'Docs/text.md': '',
+    'Docs/text.md': `How a key begins: ${KEY}`,
   })
   symlinkSync('/etc', join(root, 'Docs/outside'))
   expect([...localWalk(root)('')].sort()).toEqual(['Docs/keys/site.pem', 'Docs/text.md'])

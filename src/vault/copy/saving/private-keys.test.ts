@@ -15,15 +15,16 @@ become(ann)
 Object.assign(process.env, RESIDENT_ENGINE)
 
 const KEY = '-----BEGIN PRIVATE KEY-----\n'
+const CERTIFICATE = '-----BEGIN CERTIFICATE-----\n'
 
 test('no key is saved that was staged before it went or changed', async () => {
   const copy = realCopy(ann, 'keys')
   copy.write({ 'a.md': 'a', 'gone.key': KEY, 'now-public.pem': KEY, 'z.pem': KEY })
   copy.kelm('stage', '.', '--scan')
-  copy.write({ 'gone.key': null, 'now-public.pem': 'CERTIFICATE' })
+  copy.write({ 'gone.key': null, 'now-public.pem': CERTIFICATE })
   expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
   const saved = ['a.md', 'gone.key', 'now-public.pem', 'z.pem'].map(copy.saved)
-  expect(saved).toEqual(['a', null, 'CERTIFICATE', null])
+  expect(saved).toEqual(['a', null, CERTIFICATE, null])
   expect(heldBackOf(copy.root)).toEqual({ keys: ['z.pem'], unread: [] })
 })
 
@@ -38,6 +39,16 @@ test.each([
   expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
   expect([copy.saved('a.md'), copy.saved('server.key'), copy.saved(path)]).toEqual(['a', 'settings', null])
   expect(heldBackOf(copy.root)).toEqual({ keys: [path], unread: [] })
+})
+
+test('no save is made whose files cannot be read to keep keys out', async () => {
+  const copy = realCopy(ann, 'silent')
+  process.env.VELLORAN_KELM_DIR = scriptedKelm('return 1')
+  process.env.VELLORAN_KELM_RESIDENT = '0'
+  readSwitchesAgain()
+  const held = await holdPrivateKeys(copy.root, 'this save')
+  expect(held).toEqual({ ok: false, out: expect.stringContaining('could not be read to keep private keys out') })
+  process.env.VELLORAN_KELM_DIR = ann.env.VELLORAN_KELM_DIR
 })
 
 test.each(['server.key', 'certs/server.key'])('without taking %s out of what is staged no save is made', async key => {
