@@ -54,13 +54,12 @@ const PROGRAMS = [
     name: 'quarn',
     out: 'dist/quarn/program',
     // Each alone, since every part that they shared would be one more file to load.
-    entries: {
-      first: 'tool/first.ts',
-      saving: 'tool/saving.ts',
-      ...Object.fromEntries(
-        readdirSync(join(HOUSE, 'tool/reads')).map(file => [basename(file, '.ts'), `tool/reads/${file}`]),
-      ),
-    },
+    entries: Object.fromEntries(
+      readdirSync(join(HOUSE, 'tool/quick-programs')).map(file => [
+        basename(file, '.ts'),
+        `tool/quick-programs/${file}`,
+      ]),
+    ),
     form: {
       ...QUICK_START,
       define: { ...DEFINES, 'import.meta.dirname': '__dirname' },

@@ -2,9 +2,9 @@
 // commands. Those that save are run by the background service, which has everything loaded; without one, a program does.
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { askService } from './ask-service.ts'
-import { wordsAsked } from './asked/words-asked.ts'
-import { COMMANDS, type ListedCommand } from './command-list.ts'
+import { askService } from '../ask-service.ts'
+import { wordsAsked } from '../asked/words-asked.ts'
+import { COMMANDS, type ListedCommand } from '../command-list.ts'
 
 /** The script that this is a part of, whichever program has loaded it. */
 process.argv[1] = join(__dirname, 'share-cli.js')
