@@ -6,10 +6,14 @@ import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
 import { withQuarnInFull } from '../answers/quarn-in-full.ts'
 import { wordsAsked } from '../asked/words-asked.ts'
+import type * as HookHere from './hook-here.ts'
 
 const [, client = '', event = ''] = wordsAsked()
 
-const answerHere: AnswerHere = event => require(join(__dirname, 'hook-here.cjs')).answerHere(event)
+const answerHere: AnswerHere = event => {
+  const here: typeof HookHere = require(join(__dirname, 'hook-here.cjs'))
+  return here.answerHere(event)
+}
 
 async function answerHook(): Promise<void> {
   // An agent goes on without us rather than wait any longer, or hear of a failure of ours.
