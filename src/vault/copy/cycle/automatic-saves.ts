@@ -1,6 +1,6 @@
 import { forgetWalk } from '../../never-share/local-walk.ts'
 import { runtime } from '../../turns/runtime.ts'
-import { readPick } from '../saving/pick.ts'
+import { readPick } from '../saving/staging-file.ts'
 import { isStaging } from '../saving/staging-list.ts'
 import { type CycleOutcome, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { addChanges, armTimer, dropTimer, isOverdue, namesTellAll, takeChanges } from './quiet-time.ts'

@@ -7,10 +7,10 @@ import { compileModule, runModule } from '../../../../test/support/module-proces
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
+import { restorePartialBackups } from '../saving/files-in-part.ts'
 import { goneBack } from '../saving/gone-back.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { catchUp } from './catch-up.ts'
-import { restorePartialBackups } from './partial-save.ts'
 import { saveNow } from './save-cycle.ts'
 
 const ann = newPerson('Ann')

@@ -10,7 +10,7 @@ import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
 import { readSwaps } from '../record/swaps-record.ts'
 import { namedChanges, nameKey } from '../saving/named-changes.ts'
-import { inRoot } from '../saving/pick.ts'
+import { inRoot } from '../saving/staging-file.ts'
 import { heldOutWhy } from '../saving/why-held-out.ts'
 import { nothingToSave, type SaveResult, saveCycle } from './save-cycle.ts'
 

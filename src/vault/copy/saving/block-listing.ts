@@ -4,8 +4,8 @@ import { blocksOf, type ChangeBlock } from '../../rules/change-blocks.ts'
 import { splitLines } from '../../rules/match-lines.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { selectChanges } from './named-changes.ts'
-import { readParts } from './pick.ts'
 import { savedAndWorking } from './saved-and-working.ts'
+import { readParts } from './staging-file.ts'
 import { stagedChanges } from './staging-list.ts'
 
 /** Each file's saved version is an engine run of its own. */

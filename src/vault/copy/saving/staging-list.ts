@@ -6,7 +6,7 @@ import { type ChangedFile, projectStatusQuiet } from '../../history/project-stat
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { dropLeftStaged } from './left-staged.ts'
 import { namedChanges } from './named-changes.ts'
-import { readPick, writePick } from './pick.ts'
+import { readPick, writePick } from './staging-file.ts'
 
 export type StagedChanges =
   | {

@@ -9,10 +9,10 @@ import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
 import { moveInto, writeInto } from '../files/scratch.ts'
-import type { PickedPart } from '../saving/pick.ts'
-import { restoreRewound } from '../saving/rewound-files.ts'
-import { savedAndWorking } from '../saving/saved-and-working.ts'
-import { placeForTextBefore } from '../saving/text-from-before.ts'
+import { restoreRewound } from './rewound-files.ts'
+import { savedAndWorking } from './saved-and-working.ts'
+import type { PickedPart } from './staging-file.ts'
+import { placeForTextBefore } from './text-from-before.ts'
 
 /**
  * A file staged in part is saved by writing only its chosen changes into the working file for the length of the save.

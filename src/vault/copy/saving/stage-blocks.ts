@@ -3,7 +3,7 @@ import { readPosition } from '../../history/position.ts'
 import { blocksForLines } from '../../rules/change-blocks.ts'
 import { diffBlocksQuiet, type FileBlocks } from './block-listing.ts'
 import { nameKey } from './named-changes.ts'
-import { readPick, readPickState, writePick } from './pick.ts'
+import { readPick, readPickState, writePick } from './staging-file.ts'
 
 /** What to stage of a file: all of it, nothing, change blocks by id, or the blocks that meet line ranges. */
 export type PickChoice = 'all' | 'none' | readonly string[] | { lines: string }
