@@ -97,7 +97,8 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     expect(await walked('note', join(home, 'notes'))).toEqual([join(home, 'notes/note-last.md')])
     make('docs/wanted later.txt')
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 6000 })
-    expect(await walked('later')).toEqual([join(home, 'docs/wanted later.txt')])
+    // It waits only a moment for the new walk.
+    await expect.poll(() => walked('later')).toEqual([join(home, 'docs/wanted later.txt')])
     vi.useRealTimers()
   })
 

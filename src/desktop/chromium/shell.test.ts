@@ -30,7 +30,7 @@ test.skipIf(process.platform === 'win32')(
     shell.showInFolder(join(folder, 'xdg-open/nothing'))
     shell.showInFolder(join(folder, 'nothing'))
     const said = () => readFileSync(join(folder, 'said'), 'utf8').trim().split('\n').sort()
-    await vi.waitFor(() => expect(said()).toEqual(['--session', '--session', folder]))
+    await expect.poll(said).toEqual(['--session', '--session', folder])
     vi.unstubAllEnvs()
   },
 )
@@ -41,6 +41,6 @@ test.skipIf(process.platform === 'win32')('the Explorer is told a path with a bl
   vi.stubEnv('PATH', `${folder}:/usr/bin:/bin`)
   vi.stubEnv('SystemRoot', 'W')
   platformShell('win32').showInFolder('C:\\my plans/a b.txt')
-  await vi.waitFor(() => expect(readFileSync(join(folder, 'said'), 'utf8')).toBe('/select,"C:\\my plans\\a b.txt"'))
+  await expect.poll(() => readFileSync(join(folder, 'said'), 'utf8')).toBe('/select,"C:\\my plans\\a b.txt"')
   vi.unstubAllEnvs()
 })

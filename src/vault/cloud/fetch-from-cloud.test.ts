@@ -54,7 +54,7 @@ test("whoever takes the port of a stopped cloud is told nobody's token, by no ro
     onMessage: () => {},
   })
   expect((await copy.online(jwt, 'push')).out).toContain('Disconnected')
-  await vi.waitFor(() => expect(heard.match(/GET \/proof/g)?.length).toBeGreaterThan(2))
+  await expect.poll(() => heard.match(/GET \/proof/g)?.length).toBeGreaterThan(2)
   bell.close()
   expect(heard).not.toMatch(/authorization|a password/i)
 

@@ -309,10 +309,10 @@ describe('searching in files', () => {
   test('rows of an older search never come under a newer one', async () => {
     await ready()
     const early = '{"partial":true,"results":[]}\n{"skipped":true}'
-    await vornide.force({ late: { find_in_files: 100 }, instead: { find_in_files: early } })
+    await vornide.force({ late: { find_in_files: 500 }, instead: { find_in_files: early } })
     const [older, newer] = [vi.fn(), vi.fn()]
     const first = findInFiles('needle', {}, older)
-    await vi.waitFor(() => expect(vornide.asked('find_in_files')).toHaveLength(1))
+    await expect.poll(() => vornide.asked('find_in_files')).toHaveLength(1)
     const second = findInFiles('one', {}, newer)
     expect((await first).superseded).toBe(true)
     expect(older).toHaveBeenCalledTimes(1)

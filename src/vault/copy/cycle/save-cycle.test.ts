@@ -65,7 +65,7 @@ test('who looks at a project hears of a save that Velloran makes by itself', asy
   const off = onTreeChanged(told)
   await saveChangesWhileAway(copy.root)
   expect(copy.saved('a.md')).toBe('a')
-  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(copy.root, 'folder'))
+  await expect.poll(() => told).toHaveBeenCalledWith(copy.root, 'folder')
   off()
 })
 

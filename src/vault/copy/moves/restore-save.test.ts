@@ -58,7 +58,7 @@ test('where one file cannot be written, all stay as they are', async () => {
   const real = await vi.importActual<{ fileAt: typeof fileAt }>('../files/file-at.ts')
   vi.mocked(fileAt).mockImplementation(async (...asked) => {
     if (asked[1] === 'c.txt') {
-      await vi.waitFor(() => expect(copy.text('b.txt')).toBe('b1'))
+      await expect.poll(() => copy.text('b.txt')).toBe('b1')
       copy.write({ 'b.txt': 'typed meanwhile' })
     }
     return real.fileAt(...asked)
