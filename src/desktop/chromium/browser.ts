@@ -24,10 +24,13 @@ type BrowserSettings = {
 /** One page as the browser has it; without a window nobody can see it. */
 export type Target = { id: string; session: Session; window?: Promise<SeenWindow> }
 
-/** Each new page starts at an address of its own, by which it is known, and has nothing on it. */
-const START = 'data:text/html,<!--desktop-'
+/**
+ * Each new page starts at an address of its own, by which it is known, and has nothing on it. Until it has a title, the
+ * window's title bar shows that address up to the question mark.
+ */
+const START = 'data:text/html,<?desktop-'
 const startOf = (name: string | number, title: string, background = ''): string =>
-  `${START}${name}-->${encodeURIComponent(`<title>${title}</title><meta name=color-scheme content='light dark'><body bgcolor='${background}'>`)}`
+  `${START}${name}${encodeURIComponent(`><title>${title}</title><meta name=color-scheme content="light dark"><body bgcolor="${background}">`)}`
 export const isStart = (address: string): boolean => address.startsWith(START)
 
 /** For the first moments of its life the browser opens no page without a window. */
