@@ -110,6 +110,9 @@ test('gets what the other one changed, and settles three files in two versions, 
   await page.press('Ctrl+Shift+S')
   await page.sees('In two versions')
   await page.sees('3 files')
+  // Their save is here, and nothing waits to be got.
+  const incoming = 'velloranAPI.vaultProjectsState().then(({ projects }) => projects[0].incoming)'
+  expect(await page.run(incoming)).toEqual([])
 
   await page.click('.file [title="birds.md"]')
   await page.click("Keep Bob's")

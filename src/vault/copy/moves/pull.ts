@@ -29,7 +29,7 @@ import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
-import { type SyncResult, syncOnce } from '../transfer/sync-once.ts'
+import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
 import { pullWeight } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
@@ -87,6 +87,8 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
     const reach = vaultReachable(root)
     const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring, mayTell: !ring }))
     const read = await readSync(root, project, sync)
+    // Also where a clash was kept, all of the vault's saves are here.
+    if (!pin && read.ok) noteUpToDate(root)
     const isUnknown = revision !== '' && !signature && !read.ok && !read.code && sync.lacksPiece
     const aside = sync.setAside && { aside: setAsideWords(sync.setAside) }
     return isUnknown ? notPulled(unknown) : { ...read, ...aside }
