@@ -5,7 +5,7 @@ import { engineStamp } from '../src/vault/engine/build-stamp.ts'
 import { kelmBinaryPath } from '../src/vault/engine/find-kelm.ts'
 import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/service-file.ts'
 import { clearProgress, drawProgress } from './answers/progress-line.ts'
-import { comparedEnvironment } from './call-settings.ts'
+import { comparedEnvironment } from './compared-environment.ts'
 import { outputsHere } from './outputs.ts'
 import { signInIdentity } from './steps/sign-in-identity.ts'
 

@@ -1,6 +1,6 @@
 // Started by the background service: it has the tool loaded, and runs the one command that it is sent.
 import { startVault } from '../src/vault/index.ts'
-import { callEnv } from '../src/vault/service/call-settings.ts'
+import { callEnv } from '../src/vault/service/call-environment.ts'
 import { CHANGING_COMMANDS } from './changing-commands.ts'
 import { writeFor } from './outputs.ts'
 import { run } from './run.ts'

@@ -31,7 +31,7 @@ import {
 import { ACTION_EXT, ACTIONS_DIR } from '../vault/rules/action-words.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
 import { allows } from './allows.ts'
-import { caught } from './around.ts'
+import { caught } from './wrap-handlers.ts'
 
 /** `onUiAsk` hears the questions of other processes that the page is to show. */
 export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: UiAsk }) => void) => unknown) =>

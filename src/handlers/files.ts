@@ -14,8 +14,8 @@ import type { filesChannels } from '../channels/files.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
-import { caught } from './around.ts'
 import { showInFileManager } from './show-folder.ts'
+import { caught } from './wrap-handlers.ts'
 
 export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell' | 'clipboard' | 'facts'>) =>
   ({

@@ -22,7 +22,7 @@ import {
   saveAtTime,
   versionDiff,
 } from '../vault/index.ts'
-import { caught, olderRefusal, olderSaid } from './around.ts'
+import { caught, olderRefusal, olderSaid } from './wrap-handlers.ts'
 
 const noRows = (refusal: string) => ({ rows: [], tipNumber: 0, branch: '', more: false, refusal })
 

@@ -30,8 +30,8 @@ import {
   transfersActive,
 } from '../vault/index.ts'
 import { allows } from './allows.ts'
-import { CANCELED, caught, whereAllowed } from './around.ts'
 import { nearestFolder, showInFileManager } from './show-folder.ts'
+import { CANCELED, caught, whereAllowed } from './wrap-handlers.ts'
 
 export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
   ({

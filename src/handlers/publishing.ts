@@ -28,8 +28,8 @@ import {
   takeDownload,
   uninstallLocal,
 } from '../vault/index.ts'
-import { CANCELED, caught, withState } from './around.ts'
 import { inviteHere } from './invite-here.ts'
+import { CANCELED, caught, withState } from './wrap-handlers.ts'
 
 /** So soon the page shows what it knows of somebody's access, whatever the cloud does. */
 const RUNG_MS = 4000

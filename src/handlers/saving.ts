@@ -38,8 +38,8 @@ import {
   whoAmI,
 } from '../vault/index.ts'
 import type { PushVerdict } from '../vault/projects/push-verdicts.ts'
-import { caught, inProject, withState } from './around.ts'
 import { showInFileManager } from './show-folder.ts'
+import { caught, inProject, withState } from './wrap-handlers.ts'
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   ({

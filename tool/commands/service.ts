@@ -5,7 +5,7 @@ import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } 
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { callRunner } from '../call-runner.ts'
-import { comparedEnvironment } from '../call-settings.ts'
+import { comparedEnvironment } from '../compared-environment.ts'
 import { signInIdentity } from '../steps/sign-in-identity.ts'
 
 export function service(command: Command): void {

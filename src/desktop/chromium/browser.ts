@@ -5,9 +5,9 @@ import type { Readable, Writable } from 'node:stream'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Bounds } from '../desktop.ts'
 import { findBrowser } from './find-browser.ts'
-import { Keeper, type SeenWindow, type WindowState } from './keeper.ts'
 import { keepZoom, prepareProfile } from './profile.ts'
 import { Pipe, type Session } from './protocol.ts'
+import { Keeper, type SeenWindow, type WindowState } from './window-keeper.ts'
 
 type BrowserSettings = {
   name: string

@@ -3,9 +3,9 @@ import { pictureAddress } from '../../base/data-address.ts'
 import type { Bounds, Change, Window, WindowAct, WindowOptions } from '../desktop.ts'
 import type { Picture } from '../picture.ts'
 import type { Browser } from './browser.ts'
-import { changeOf, type SeenWindow, type Told, type WindowState } from './keeper.ts'
 import { ChromiumPage } from './page.ts'
 import { Tab, type TabSettings } from './tab.ts'
+import { changeOf, type SeenWindow, type Told, type WindowState } from './window-keeper.ts'
 
 /** What a window needs of the desktop that it stands on. */
 export type Ground = {

@@ -25,11 +25,11 @@ import {
   sessionKey,
   sessionsHeard,
 } from './heard-agents.ts'
+import { type HeldContext, heldContext, joined } from './held-context.ts'
 import { sayPresence, sayPresenceIn } from './presence.ts'
 import { checkClaims } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './running-service.ts'
-import { type HeldContext, heldContext, joined } from './waiting-context.ts'
 
 /** What the service's status tells of the agents it has heard. */
 export type AgentsHeard = {

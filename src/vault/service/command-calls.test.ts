@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { callEnv, callSettings, settingsDiffer } from './call-settings.ts'
+import { callEnv, callSettings, settingsDiffer } from './call-environment.ts'
 import { commandCalls } from './command-calls.ts'
 import type { ServiceCall, ServiceHost } from './service-host.ts'
 

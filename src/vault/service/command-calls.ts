@@ -1,6 +1,6 @@
 import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { callEnv, callSettings, settingsDiffer } from './call-settings.ts'
+import { callEnv, callSettings, settingsDiffer } from './call-environment.ts'
 import { fine, otherBuild, type RouteAnswer, refusal } from './route-answer.ts'
 import type { ServiceCall, ServiceHost } from './service-host.ts'
 

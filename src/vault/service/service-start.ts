@@ -20,7 +20,7 @@ import {
   type ServiceFile,
   serviceAlive,
 } from '../service-calls/service-file.ts'
-import { withoutCaller } from './call-settings.ts'
+import { withoutCaller } from './call-environment.ts'
 import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './login-entry.ts'
 
 const LOOK_MS = 250

@@ -1,4 +1,4 @@
-import { callEnv } from '../src/vault/service/call-settings.ts'
+import { callEnv } from '../src/vault/service/call-environment.ts'
 
 /** What else decides how a command looks and what it finds, beside the settings of ours that go with each call. */
 const SURROUNDINGS = ['HOME', 'USERPROFILE', 'APPDATA', 'XDG_DATA_HOME', 'TZ', 'LC_ALL', 'LC_TIME', 'LANG']
