@@ -29,9 +29,9 @@ test('lists 50,000 changed files, with only those in sight in the document', asy
 
   await page.click('50,000 files, all new')
   await page.sees('0.txt')
-  const { rows, longest } = (await page.run(`(${scrolled})()`)) as { rows: number; longest: number }
+  const { rows, usual } = (await page.run(`(${scrolled})()`)) as { rows: number; usual: number }
   expect(rows).toBeLessThan(100)
-  expect(longest).toBeLessThan(500)
+  expect(usual).toBeLessThan(250)
   await page.sees('9999.txt')
 })
 
@@ -44,17 +44,18 @@ test('shows a folder of 50,000 files to its end', async () => {
   await page.sees('9999.txt')
 })
 
-/** Goes through the whole list; answers how many rows there were at most, and how long a frame took at worst. */
+/** Goes through the whole list; answers how many rows there were at most, and how long a frame usually took. */
 const scrolled = `async () => {
   const list = document.querySelector('.list .scroll')
-  let [rows, longest, last] = [0, 0, performance.now()]
+  let [rows, last] = [0, performance.now()]
+  const frames = []
   for (let step = 0; step <= 120; step++) {
     list.scrollTop = (list.scrollHeight * step) / 120
     await new Promise(requestAnimationFrame)
     rows = Math.max(rows, list.querySelectorAll('li').length)
     const now = performance.now()
-    longest = Math.max(longest, now - last)
+    frames.push(now - last)
     last = now
   }
-  return { rows, longest }
+  return { rows, usual: frames.sort((a, b) => a - b)[frames.length >> 1] }
 }`

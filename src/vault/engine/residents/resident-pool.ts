@@ -126,10 +126,11 @@ async function isFresh(resident: Resident): Promise<boolean> {
   resident.awaited++
   // Nothing else may keep this process alive until the call has begun.
   const awake = setInterval(() => {}, REST_MS)
-  const fresh = await resident.ready
+  await resident.ready
   clearInterval(awake)
   resident.awaited--
-  return fresh && residents.includes(resident)
+  // One that was slow to say so may have done it since.
+  return resident.fresh && residents.includes(resident)
 }
 
 /**
