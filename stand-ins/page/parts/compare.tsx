@@ -21,12 +21,12 @@ type Given = {
 }
 
 /** A file before and after, each as what it is. A side that is missing did not exist. */
-export function Compare({ earlier, later, stamp }: Given) {
-  const needs = [earlier, later].flatMap(side => [side?.of.path, side?.of.save])
+export function Compare({ stamp, ...sides }: Given) {
+  const versions = JSON.stringify([sides.earlier?.of, sides.later?.of])
   const { answer, failed, slow, again } = useAnswer(async () => {
-    const [one, other] = await Promise.all([earlier && contentOf(earlier.of), later && contentOf(later.of)])
-    return { one, other }
-  }, [...needs, stamp])
+    const [one, other] = await Promise.all([sides.earlier, sides.later].map(side => side && contentOf(side.of)))
+    return { one, other, versions, sides }
+  }, [versions, stamp])
   const kind = answer?.one && answer.other && kindOf(answer.one, answer.other)
   useEffect(() => {
     comparing.value = kind
@@ -38,6 +38,8 @@ export function Compare({ earlier, later, stamp }: Given) {
   if (failed) return <Unread why={failed} again={again} />
   if (!answer) return slow ? <Ghosts /> : <div class="grow" />
   const { one, other } = answer
+  // Those that are still seen keep their names until the next ones are read.
+  const { earlier, later } = answer.versions === versions ? sides : answer.sides
   const content = one ?? other
   const side = one ? earlier : later
   if (!content || !side) return null

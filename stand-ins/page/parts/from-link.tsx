@@ -29,6 +29,7 @@ export function FromLink({ asked }: { asked?: true }) {
           ref={field}
           type="text"
           required
+          title=""
           placeholder="Paste it here"
           value={link}
           onInput={event => setLink(event.currentTarget.value)}

@@ -69,6 +69,7 @@ export function TryApart() {
           type="text"
           name="name"
           required
+          title=""
           maxLength={60}
           placeholder="What do you want to try?"
           aria-label="Name of the line"

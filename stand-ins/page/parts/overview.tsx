@@ -1,4 +1,4 @@
-import { useEffect } from 'preact/hooks'
+import { useEffect, useRef } from 'preact/hooks'
 import type { Save } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { folderOf, formerly, isPdf, isPicture, nameOf, onDisk } from '../paths.ts'
@@ -11,6 +11,7 @@ import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { sayAloud } from '../state/notice.ts'
 import { choose, project } from '../state/place.ts'
+import { save as saveChanges } from '../state/saving.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { at, latest, newest, shown } from '../state/time.ts'
 import { count, size } from '../words.ts'
@@ -31,6 +32,9 @@ export function Overview() {
   const beside = !shown.value && isSaved && apart.value?.files.length ? apart.value : undefined
   const save = beside ? undefined : (shown.value ?? (isSaved ? (answer?.save ?? newest.value) : undefined))
   useEffect(offerClash, [clashes.value])
+  // While they are saved, they stay beside what they were compared with.
+  const since = useRef<string | undefined>(undefined)
+  if (!saveChanges.busy.value) since.current = newest.value?.signature
   const files: Change[] = beside
     ? beside.files
     : save
@@ -45,7 +49,14 @@ export function Overview() {
         </span>
       </div>
       <Rows class="sheet" label="What changed" items={files} height={TILE_HEIGHT} least={TILE_LEAST} gap={12}>
-        {change => <Tile key={change.path} change={change} save={save} base={beside?.main.signature} />}
+        {change => (
+          <Tile
+            key={change.path}
+            change={change}
+            save={save}
+            base={beside?.main.signature ?? (save ? undefined : since.current)}
+          />
+        )}
       </Rows>
     </section>
   )

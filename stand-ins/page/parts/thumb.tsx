@@ -45,6 +45,8 @@ export function Thumb({ of, size = 96, stamp }: Given) {
         <img
           src={small.src}
           alt=""
+          // Else it is gone for a moment when another one takes its place.
+          decoding="sync"
           onLoad={({ currentTarget: it }) => it.classList.toggle('upright', it.naturalHeight > it.naturalWidth)}
         />
       </span>

@@ -46,6 +46,7 @@ export function LetIn({ name, site, invited, done }: Given & { invited: string[]
           type="text"
           name="email"
           required
+          title=""
           placeholder="Somebody's e-mail address"
           aria-label="Somebody's e-mail address"
         />

@@ -38,7 +38,7 @@ function MessageBox({ box, answer }: { box: Box; answer(place: number): void }) 
       <Drawing of={kind} />
       <div>
         <h1 id="text">{text}</h1>
-        {detail && <p id="detail">{detail}</p>}
+        {detail && <p id="detail">{foldable(detail)}</p>}
       </div>
       <footer>
         {buttons.map((label, place) => (
@@ -50,3 +50,6 @@ function MessageBox({ box, answer }: { box: Box; answer(place: number): void }) 
     </div>
   )
 }
+
+/** A long path is broken between its folders. */
+const foldable = (text: string) => text.split(/(?<=[/\\])/).flatMap(part => [part, <wbr key={part} />])
