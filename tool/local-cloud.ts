@@ -1,19 +1,21 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
+import { keyNamedBy } from '../src/base/server-proof.ts'
 import {
+  addressesIn,
   addressFile,
   askLocalCloud,
+  joinedFile,
   LOCAL_CLOUD,
-  localAddresses,
   localCloudFolder,
 } from '../src/install/local-cloud.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
 import { fetchFromCloud } from '../src/vault/cloud/fetch-from-cloud.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
-import { privateDir } from '../src/vault/cloud/private-files.ts'
+import { privateDir, writePrivate } from '../src/vault/cloud/private-files.ts'
 
 const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
 const LOOK_MS = 2000
@@ -21,23 +23,57 @@ const FIRST_MS = 30_000
 const AGAIN_MS = 5000
 
 let local = false
+/** What points this process at its cloud, where nobody else has. */
+let addresses: Record<string, string> = {}
 /** The cloud, when this process started it. */
 let running: ChildProcess | undefined
 
 /**
  * A development build without a cloud address of its own uses the cloud that `quarn start` runs on this machine. Its
- * addresses stay the same for as long as its data folder lives, also while it does not run.
+ * addresses stay the same for as long as its data folder lives, also while it does not run. Whoever was let into somebody
+ * else's uses that.
  */
 export async function pointAtLocalCloud(): Promise<void> {
   if (!isDevelopmentBuild() || !existsSync(LOCAL_CLOUD)) return
+  const isJoined = existsSync(joinedFile())
+  const file = isJoined ? joinedFile() : addressFile()
   const given = Object.keys(process.env).filter(name => ADDRESS.test(name) && process.env[name])
   // Programs that `quarn start` has started got the addresses from it.
-  if (!given.every(name => process.env[name] === localAddresses()[name])) return
-  local = true
+  const known = addressesIn(file)
+  if (!given.every(name => process.env[name] === known[name])) return
+  local = !isJoined
   // Projects made before the first start must know the address, too.
-  if (!existsSync(addressFile())) await settleAddress()
-  for (const [name, value] of Object.entries(localAddresses())) process.env[name] ||= value
+  if (!existsSync(file)) await settleAddress()
+  addresses = addressesIn(file)
+  for (const [name, value] of Object.entries(addresses)) process.env[name] ||= value
 }
+
+export const cloudAddresses = (): Record<string, string> => addresses
+
+/**
+ * Points this process at the cloud that somebody was invited to, and answers their key of it. `keep` has all later ones go
+ * there, too.
+ */
+export function joinCloud(invitation: string): { key: string; keep(): void } | undefined {
+  const [, port, key = ''] = /^(\d{1,5})-(\w+)$/.exec(invitation) ?? []
+  const proof = keyNamedBy(key)
+  if (!port || !proof) return undefined
+  for (const name of Object.keys(addresses)) delete process.env[name]
+  const origin = `http://127.0.0.1:${port}`
+  addresses = {
+    VELLORAN_AUTH_ORIGIN: origin,
+    VELLORAN_HUB_ORIGIN: origin,
+    VELLORAN_SHARE_ORIGIN: origin,
+    VELLORAN_VAULT_URL: `velloran://127.0.0.1:${port}`,
+    VELLORAN_CLOUD_KEY: proof,
+  }
+  Object.assign(process.env, addresses)
+  const lines = Object.entries(addresses).map(([name, value]) => `export ${name}=${value}\n`)
+  return { key, keep: () => writePrivate(joinedFile(), lines.join('')) }
+}
+
+/** Goes back to the cloud on this machine. */
+export const leaveCloud = (): void => rmSync(joinedFile(), { force: true })
 
 /** The first cloud that listens here chooses the address for all that follow. */
 async function settleAddress(): Promise<void> {

@@ -20,7 +20,7 @@ export async function inviteHere(
     return { ...refused("this project's cloud is not this computer's own"), code: 'not_here' }
   }
   const detail =
-    'You get lines with a key to give them. Whoever has these can read and write all projects of your team, while this computer is on.'
+    'You get a few lines to send them, with a key in them. Whoever has these can read and write all projects of your team, while this computer is on.'
   const mayCome = await allows(person, { text: `Let ${plainLine(email)} in?`, detail, yes: 'Let them in' })
   if (!mayCome) return refused('canceled')
   try {

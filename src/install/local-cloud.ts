@@ -16,14 +16,18 @@ export function addressFile(): string {
   return join(localCloudFolder(), 'addresses')
 }
 
+/** Where the addresses stand of somebody else's cloud that this person was let into. */
+export function joinedFile(): string {
+  return join(getBaseDataDir(), 'joined-cloud')
+}
+
 /** The variables that point a process at the cloud on this machine. */
-export function localAddresses(): Record<string, string> {
-  if (!existsSync(addressFile())) return {}
+export const localAddresses = (): Record<string, string> => addressesIn(addressFile())
+
+export function addressesIn(file: string): Record<string, string> {
+  if (!existsSync(file)) return {}
   return Object.fromEntries(
-    Array.from(readFileSync(addressFile(), 'utf8').matchAll(/^export (\w+)=(.*)$/gm), ([, name, value]) => [
-      name,
-      value,
-    ]),
+    Array.from(readFileSync(file, 'utf8').matchAll(/^export (\w+)=(.*)$/gm), ([, name, value]) => [name, value]),
   )
 }
 

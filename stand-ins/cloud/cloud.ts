@@ -8,7 +8,6 @@ import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
 import { type CloudState, openCloudState, readSetting } from './state/cloud-state.ts'
 import { publishInterface, retireInterfaceKey } from './state/interfaces.ts'
-import { ownPublicKey } from './state/own-proof.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
 import { addMember, BADGES, type Badge, badgeOf, makeTeam, teamById, teamByName } from './state/teams.ts'
@@ -96,7 +95,6 @@ program
         person: account.name,
         project: project.displayName,
         key: credential,
-        cloudKey: ownPublicKey(state),
       }
       return invitation(Number(readSetting(state, 'port')), invited)
     })

@@ -27,11 +27,10 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
 
   const words = ['invite', 'plans', 'ben@example.com', '--name', 'Ben', '--team', '--data', data]
   const said = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...words], { encoding: 'utf8' })
-  const [, origin] = /export VELLORAN_AUTH_ORIGIN=(\S+)/.exec(said)!
   expect(said).toContain('export HOME=~/velloran-ben')
-  const [, key] = /nobody else: (\w+)/.exec(said)!
+  const [, port, key] = /nobody else:\s+(\d+)-(\w+)/.exec(said)!
   const ask = async (route: string) => {
-    const answer = await fetch(origin + route, { headers: { authorization: `Bearer ${key}` } })
+    const answer = await fetch(`http://127.0.0.1:${port}${route}`, { headers: { authorization: `Bearer ${key}` } })
     return answer.json()
   }
   expect(await ask('/api/auth/get-session')).toMatchObject({ user: { name: 'Ben' } })
@@ -132,8 +131,8 @@ test('codes can be guessed ten times an hour, however many are sent', () => {
 })
 
 test('on Windows a second person has folders of their own, too', () => {
-  const said = invitation(4000, { person: 'Ben B.', project: "Ann's", key: 'k', cloudKey: 'c' }, 'win32')
+  const said = invitation(4000, { person: 'Ben B.', project: "Ann's", key: 'k' }, 'win32')
   expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b"')
-  expect(said).toContain('bin/quarn.cmd clone "Ann\'s" --all\n  npm.cmd start\n')
+  expect(said).toMatch(/bin\/quarn\.cmd auth join\n[\s\S]*npm\.cmd start$/)
   expect(said).not.toContain('  export')
 })

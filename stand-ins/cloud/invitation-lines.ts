@@ -1,59 +1,36 @@
 import { hostname, userInfo } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
-import { shellQuoted } from '../../src/base/shell-word.ts'
-import { addressesOf } from './addresses-of.ts'
 
-/** The other addresses follow from these. */
-const NEEDED = [
-  'VELLORAN_AUTH_ORIGIN',
-  'VELLORAN_HUB_ORIGIN',
-  'VELLORAN_SHARE_ORIGIN',
-  'VELLORAN_VAULT_URL',
-  'VELLORAN_CLOUD_KEY',
-]
+type Invited = { person: string; project: string; key: string }
 
-/** `cloudKey` is what the cloud proves to have before it is told anything. */
-type Invited = { person: string; project: string; key: string; cloudKey: string }
-
-/** What somebody types to reach this cloud, also from another computer, to sign in, and to take a project. */
-export function invitation(
-  port: number,
-  { person, project, key, cloudKey }: Invited,
-  platform = process.platform,
-): string {
-  const addresses: Record<string, string> = {
-    ...addressesOf(`http://127.0.0.1:${port}`),
-    VELLORAN_CLOUD_KEY: cloudKey,
-  }
+/** What somebody types to reach this cloud, also from another computer, and what they find then. */
+export function invitation(port: number, { person, project, key }: Invited, platform = process.platform): string {
   const isWindows = platform === 'win32'
   // PowerShell, as Windows ships it, runs nothing by the bare names.
   const [tool, npm] = isWindows ? ['bin/quarn.cmd', 'npm.cmd'] : ['bin/quarn', 'npm']
-  const setting = (name: string) =>
-    isWindows ? `$env:${name} = '${addresses[name]}'` : `export ${name}=${addresses[name]}`
-  const other = isWindows ? 'a Mac or Linux has `export NAME=value`' : "PowerShell has `$env:NAME = 'value'`"
   return `From another computer, this line reaches the cloud
 for as long as it runs:
 
   ssh -N -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
 
 At the cloud's own computer, this gives you a home folder
-of your own instead:
+of your own instead, in each terminal anew:
 
 ${homeOfTheirs(person, isWindows)}
 
-Then, in the folder of Velloran (on another computer, in another
-terminal; for these lines ${other}):
+Then, in the folder of Velloran
+(on another computer, in another terminal):
 
-${NEEDED.map(name => `  ${setting(name)}`).join('\n')}
-  ${tool} auth login
+  ${tool} auth join
 
-It asks for a key, which is for nobody else: ${key}
+It asks for a key, which is for nobody else:
 
-  ${tool} clone ${shellQuoted(plainLine(project), platform)} --all
-  ${npm} start
+  ${port}-${key}
 
-The last line opens the window with the project. Each new terminal
-needs the ${isWindows ? '$env' : 'export'} lines again.`
+This opens the window, where "Get a copy"
+brings ${plainLine(project)}:
+
+  ${npm} start`
 }
 
 /** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */

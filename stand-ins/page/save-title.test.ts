@@ -6,7 +6,7 @@ test.each([
   ['saved by you', ''],
   ['restored #4', 'Back to save 4'],
   ['restored 2027/Iceland/Dawn.jpg', 'Dawn.jpg came back'],
-  ['Dawn.jpg before an earlier version came back', 'Dawn.jpg as it was then'],
+  ['Dawn.jpg before an earlier version came back', 'Dawn.jpg before that'],
   ["superposition: a/Dawn.jpg kept in two versions (Ben's beside it)", 'Dawn.jpg in two versions'],
   ["superposition: 3 files kept in two versions (Ben's beside them)", '3 files in two versions'],
   ['settled a/Dawn.jpg: kept both as two files', 'Dawn.jpg: kept both as two files'],

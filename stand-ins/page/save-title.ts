@@ -12,7 +12,7 @@ const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^Merge (.+) into main$/, line => `${line} came into the main line`],
   [/^restored #(\d+)$/, version => `Back to save ${version}`],
   [/^restored (.+)$/, path => `${nameOf(path)} came back`],
-  [/^(.+) before an earlier version came back$/, name => `${name} as it was then`],
+  [/^(.+) before an earlier version came back$/, name => `${name} before that`],
   [/^superposition: (.+) kept in two versions\b/, path => `${nameOf(path)} in two versions`],
   [/^settled (.+): kept the file as it is$/, path => `${nameOf(path)}: both changes in one`],
   [/^settled (.+): kept the (?:saved|other) version$/, path => `${nameOf(path)}: one version chosen`],

@@ -48,10 +48,9 @@ test.concurrent('a new person starts with nothing: a cloud, an account, and save
   // Somebody else takes the project, with the lines that the cloud prints for them.
   const invite = ['invite', 'plans', 'bob@example.org', '--name', 'Bob', '--data', join(ann.userData, 'local-cloud')]
   const lines = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' })
-  const addresses = [...lines.matchAll(/export (VELLORAN_\w+)=(.*)/g)].map(([, name, value]) => [name, value])
-  const bob = atTerminal('Bob', Object.fromEntries(addresses))
-  const [, key] = /nobody else: (\w+)/.exec(lines)!
-  expect(await bob.quarn('auth login', '.', {}, `${key}\n`)).toContain('signed in as Bob')
+  const bob = atTerminal('Bob')
+  const [, key] = /nobody else:\s+(\S+)/.exec(lines)!
+  expect(await bob.quarn('auth join', '.', {}, `${key}\n`)).toContain('signed in as Bob')
   await bob.quarn('clone plans --into . --all')
   expect(readFileSync(join(bob.home, 'plans/a.txt'), 'utf8')).toBe('two\n')
   const tokens = join(bob.userData, 'vault-tokens.json')
@@ -117,7 +116,7 @@ test.concurrent('a start with a window has its cloud and account too, and withou
   const plans = JSON.stringify(join(ann.home, 'plans'))
   const invited = page.run(`velloranAPI.vaultInviteHere(${plans}, 'bob@example.org')`)
   await (await person.window('data:text/html;charset=utf-8')).click('Let them in')
-  expect(await invited).toMatchObject({ ok: true, lines: expect.stringContaining('quarn clone') })
+  expect(await invited).toMatchObject({ ok: true, lines: expect.stringContaining('quarn auth join') })
   person.leave()
   // Killed, it takes the application along: that would have no cloud, and keep a next start from having its own.
   const application = JSON.parse(readFileSync(join(ann.userData, 'running.json'), 'utf8'))

@@ -1,12 +1,12 @@
 import type { Command } from 'commander'
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { hiddenLine, inputLine } from '../asked/input-line.ts'
-import { localCredential, usesLocalCloud } from '../local-cloud.ts'
+import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { accountOf, signInWith, signOut } from '../steps/sign-in.ts'
 
 export function auth(command: Command): void {
   command
-    .usage('login [email]|logout|status [options]')
+    .usage('login [email]|join|logout|status [options]')
     .argument('<action>')
     .argument('[email]')
     .option('--name <name>', 'with login: your name, for a new account')
@@ -15,18 +15,21 @@ export function auth(command: Command): void {
       `
 "login" asks for a sign-in key of your account page, or reads it from the standard input. The cloud that
 \`quarn start\` runs on this computer needs none: there an e-mail address is enough, and a new one makes an account.
+"join" asks for the key that somebody gave you to their computer's cloud, and uses that one until you log out.
 
 Example:
   quarn auth login ann@example.com --name Ann`,
     )
     .action(async (action: string, email: string | undefined, { name }: { name?: string }) => {
       if (action === 'login') await (usesLocalCloud() ? loginHere(email, name) : loginWithKey())
+      else if (action === 'join') await joinWithKey()
       else if (action === 'status') {
         answer(await accountOf(), account => `signed in as ${shown(account.name)} <${shown(account.email)}>`)
       } else if (action === 'logout') {
         signOut()
+        leaveCloud()
         answer({ ok: true }, () => 'signed out on this computer')
-      } else refuseCall(`login, logout or status? Not ${shown(action)}`)
+      } else refuseCall(`login, join, logout or status? Not ${shown(action)}`)
     })
 }
 
@@ -44,7 +47,14 @@ async function loginWithKey(): Promise<void> {
   else await signIn(key)
 }
 
-async function signIn(credential: string): Promise<void> {
+async function joinWithKey(): Promise<void> {
+  const joined = joinCloud((await hiddenLine('The key that you were given (it is not shown): ')).trim())
+  if (joined) await signIn(joined.key, joined.keep)
+  else refuse('that is no key of an invitation: copy all of it')
+}
+
+async function signIn(credential: string, keep = () => {}): Promise<void> {
   const signedIn = await signInWith(credential)
+  if (signedIn.ok) keep()
   answer(signedIn, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
 }

@@ -2,9 +2,8 @@ import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { join } from 'node:path'
 import { endTogether } from '../../src/base/end-together.ts'
-import { localAddresses } from '../../src/install/local-cloud.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
-import { usesLocalCloud } from '../local-cloud.ts'
+import { cloudAddresses } from '../local-cloud.ts'
 
 /** Built programs lie three folders deep in a checkout. */
 const APPLICATION = join(import.meta.dirname, '../../../bin/velloran.cjs')
@@ -29,7 +28,7 @@ async function run(words: string[]): Promise<number> {
     env: {
       VELLORAN_LOCAL_UI: '1',
       ...startEnvironment(),
-      ...(usesLocalCloud() && localAddresses()),
+      ...cloudAddresses(),
       VELLORAN_STARTER: `${process.pid}`,
       VELLORAN_NODE: process.execPath,
       VELLORAN_AGAIN: `${AGAIN}`,
