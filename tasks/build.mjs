@@ -71,8 +71,8 @@ const PROGRAMS = [
     out: 'dist/stand-ins/kelm',
     entries: {
       kelm: 'stand-ins/kelm/kelm.ts',
-      'file-writer': 'stand-ins/kelm/file-writer.ts',
-      'folder-looker': 'stand-ins/kelm/folder-looker.ts',
+      'file-writer': 'stand-ins/kelm/disk/file-writer.ts',
+      'folder-looker': 'stand-ins/kelm/disk/folder-looker.ts',
     },
     form: {
       ...QUICK_START,

@@ -1,4 +1,4 @@
-import { Failure } from './failure.ts'
+import { Failure } from './output/failure.ts'
 
 /** One call as its arguments say it. */
 export type Call = {

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { replaceFile } from '../../src/base/replace-file.ts'
 import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, fact, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
-import { type DiskNames, namesOfDisk } from './disk-names.ts'
-import { Failure } from './failure.ts'
-import type { SeenFolder } from './seen.ts'
+import { type DiskNames, namesOfDisk } from './disk/disk-names.ts'
+import type { SeenFolder } from './disk/seen.ts'
+import { Failure } from './output/failure.ts'
 
 export const DOT = '.quarn'
 

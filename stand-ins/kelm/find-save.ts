@@ -1,6 +1,6 @@
 import { needSave, type Save, SaveNotHere, saveByNumber, savesByPrefix } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
-import { Failure } from './failure.ts'
+import { Failure } from './output/failure.ts'
 import { positionOf } from './position.ts'
 
 /**

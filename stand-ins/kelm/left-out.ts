@@ -1,7 +1,7 @@
 import { type Store, sql } from '../store/database.ts'
 import { fileAt } from '../store/file-lists.ts'
 import type { Copy } from './copy.ts'
-import type { Output } from './output.ts'
+import type { Output } from './output/output.ts'
 import { workingFiles } from './position.ts'
 
 /**

@@ -1,9 +1,9 @@
 import { whenFree } from '../store/database.ts'
 import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
+import { keepScan, scanFilled, type Unheld } from './disk/scan.ts'
 import { filledLinks, listOf } from './filled-links.ts'
 import { linksNow } from './position.ts'
-import { keepScan, scanFilled, type Unheld } from './scan.ts'
 
 /** What the person wrote into folders that other projects fill: no save of this one takes it. */
 export function linkedEdits(copy: Copy, rules: ContentRules): Unheld[] {

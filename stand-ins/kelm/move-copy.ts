@@ -4,11 +4,11 @@ import { EMPTY_LIST, fileAt } from '../store/file-lists.ts'
 import { commonSave, holds, needSave, type Save, savesBeyond } from '../store/saves.ts'
 import { contentRules } from './content-rules.ts'
 import type { Copy } from './copy.ts'
-import { stagedState } from './failure.ts'
+import { replaceFiles } from './disk/replace-files.ts'
+import type { Moved, Replacement } from './disk/write-files.ts'
+import { stagedState } from './output/failure.ts'
 import { planMove, planReset, stopAtEdits } from './plan-move.ts'
 import { linksAfter, positionOf, setPosition, waitingMerge } from './position.ts'
-import { replaceFiles } from './replace-files.ts'
-import type { Moved, Replacement } from './write-files.ts'
 
 /**
  * What happens to unsaved edits in the way: `stop` refuses the move, `keep` leaves those files as they are, `drop` puts

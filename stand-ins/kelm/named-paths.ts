@@ -1,7 +1,7 @@
 import { readFileSync, realpathSync } from 'node:fs'
 import { isAbsolute, resolve } from 'node:path'
 import type { Copy } from './copy.ts'
-import { Failure } from './failure.ts'
+import { Failure } from './output/failure.ts'
 import type { Run } from './run.ts'
 
 /** The project paths that a call names, on its line and in its target list. The whole project is `''`. */

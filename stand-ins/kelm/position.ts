@@ -4,7 +4,7 @@ import { EMPTY_LIST } from '../store/file-lists.ts'
 import { mergeLinks } from '../store/merge-lists.ts'
 import { holds, type Link, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
-import { damagedStore } from './failure.ts'
+import { damagedStore } from './output/failure.ts'
 
 /** Where a copy stands: on a branch, and on the save that its working files are those of. */
 type Position = { branch: Branch; save: Save | undefined }

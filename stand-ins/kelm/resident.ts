@@ -1,6 +1,6 @@
 import { lineCutter } from '../../src/base/line-cutter.ts'
-import { keepThreads } from './look-ahead.ts'
-import { writeWhole } from './output.ts'
+import { keepThreads } from './disk/look-ahead.ts'
+import { writeWhole } from './output/output.ts'
 import { runOnce } from './run-once.ts'
 
 type Request = { argv: string[]; cwd?: string; job?: number }

@@ -1,6 +1,6 @@
 import { readArguments } from './arguments.ts'
-import { asFailure, Failure } from './failure.ts'
-import { type OutputKind, openOutput } from './output.ts'
+import { asFailure, Failure } from './output/failure.ts'
+import { type OutputKind, openOutput } from './output/output.ts'
 import { findVerb } from './verbs.ts'
 
 type Ask = { argv: readonly string[]; folder: string; env: NodeJS.ProcessEnv } & Omit<OutputKind, 'debug'>

@@ -1,5 +1,5 @@
 import type { Call } from './arguments.ts'
-import type { Output } from './output.ts'
+import type { Output } from './output/output.ts'
 
 /** One run of `kelm`, in a process of its own or in a resident one. */
 export type Run = { call: Call; folder: string; env: NodeJS.ProcessEnv; out: Output }

@@ -2,8 +2,8 @@ import { sql } from '../store/database.ts'
 import { type FileEntry, fileAt } from '../store/file-lists.ts'
 import type { Link } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
+import type { DiskFile } from './disk/scan.ts'
 import { linksNow, positionOf, workingFiles } from './position.ts'
-import type { DiskFile } from './scan.ts'
 
 /** What the next save takes. A file without an id is new, or has moved here from a path that is gone. */
 export type Staged = { path: string; before: FileEntry | undefined; after: StagedFile | undefined }

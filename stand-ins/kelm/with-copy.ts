@@ -3,13 +3,13 @@ import { branches } from '../store/branches.ts'
 import { fact, openStore, openToRead, setFact } from '../store/database.ts'
 import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
-import { Failure } from './failure.ts'
+import { renewFromFolder } from './disk/renew-from-folder.ts'
+import { recover, recoverLocked } from './disk/replace-files.ts'
 import { missingFrom } from './missing.ts'
+import { Failure } from './output/failure.ts'
 import { positionOf } from './position.ts'
-import { renewFromFolder } from './renew-from-folder.ts'
-import { recover, recoverLocked } from './replace-files.ts'
 import { isOnline, type Run } from './run.ts'
-import { bringPieces, learn, renewPiece, withVault } from './vault.ts'
+import { bringPieces, learn, renewPiece, withVault } from './vault/vault.ts'
 
 type Work<T> = (copy: Copy) => T | Promise<T>
 

@@ -1,7 +1,7 @@
 import { flushed, sql } from '../../store/database.ts'
-import { asFailure, Failure } from '../failure.ts'
 import { saveStaged, tellSave } from '../make-save.ts'
 import { missingFrom } from '../missing.ts'
+import { asFailure, Failure } from '../output/failure.ts'
 import { positionOf, waitingMerge } from '../position.ts'
 import type { Run } from '../run.ts'
 import { changedLinks } from '../staged.ts'

@@ -2,10 +2,10 @@ import { type Branch, branchByName } from '../../store/branches.ts'
 import { type KeptSave, keptLine, parseSave, type Save } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { findSave } from '../find-save.ts'
-import type { Output } from '../output.ts'
+import type { Output } from '../output/output.ts'
 import { positionOf } from '../position.ts'
 import { isOnline, type Run } from '../run.ts'
-import { learn, withVault } from '../vault.ts'
+import { learn, withVault } from '../vault/vault.ts'
 import { readCopy } from '../with-copy.ts'
 
 const READ_AT_ONCE = 1000

@@ -1,7 +1,7 @@
 import { positionOf } from '../position.ts'
-import { pushBranch } from '../push-branch.ts'
 import type { Run } from '../run.ts'
-import { withVault } from '../vault.ts'
+import { pushBranch } from '../vault/push-branch.ts'
+import { withVault } from '../vault/vault.ts'
 import { inCopy } from '../with-copy.ts'
 
 export async function push(run: Run): Promise<void> {

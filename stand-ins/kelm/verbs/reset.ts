@@ -2,18 +2,18 @@ import { type FileEntry, fileAt, filesBelow, folderAt } from '../../store/file-l
 import { openClashes } from '../clashes.ts'
 import { contentRules, inView } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
-import { Failure } from '../failure.ts'
+import { replaceFiles } from '../disk/replace-files.ts'
+import type { Replacement } from '../disk/write-files.ts'
 import { findSave } from '../find-save.ts'
 import { fillLink } from '../links.ts'
 import { projectPath } from '../named-paths.ts'
+import { Failure } from '../output/failure.ts'
 import { restoring } from '../plan-move.ts'
 import { linksNow, workingFiles } from '../position.ts'
-import { replaceFiles } from '../replace-files.ts'
 import type { Run } from '../run.ts'
 import { stagedRows, unstageFile } from '../staged.ts'
-import { withVault } from '../vault.ts'
+import { withVault } from '../vault/vault.ts'
 import { changing, inCopy } from '../with-copy.ts'
-import type { Replacement } from '../write-files.ts'
 
 /** Writes a file or a folder as a save has it, the working one unless another is named. The position stays. */
 export async function reset(run: Run): Promise<void> {

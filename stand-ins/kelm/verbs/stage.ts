@@ -2,10 +2,10 @@ import { atomically } from '../../store/database.ts'
 import { contentRules } from '../content-rules.ts'
 import { linkedEdits } from '../linked-edits.ts'
 import { namedPaths } from '../named-paths.ts'
+import { tellUnheld } from '../output/tell-unsavable.ts'
 import type { Run } from '../run.ts'
 import { stagePaths } from '../stage-paths.ts'
 import { changedPaths, noteChanged, stageSummary } from '../staged.ts'
-import { tellUnheld } from '../tell-unsavable.ts'
 import { changeCopy } from '../with-copy.ts'
 
 /** Notes paths that are known to have changed; the next `stage .` looks at these alone. */

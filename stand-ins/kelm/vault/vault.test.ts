@@ -5,11 +5,11 @@ import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { PROOF_PATH } from '../../src/base/server-proof.ts'
-import { startCloud, type TestCloud } from '../../test/support/cloud.ts'
-import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../test/support/engine.ts'
-import { tempFolder } from '../../test/support/temp-folder.ts'
-import { closeStore, openStore } from '../store/database.ts'
+import { PROOF_PATH } from '../../../src/base/server-proof.ts'
+import { startCloud, type TestCloud } from '../../../test/support/cloud.ts'
+import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../../test/support/engine.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { closeStore, openStore } from '../../store/database.ts'
 
 let cloud: TestCloud
 let ann: string

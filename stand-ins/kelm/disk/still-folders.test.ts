@@ -2,8 +2,8 @@ import { chmodSync, readFileSync, renameSync, rmSync, statSync, utimesSync, writ
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { engineCopy } from '../../test/support/engine.ts'
-import { openStore } from '../store/database.ts'
+import { engineCopy } from '../../../test/support/engine.ts'
+import { openStore } from '../../store/database.ts'
 
 const rules = (text: string) => (root: string) => writeFileSync(join(root, '.quarnignore'), text)
 

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, mkdirSync, openSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { parentPort } from 'node:worker_threads'
-import { unpack } from '../store/packing.ts'
+import { unpack } from '../../store/packing.ts'
 
 /** New files below a folder, each with where its bytes lie among all of them, packed as they travelled. */
 export type Parcel = { folder: string; bytes: Uint8Array<ArrayBuffer>; files: ParcelFile[] }

@@ -11,8 +11,8 @@ import {
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { engineCopy, kelm } from '../../test/support/engine.ts'
-import { openStore } from '../store/database.ts'
+import { engineCopy, kelm } from '../../../test/support/engine.ts'
+import { openStore } from '../../store/database.ts'
 
 test('threads that look ahead in a large project find what a scan without them finds', async () => {
   const copy = engineCopy()

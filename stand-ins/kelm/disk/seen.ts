@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs'
-import { type Store, sql } from '../store/database.ts'
-import { isFresh } from '../store/fresh.ts'
+import { type Store, sql } from '../../store/database.ts'
+import { isFresh } from '../../store/fresh.ts'
 
 /**
  * What the files of a folder held when they were last read, by name, so that an unchanged file is not read again. A

@@ -1,4 +1,4 @@
-import { Failure } from './failure.ts'
+import { Failure } from '../output/failure.ts'
 
 /** A host is letters, digits and dots, or a number in brackets: anything else could be read as two different ones. */
 const VAULT = /^(vellorans?):\/\/([a-z0-9.-]+|\[[0-9a-f:.]+\])(:\d+)?(?=[/?#]|$)/i

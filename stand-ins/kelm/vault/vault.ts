@@ -1,12 +1,19 @@
-import { branches, keepBranch } from '../store/branches.ts'
-import { atomically, sql } from '../store/database.ts'
-import { takeRecords } from '../store/exchange.ts'
-import type { Frame } from '../store/frames.ts'
-import { type Arrived, missingPieces, partsIn, slicesFrame, slicesToCome, takeParts } from '../store/piece-transfer.ts'
-import { finishPiece, forgetPiece, keepLaterPart } from '../store/pieces.ts'
-import { getSave } from '../store/saves.ts'
-import { bytesOf, dropDamaged, type Slice, slicesIn, slicesOf } from '../store/slices.ts'
-import type { Ask, Coming, Learnt } from '../store/vault-asks.ts'
+import { branches, keepBranch } from '../../store/branches.ts'
+import { atomically, sql } from '../../store/database.ts'
+import { takeRecords } from '../../store/exchange.ts'
+import type { Frame } from '../../store/frames.ts'
+import {
+  type Arrived,
+  missingPieces,
+  partsIn,
+  slicesFrame,
+  slicesToCome,
+  takeParts,
+} from '../../store/piece-transfer.ts'
+import { finishPiece, forgetPiece, keepLaterPart } from '../../store/pieces.ts'
+import { getSave } from '../../store/saves.ts'
+import { bytesOf, dropDamaged, type Slice, slicesIn, slicesOf } from '../../store/slices.ts'
+import type { Ask, Coming, Learnt } from '../../store/vault-asks.ts'
 import {
   askVault,
   type Connection,
@@ -15,11 +22,11 @@ import {
   type Patience,
   VaultRefused,
   VaultSilent,
-} from '../store/vault-client.ts'
-import { type Copy, remoteUrl } from './copy.ts'
-import { Failure } from './failure.ts'
-import { isOnline, type Run } from './run.ts'
-import { sizeWords } from './size-words.ts'
+} from '../../store/vault-client.ts'
+import { type Copy, remoteUrl } from '../copy.ts'
+import { Failure } from '../output/failure.ts'
+import { sizeWords } from '../output/size-words.ts'
+import { isOnline, type Run } from '../run.ts'
 import { vaultOrigin } from './vault-address.ts'
 import { refusalWords } from './vault-words.ts'
 

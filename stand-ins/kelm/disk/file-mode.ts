@@ -1,6 +1,6 @@
 import { chmodSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import type { Copy } from './copy.ts'
+import type { Copy } from '../copy.ts'
 
 /**
  * Whether a file on disk can be run. Where the disk keeps no such mark, it is as the save has it: undefined for a file that

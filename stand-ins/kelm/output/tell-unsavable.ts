@@ -1,5 +1,5 @@
+import type { Unheld } from '../disk/scan.ts'
 import type { Output } from './output.ts'
-import type { Unheld } from './scan.ts'
 
 const WORDS: Record<Unheld['why'], string> = {
   unreadable: "left as it was, since it can't be read",

@@ -1,4 +1,4 @@
-import { type Store, sql } from '../store/database.ts'
+import { type Store, sql } from '../../store/database.ts'
 
 /**
  * A folder whose files were all found to be those of the save keeps a print of how it looked then. While it looks the same,

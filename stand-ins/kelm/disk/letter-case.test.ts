@@ -1,8 +1,8 @@
 import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
-import { type EngineCopy, engineCopy, newProject } from '../../test/support/engine.ts'
-import { foldingFolder } from '../../test/support/folding-folder.ts'
+import { type EngineCopy, engineCopy, newProject } from '../../../test/support/engine.ts'
+import { foldingFolder } from '../../../test/support/folding-folder.ts'
 
 const folder = foldingFolder()
 let copy: EngineCopy

@@ -1,9 +1,9 @@
 import { lstatSync, type Stats } from 'node:fs'
-import { leadsElsewhere } from '../store/own-names.ts'
-import { measureFile } from '../store/pieces.ts'
-import { type Copy, DOT } from './copy.ts'
+import { leadsElsewhere } from '../../store/own-names.ts'
+import { measureFile } from '../../store/pieces.ts'
+import { type Copy, DOT } from '../copy.ts'
+import { Failure } from '../output/failure.ts'
 import { canBeHere, inPlaceOf } from './disk-names.ts'
-import { Failure } from './failure.ts'
 
 /** The project's file at this path; none where a folder on the way is a link to elsewhere or another project. */
 export function fileOnDisk(copy: Copy, path: string): Stats | undefined {

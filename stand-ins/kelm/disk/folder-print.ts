@@ -1,6 +1,6 @@
 import { type Dirent, lstatSync, type Stats } from 'node:fs'
-import { isFresh } from '../store/fresh.ts'
-import { hashOf } from '../store/hashes.ts'
+import { isFresh } from '../../store/fresh.ts'
+import { hashOf } from '../../store/hashes.ts'
 
 /**
  * How many entries a folder has and a hash of how they look, and the looks of its files. No print where a file is so fresh

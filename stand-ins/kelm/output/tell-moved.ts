@@ -1,6 +1,6 @@
+import type { Moved } from '../disk/write-files.ts'
 import type { Output } from './output.ts'
 import { sizeWords } from './size-words.ts'
-import type { Moved } from './write-files.ts'
 
 /** Says how far a run is with the working files. Callers end a run that is silent for long. */
 export function tellMoved(out: Output): (moved: Moved) => void {

@@ -1,11 +1,11 @@
 import { join } from 'node:path'
-import { atomically, sql } from '../store/database.ts'
-import { filesBelow } from '../store/file-lists.ts'
-import { forgetPiece, keepFile } from '../store/pieces.ts'
-import { dropDamaged, slicesOf } from '../store/slices.ts'
-import type { Copy } from './copy.ts'
+import { atomically, sql } from '../../store/database.ts'
+import { filesBelow } from '../../store/file-lists.ts'
+import { forgetPiece, keepFile } from '../../store/pieces.ts'
+import { dropDamaged, slicesOf } from '../../store/slices.ts'
+import type { Copy } from '../copy.ts'
+import { workingFiles } from '../position.ts'
 import { hashOnDisk } from './disk-files.ts'
-import { workingFiles } from './position.ts'
 import { seenFolder } from './seen.ts'
 
 /** Takes content that the store has damaged from a working file that still holds it. Answers whether there is one. */
