@@ -18,13 +18,13 @@ import type { Version } from '../state/content.ts'
 import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import { capital, count } from '../words.ts'
-import { Compare } from './compare.tsx'
-import { comparing } from './compare-ways.tsx'
+import { Compare } from './compare/compare.tsx'
+import { comparing } from './compare/compare-ways.tsx'
+import type { Side } from './compare/side.tsx'
+import { Together } from './compare/together.tsx'
 import { Refusal } from './note.tsx'
-import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
-import { Together } from './together.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function ClashStage({ clash }: { clash: Clash }) {

@@ -11,10 +11,10 @@ import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { saveOf, shown, timeOf } from '../state/time.ts'
 import { before, compared, isAlone } from '../state/versions.ts'
 import { day, makerOf } from '../words.ts'
-import { Compare } from './compare.tsx'
+import { Compare } from './compare/compare.tsx'
+import type { Side } from './compare/side.tsx'
 import { Icon } from './icon.tsx'
 import { Empty, Refusal } from './note.tsx'
-import type { Side } from './side.tsx'
 import { StageHead } from './stage-head.tsx'
 
 /** What the earlier side is called until its save is known. */

@@ -15,9 +15,9 @@ import { save as saveChanges } from '../state/saving.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
 import { at, latest, newest, shown } from '../state/time.ts'
 import { count, size } from '../words.ts'
-import { whatOf } from './file-row.tsx'
+import { whatOf } from './changes/file-row.tsx'
+import { Both } from './compare/texts.tsx'
 import { Rows } from './rows.tsx'
-import { Both } from './texts.tsx'
 import { Thumb } from './thumb.tsx'
 
 const TILE_HEIGHT = 190

@@ -10,10 +10,10 @@ import { isOpened, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { entriesOn, isTalkOpen } from '../state/talk.ts'
 import { shown } from '../state/time.ts'
-import { comparedTold, Ways } from './compare-ways.tsx'
+import { comparedTold, Ways } from './compare/compare-ways.tsx'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
-import { turnTalk } from './talk-panel.tsx'
+import { turnTalk } from './talk/talk-panel.tsx'
 
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 

@@ -1,8 +1,8 @@
 import { BackButton, Bar } from '../parts/bar.tsx'
+import { PutThere } from '../parts/captures/put-there.tsx'
+import { ScreenPicture } from '../parts/captures/screen-picture.tsx'
+import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty, Refusal } from '../parts/note.tsx'
-import { PutThere } from '../parts/put-there.tsx'
-import { ScreenPicture } from '../parts/screen-picture.tsx'
-import { TakenBefore } from '../parts/taken-before.tsx'
 import { taken, takePicture } from '../state/taken.ts'
 
 /** A picture of the screen, which can become a file of a project. */

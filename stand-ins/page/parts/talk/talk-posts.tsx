@@ -1,12 +1,12 @@
 import { useEffect, useRef } from 'preact/hooks'
-import { type Entry, velloran } from '../bridge.ts'
-import { useAnswer } from '../state/answer.ts'
-import { isMe } from '../state/me.ts'
-import { project } from '../state/place.ts'
-import { talks, targetOf, unsent } from '../state/talk.ts'
-import { agentOf, capital, sentence, when } from '../words.ts'
-import { LongText } from './long-text.tsx'
-import { Empty, Note, Unread } from './note.tsx'
+import { type Entry, velloran } from '../../bridge.ts'
+import { useAnswer } from '../../state/answer.ts'
+import { isMe } from '../../state/me.ts'
+import { project } from '../../state/place.ts'
+import { talks, targetOf, unsent } from '../../state/talk.ts'
+import { agentOf, capital, sentence, when } from '../../words.ts'
+import { LongText } from '../compare/long-text.tsx'
+import { Empty, Note, Unread } from '../note.tsx'
 
 /** What was said about a file, or about the whole project. */
 export function Said({ path }: { path: string | undefined }) {

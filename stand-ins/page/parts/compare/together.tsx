@@ -1,10 +1,10 @@
 import { useEffect, useMemo, useRef } from 'preact/hooks'
-import type { Clash } from '../bridge.ts'
-import { words } from '../compare-texts.ts'
-import type { Merged, Side } from '../merge-texts.ts'
-import { isProse, nameOf } from '../paths.ts'
-import { useAnswer } from '../state/answer.ts'
-import { type Choice, settling, whose } from '../state/clash.ts'
+import type { Clash } from '../../bridge.ts'
+import { words } from '../../compare-texts.ts'
+import type { Merged, Side } from '../../merge-texts.ts'
+import { isProse, nameOf } from '../../paths.ts'
+import { useAnswer } from '../../state/answer.ts'
+import { type Choice, settling, whose } from '../../state/clash.ts'
 import {
   choosePart,
   keepText,
@@ -19,9 +19,9 @@ import {
   toNext,
   type Word,
   wordAt,
-} from '../state/together.ts'
-import { Ghosts, Refusal, Unread } from './note.tsx'
-import { StageHead } from './stage-head.tsx'
+} from '../../state/together.ts'
+import { Ghosts, Refusal, Unread } from '../note.tsx'
+import { StageHead } from '../stage-head.tsx'
 import { Lines, Mark } from './texts.tsx'
 
 /** A text that two people changed, with both changes in it, and a choice wherever they changed the same. */

@@ -1,9 +1,9 @@
-import type { Save } from '../bridge.ts'
-import { titleOf } from '../save-title.ts'
-import { at, latest, timeOf } from '../state/time.ts'
-import { makerOf, when } from '../words.ts'
-import { Empty } from './note.tsx'
-import { Rows } from './rows.tsx'
+import type { Save } from '../../bridge.ts'
+import { titleOf } from '../../save-title.ts'
+import { at, latest, timeOf } from '../../state/time.ts'
+import { makerOf, when } from '../../words.ts'
+import { Empty } from '../note.tsx'
+import { Rows } from '../rows.tsx'
 
 /** What was saved last and by whom, while nothing waits to be saved. */
 export function LatestSaves() {

@@ -1,6 +1,6 @@
-import { getFiles, toGet } from '../state/holdings.ts'
-import { size } from '../words.ts'
-import { Empty, Refusal } from './note.tsx'
+import { getFiles, toGet } from '../../state/holdings.ts'
+import { size } from '../../words.ts'
+import { Empty, Refusal } from '../note.tsx'
 
 /** In place of the list while none of the project's files is here. */
 export function NoFiles() {

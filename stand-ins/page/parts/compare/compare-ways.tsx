@@ -1,5 +1,5 @@
 import { type Signal, signal } from '@preact/signals'
-import { Pick, type Way } from './pick.tsx'
+import { Pick, type Way } from '../pick.tsx'
 
 const PICTURES: Way[] = [
   { way: 'side', label: 'Side by side', icon: 'side' },

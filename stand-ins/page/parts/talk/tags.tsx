@@ -1,7 +1,7 @@
 import { useState } from 'preact/hooks'
-import { counts, tag, tagged, tags } from '../state/talk.ts'
-import { Icon } from './icon.tsx'
-import { Refusal } from './note.tsx'
+import { counts, tag, tagged, tags } from '../../state/talk.ts'
+import { Icon } from '../icon.tsx'
+import { Refusal } from '../note.tsx'
 
 /** The words on a file. */
 export function Tags({ path }: { path: string }) {

@@ -1,11 +1,11 @@
 import { useEffect } from 'preact/hooks'
-import { velloran } from '../bridge.ts'
-import { useAnswer } from '../state/answer.ts'
-import { addressOf, type Capture, captures, deleteCapture, refreshCaptures, showCapture } from '../state/captures.ts'
-import { taken } from '../state/taken.ts'
-import { dayOrClock } from '../words.ts'
-import { Icon } from './icon.tsx'
-import { Menu } from './menu.tsx'
+import { velloran } from '../../bridge.ts'
+import { useAnswer } from '../../state/answer.ts'
+import { addressOf, type Capture, captures, deleteCapture, refreshCaptures, showCapture } from '../../state/captures.ts'
+import { taken } from '../../state/taken.ts'
+import { dayOrClock } from '../../words.ts'
+import { Icon } from '../icon.tsx'
+import { Menu } from '../menu.tsx'
 
 /** The pictures and colours of this computer. */
 export function TakenBefore() {

@@ -1,9 +1,9 @@
-import { keyName } from '../keys.ts'
-import { nameOf } from '../paths.ts'
-import { draft, writeDraft } from '../state/drafts.ts'
-import { project } from '../state/place.ts'
-import { say } from '../state/talk.ts'
-import { Refusal } from './note.tsx'
+import { keyName } from '../../keys.ts'
+import { nameOf } from '../../paths.ts'
+import { draft, writeDraft } from '../../state/drafts.ts'
+import { project } from '../../state/place.ts'
+import { say } from '../../state/talk.ts'
+import { Refusal } from '../note.tsx'
 
 export function Say({ path }: { path: string | undefined }) {
   const about = `talk ${path ?? ''}`

@@ -1,5 +1,5 @@
-import { send } from '../state/sending.ts'
-import { Empty, Refusal } from './note.tsx'
+import { send } from '../../state/sending.ts'
+import { Empty, Refusal } from '../note.tsx'
 
 /** Only what is in the cloud can be talked about. */
 export function NotSent() {

@@ -1,11 +1,11 @@
-import { keyName } from '../keys.ts'
-import { changed, ticked } from '../state/changes.ts'
-import { current, quietTime } from '../state/projects.ts'
-import { message, save, setMessage } from '../state/saving.ts'
-import { count } from '../words.ts'
-import { Icon } from './icon.tsx'
+import { keyName } from '../../keys.ts'
+import { changed, ticked } from '../../state/changes.ts'
+import { current, quietTime } from '../../state/projects.ts'
+import { message, save, setMessage } from '../../state/saving.ts'
+import { count } from '../../words.ts'
+import { Icon } from '../icon.tsx'
+import { Refusal } from '../note.tsx'
 import { showGone } from './list-rows.tsx'
-import { Refusal } from './note.tsx'
 
 /** Says what changed, and saves the ticked files. */
 export function SaveForm() {
