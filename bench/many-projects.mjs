@@ -1,13 +1,11 @@
 // How soon the first window of a new browser profile has words when many projects are listed, beside one, and how many
 // engine processes that starts. Nobody has touched the projects since they were listed.
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { WebSocket } from 'ws'
+import { application, end } from './support/application.mjs'
 import { findingsOf } from './support/findings.mjs'
-import { HOUSE, inFolder, KELM } from './support/in-folder.mjs'
+import { inFolder, KELM } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 import { familyOf, processorMs } from './support/used-by-processes.mjs'
 
@@ -47,39 +45,30 @@ export default async function manyProjects(many = 50) {
 
 function started(count) {
   return inFolder(async (folder, compile) => {
-    const env = {
-      ...process.env,
-      HOME: folder,
-      XDG_DATA_HOME: folder,
-      VELLORAN_KELM_PIPE: '0',
-      VELLORAN_KELM_DAEMON: '0',
-      VELLORAN_SERVICE_AUTOSTART: '0',
-      VELLORAN_UNSEEN: '1',
-      VELLORAN_LOCAL_UI: '1',
-    }
+    const alone = { VELLORAN_KELM_PIPE: '0', VELLORAN_KELM_DAEMON: '0' }
+    const env = { ...process.env, ...alone, HOME: folder, XDG_DATA_HOME: folder }
     findingsOf(await compile(PROGRAM), [folder, String(count)], env)
+    const { personAtWindow } = await import(await compile(`export * from './test/support/person-at-window.ts'`))
     const rounds = []
-    for (let round = 0; round < ROUNDS; round++) rounds.push(await start(folder, env))
+    for (let round = 0; round < ROUNDS; round++) rounds.push(await start(folder, alone, personAtWindow))
     const usual = what => median(rounds.map(round => round[what]))
     return { word: usual('word'), engines: usual('engines'), used: usual('used') }
   })
 }
 
-async function start(folder, env) {
+async function start(folder, env, personAtWindow) {
   const [browser, bin, starts] = [join(folder, 'velloran', 'browser'), join(folder, 'bin'), join(folder, 'starts')]
   rmSync(browser, { recursive: true, force: true })
   mkdirSync(bin, { recursive: true })
   writeFileSync(starts, '')
   writeFileSync(join(bin, 'kelm'), `#!/bin/sh\necho >> '${starts}'\nexec '${KELM}' "$@"\n`, { mode: 0o755 })
   const from = performance.now()
-  const running = spawn(process.execPath, [join(HOUSE, 'bin', 'velloran.cjs')], {
-    env: { ...env, VELLORAN_KELM_DIR: bin },
-    stdio: 'ignore',
-    detached: true,
-  })
+  const running = application(folder, { ...env, VELLORAN_KELM_DIR: bin, VELLORAN_LOCAL_UI: '1' })
   try {
-    await shows(join(browser, 'DevToolsActivePort'), /project\d/, running)
+    const person = await personAtWindow(join(folder, 'velloran'))
+    await (await person.window('Velloran')).sees('project0')
     const word = performance.now() - from
+    person.leave()
     const counted = () => readFileSync(starts, 'utf8').length
     let engines
     do {
@@ -88,34 +77,6 @@ async function start(folder, env) {
     } while (counted() > engines)
     return { word, engines, used: processorMs(familyOf(running.pid)) }
   } finally {
-    process.kill(-running.pid, 'SIGKILL')
-    await wait(500)
-  }
-}
-
-/** Waits until the window's page has such words. */
-async function shows(portFile, words, running) {
-  const look = async () => {
-    const [port] = readFileSync(portFile, 'utf8').split('\n')
-    const pages = await (await fetch(`http://127.0.0.1:${port}/json/list`)).json()
-    const page = pages.find(({ type, url }) => type === 'page' && !url.startsWith('data:'))
-    return page && words.test(await textOf(page.webSocketDebuggerUrl))
-  }
-  while (!(await look().catch(() => false))) {
-    if (running.exitCode !== null) throw new Error('Velloran did not start')
-    await wait(20)
-  }
-}
-
-async function textOf(address) {
-  const socket = new WebSocket(address)
-  try {
-    await once(socket, 'open')
-    const params = { expression: 'document.body.innerText', returnByValue: true }
-    socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
-    const [answer] = await once(socket, 'message')
-    return JSON.parse(answer).result.result.value
-  } finally {
-    socket.close()
+    await end(running)
   }
 }

@@ -6,7 +6,8 @@ import { createServer } from 'node:http'
 import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as wait } from 'node:timers/promises'
-import { HOUSE, inFolder } from './support/in-folder.mjs'
+import { application, end } from './support/application.mjs'
+import { inFolder } from './support/in-folder.mjs'
 import { median } from './support/median.mjs'
 import { familyOf, processorMs } from './support/used-by-processes.mjs'
 
@@ -42,7 +43,7 @@ export default async function window() {
     console.log(`  Velloran           ${own.toFixed(0)} ms, ${(own - plain).toFixed(0)} more (aim: at most 200)`)
     await inFolder(async folder => {
       page.html = CALLING
-      const running = application(folder, ['--hidden'], page.address)
+      const running = application(folder, { VELLORAN_URL: page.address }, ['--hidden'])
       console.log(`a call of the page: ${Number(await page.said()).toFixed(2)} ms at the median (aim: under 1)`)
       if (process.platform === 'linux') {
         await wait(SETTLED_MS)
@@ -88,7 +89,7 @@ async function untilWindow(page, folder) {
   page.html = ''
   const log = join(folder, 'velloran', 'main.log')
   const start = performance.now()
-  const running = application(folder, [], page.address)
+  const running = application(folder, { VELLORAN_URL: page.address })
   while (!(existsSync(log) && readFileSync(log, 'utf8').includes('WINDOW VISIBLE'))) {
     if (running.exitCode !== null) throw new Error('Velloran did not start')
     await wait(2)
@@ -96,29 +97,4 @@ async function untilWindow(page, folder) {
   const took = performance.now() - start
   await end(running)
   return took
-}
-
-function application(folder, words, address) {
-  const env = {
-    ...process.env,
-    HOME: folder,
-    XDG_DATA_HOME: folder,
-    VELLORAN_UNSEEN: '1',
-    VELLORAN_SERVICE_AUTOSTART: '0',
-    VELLORAN_URL: address,
-  }
-  const program = join(HOUSE, 'bin', 'velloran.cjs')
-  return spawn(process.execPath, [program, ...words], { env, stdio: 'ignore', detached: true })
-}
-
-/** Ends a process with all that it started, which would still write into its folder. */
-async function end({ pid }) {
-  for (;;) {
-    try {
-      process.kill(-pid, 'SIGKILL')
-    } catch {
-      return
-    }
-    await wait(20)
-  }
 }
