@@ -22,8 +22,10 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
   const ours = new Map<string, FileChange>()
   for (const change of compareLists(store, base, mine)) ours.set(change.path, change)
   const merged: Merged = { edits: new Map(), clashes: [], blocked: undefined }
+  const added: FileChange[] = []
   for (const { path, before, after } of compareLists(store, base, theirs)) {
     const own = ours.get(path)
+    if (!own && !before) added.push({ path, before, after })
     if (!own) merged.edits.set(path, after)
     else if (own.after && after) {
       const both = mergeFiles(before, own.after, after)
@@ -33,23 +35,23 @@ export function mergeLists(store: Store, base: string, mine: string, theirs: str
     else if ((own.after || after) && !broughtBack({ before, after }))
       merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
   }
-  followMoves(merged, ours)
+  followMoves(merged, [...ours.values()], added)
   merged.blocked = fileAndFolder(store, mine, merged)
   return merged
 }
 
 /** What one side wrote into a file goes with it to where the other side moved it: a folder's new name is no clash. */
-function followMoves(merged: Merged, ours: Map<string, FileChange>): void {
+function followMoves(merged: Merged, ours: FileChange[], theirs: FileChange[]): void {
   const halves = merged.clashes.filter(({ base, mine, theirs }) => base && !(mine && theirs))
   if (halves.length === 0) return
-  const [theirPlaces, ourPlaces] = [merged.edits, new Map([...ours].map(([path, { after }]) => [path, after]))].map(
-    files => new Map([...files].flatMap(([path, file]) => (file ? [[file.id, { path, file }] as const] : []))),
+  const [ourPlaces, theirPlaces] = [ours, theirs].map(
+    changes => new Map(changes.flatMap(change => (change.after && !change.before ? [[change.after.id, change]] : []))),
   )
   const followed = new Set<Clash>()
   for (const clash of halves) {
     const { path, base, mine, theirs } = clash
     const moved = (mine ? theirPlaces : ourPlaces)!.get(base!.id)
-    const both = moved && mergeFiles(base, moved.file, (mine ?? theirs)!)
+    const both = moved && mergeFiles(base, moved.after!, (mine ?? theirs)!)
     if (!both || (theirs && isTheirs(merged, moved.path))) continue
     if (mine) merged.edits.set(path, undefined)
     merged.edits.set(moved.path, both)
