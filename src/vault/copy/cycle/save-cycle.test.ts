@@ -9,7 +9,7 @@ import { onTreeChanged } from '../../engine/tree-changes.ts'
 import { diffBlocks } from '../../read-verbs.ts'
 import { stopSharing } from '../moves/stop-sharing.ts'
 import { swapSuperposition } from '../record/swap.ts'
-import { restorePartialBackups } from '../saving/files-in-part.ts'
+import { putBackWhole, restorePartialBackups, takeAway } from '../saving/files-in-part.ts'
 import { neverShareVerdict } from '../saving/never-share-verdict.ts'
 import { stagePick } from '../saving/stage-blocks.ts'
 import { readPick } from '../saving/staging-file.ts'
@@ -83,6 +83,17 @@ test('what is shared no more is in no later save, and stays on this disk', async
   expect(await stopSharing(copy.root, 'out')).toMatchObject({ saved: true, left: ['out/a b.md'] })
   expect([copy.saved('out/a b.md'), copy.saved('c.md'), onDisk(copy, 'out/a b.md')]).toEqual([null, 'c', 'a'])
   expect(await saveNow(copy.root)).toMatchObject({ saved: false })
+})
+
+test('a text that a program went on with while it left what is shared is in no later save either', async () => {
+  const copy = realCopy(ann, 'written on')
+  copy.save('first', { 'app.log': 'one', '.quarnignore': '/app.log\n' })
+  takeAway(copy.root, ['app.log'])
+  copy.write({ 'app.log': 'two', 'b.md': 'b' })
+  putBackWhole(copy.root)
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true })
+  const beside = 'app.log.before-partial-save'
+  expect([onDisk(copy, 'app.log'), onDisk(copy, beside), copy.saved(beside)]).toEqual(['two', 'one', null])
 })
 
 test('a folder that is gone is saved by name only once the person agrees', async () => {

@@ -5,6 +5,7 @@ import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { readPositionNow } from '../../history/position.ts'
+import { noteOpened } from '../../never-share/opened-by-others.ts'
 import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
@@ -163,6 +164,8 @@ function putBackOne(root: string, rel: string, backup: string, saveEnded: string
   const beside = isPartial || sameBytes(backup, file) ? undefined : placeForTextBefore(root, rel, 'partial-save')
   if (isPartial) moveInto(backup, file)
   else if (beside) moveInto(backup, join(root, beside))
+  // It was taken out of what is shared by its own name alone.
+  if (beside && digest === AWAY) noteOpened(root, [beside])
   dropBackup(backup)
   if (beside)
     console.error(
