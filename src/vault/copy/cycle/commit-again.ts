@@ -73,12 +73,12 @@ async function commitPastClash(root: string, project: ProjectRuntime, toSave: To
 /** Stages the folder as it is now, and saves that. */
 async function commitAsItIs(
   root: string,
-  { message, namedPaths }: ToSave,
+  { message, namedPaths, leaving }: ToSave,
   mayDelete: boolean,
 ): Promise<Commit | CycleOutcome> {
   const staged = await stageChanges(root, { namedPaths })
   const refused = mayDelete ? undefined : await refuseMassDelete(root, staged)
   if (refused) return refused
   await holdSwapped(root, { stage: !namedPaths })
-  return commitVersion(root, await saveMessage(root, message, staged), { offline: true, paths: namedPaths })
+  return commitVersion(root, await saveMessage(root, message, staged), { offline: true, paths: namedPaths, leaving })
 }

@@ -85,6 +85,18 @@ test('what is shared no more is in no later save, and stays on this disk', async
   expect(await saveNow(copy.root)).toMatchObject({ saved: false })
 })
 
+test('a file that a program writes all the time is not said to be shared no more', async () => {
+  const copy = realCopy(ann, 'log')
+  copy.save('first', { 'app.log': 'one' })
+  const program = setInterval(() => copy.write({ 'app.log': 'two' }), 1)
+  const error = expect.stringContaining('a program wrote to app.log meanwhile')
+  expect(await stopSharing(copy.root, 'app.log').finally(() => clearInterval(program))).toMatchObject({
+    ok: false,
+    error,
+  })
+  expect(copy.saved('app.log')).toBe('one')
+})
+
 test('a text that a program went on with while it left what is shared is in no later save either', async () => {
   const copy = realCopy(ann, 'written on')
   copy.save('first', { 'app.log': 'one', '.quarnignore': '/app.log\n' })

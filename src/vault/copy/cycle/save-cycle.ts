@@ -89,7 +89,7 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     const written = await writeInPart(root, partsAsked(root, asked))
     if (!written.ok) return written
     takeAway(root, options.leaving)
-    const toSave = { message: message.trim() || 'saved by you', namedPaths, yes: options.yes }
+    const toSave = { message: message.trim() || 'saved by you', namedPaths, leaving: options.leaving, yes: options.yes }
     const outcome = await versionCycleHeld(root, project, toSave).finally(() => putBackWhole(root))
     // The cycle knows the number of its save; a push may have moved the copy on.
     if (isPublished(root) || project.versionCount === undefined) await refreshVersionCount(root)

@@ -11,6 +11,8 @@ export type ToSave = {
   names?: readonly string[] | null
   /** Project paths: only these are saved. */
   namedPaths?: readonly string[] | undefined
+  /** Those of them that leave the project. */
+  leaving?: readonly string[] | undefined
   /** The person said yes to a save that deletes a great many files. */
   yes?: boolean | undefined
 }

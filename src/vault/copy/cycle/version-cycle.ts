@@ -61,7 +61,7 @@ export async function versionCycleHeld(root: string, project: ProjectRuntime, to
     const message = await saveMessage(root, toSave.message, staged)
     const first =
       merged || paths
-        ? await commitVersion(root, message, { offline: true, paths })
+        ? await commitVersion(root, message, { offline: true, paths, leaving: toSave.leaving })
         : await commitMaybeInParts(root, message, staged.files, tellPart(root, project))
     const commit = await commitAgain(root, project, { ...toSave, namedPaths: paths }, first)
     if ('outcome' in commit) return commit

@@ -8,7 +8,7 @@ import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { type CommitRun, commitRun, type SaveMade } from '../../engine/output/commit-output.ts'
-import { underNamed } from '../../engine/output/staged-status.ts'
+import { asPrinted, stagedFiles, underNamed } from '../../engine/output/staged-status.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
@@ -25,7 +25,9 @@ type CommitOptions = {
   timeoutMs?: number
   offline?: boolean
   /** Project paths: only these are saved. */
-  paths?: readonly string[]
+  paths?: readonly string[] | undefined
+  /** Those of them that leave the project. */
+  leaving?: readonly string[] | undefined
   /** Further metadata of the save, as keys and values. */
   metadata?: Record<string, string>
 }
@@ -68,12 +70,24 @@ async function commitNamed(
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
   return withPathList(names.map(orWhole), async list => {
     const staged = await stageTargets(root, list)
-    const saved = staged.ok
-      ? await commitHoldingKeys(root, holdId, message, options)
-      : notMade(`the files named could not be staged (${lastLine(staged.out, 200)})`)
+    const written = staged.ok ? await writtenAnew(root, options.leaving) : []
+    const saved = !staged.ok
+      ? notMade(`the files named could not be staged (${lastLine(staged.out, 200)})`)
+      : written.length > 0
+        ? notMade(
+            `a program wrote to ${firstFew(written)} meanwhile, and it would still be shared: end that program first`,
+          )
+        : await commitHoldingKeys(root, holdId, message, options)
     if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true })
     return saved
   })
+}
+
+/** Files that were to leave the project, and that a program has made anew since they were taken away for that. */
+async function writtenAnew(root: string, leaving: readonly string[] = []): Promise<string[]> {
+  if (leaving.length === 0) return []
+  const staged = new Set(stagedFiles((await copyStatus(root)).out))
+  return leaving.filter(path => staged.has(asPrinted(path)))
 }
 
 /**
