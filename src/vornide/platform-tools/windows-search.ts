@@ -16,6 +16,8 @@ const READS_AT_ONCE = 16
 const KEPT_MS = 5000
 /** Where there are very many files, those made just now are found a little later. */
 const FRESH_WAIT_MS = 300
+/** A list takes tens of megabytes where there are very many files. */
+const FORGOTTEN_MS = 600_000
 const MOST_PATHS = 300_000
 const NOT_ENTERED = new Set([...NO_WORK_FOLDERS, 'AppData'])
 
@@ -46,6 +48,7 @@ function pathsBelow(folder: string): Promise<string[]> {
   const paths = known ? within(walking, FRESH_WAIT_MS).then(fresh => fresh ?? known.paths) : walking
   walked.set(folder, { paths })
   void walking.then(() => walked.set(folder, { paths: walking, at: Date.now() }))
+  setTimeout(() => walked.delete(folder), FORGOTTEN_MS).unref()
   return paths
 }
 
