@@ -1,6 +1,6 @@
 import { once } from 'node:events'
 import { createServer as createHttpServer } from 'node:http'
-import { type AddressInfo, createServer } from 'node:net'
+import { type AddressInfo, createServer, Socket } from 'node:net'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient } from '../../../test/support/cloud-client.ts'
@@ -20,6 +20,19 @@ test('a request that deletes brings its body along', async () => {
   const answer = await fetchFromCloud(`http://127.0.0.1:${port}/`, { method: 'DELETE', body: 'née' })
   expect(await answer.text()).toBe('née')
   echo.close()
+})
+
+test('a cloud that falls silent is not waited for without end', async () => {
+  const silent = createHttpServer((_, answer) => void answer.write('half')).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const setTimeout = Socket.prototype.setTimeout
+  const hurried = vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (this: Socket, ms, act) {
+    return setTimeout.call(this, ms / 1000, act)
+  })
+  const answer = await fetchFromCloud(`http://127.0.0.1:${(silent.address() as AddressInfo).port}/`)
+  await expect(answer.text()).rejects.toThrow()
+  hurried.mockRestore()
+  silent.close()
 })
 
 test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {

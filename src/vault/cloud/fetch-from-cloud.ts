@@ -5,6 +5,8 @@ import { authOrigin } from './origins.ts'
 
 const HERE = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i
 const REDIRECTS_MOST = 5
+/** For so long the platform's `fetch` bears silence, too. */
+const SILENT_MS = 300_000
 /** The platform takes no body for these, not even an empty one. */
 const WITHOUT_BODY = new Set([204, 205, 304])
 
@@ -47,6 +49,7 @@ function answerTo(address: string, { method = 'GET', headers, body, signal }: Re
     const options: ProvenRequest = {
       agent: provingAgent,
       method,
+      timeout: SILENT_MS,
       headers: Object.fromEntries(new Headers(headers)),
       serverKey: address.startsWith(`${authOrigin()}/`) ? process.env.VELLORAN_CLOUD_KEY : undefined,
     }
@@ -56,6 +59,8 @@ function answerTo(address: string, { method = 'GET', headers, body, signal }: Re
     let answer: IncomingMessage | undefined
     const abort = () => (answer ?? asked).destroy(signal!.reason as Error)
     signal?.addEventListener('abort', abort, { once: true })
+    // Whoever reads slowly leaves something to be read.
+    asked.on('timeout', () => answer?.readableLength || asked.destroy(new Error('no answer in time')))
     asked.on('response', response => resolve((answer = response)))
     asked.on('error', error =>
       reject(signal?.aborted ? signal.reason : new TypeError('fetch failed', { cause: error })),
