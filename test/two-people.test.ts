@@ -8,11 +8,13 @@ import type { SettleChoice } from '../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { commitPaths } from '../src/vault/copy/cycle/commit-paths.ts'
 import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { stopSharing } from '../src/vault/copy/moves/stop-sharing.ts'
 import { swapSuperposition } from '../src/vault/copy/record/swap.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
+import { createBranch } from '../src/vault/history/branches/create-branch.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
 import { copyLoss } from '../src/vault/publishing/copy-loss.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -193,6 +195,13 @@ test('a file that others let through the never-share list stays here until its p
 test.each([
   ['Gets', syncNow],
   ['Sends', pushNow],
+  [
+    'Merging',
+    async (root: string) => {
+      expect(await createBranch(root, 'draft')).toMatchObject({ ok: true })
+      return mergeBranch(root, 'draft')
+    },
+  ],
 ])(
   'a folder that somebody stopped sharing keeps no save from them, although others changed a file in it: %s',
   async (name, does) => {

@@ -41,6 +41,7 @@ const ACTIONS: Record<string, Work> = {
         superposed.length > 0 ? `kept in two versions: ${superposed.map(shown).join(', ')}` : undefined,
       ]
     })
+    advise(merged.aside)
     adviseOn(merged, asked)
   },
 }

@@ -1,6 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
-import { count } from '../words.ts'
+import { count, sentence } from '../words.ts'
 import { action } from './action.ts'
 import { changed } from './changes.ts'
 import { tell } from './notice.ts'
@@ -131,7 +131,8 @@ export const bringIn = action(async () => {
   // Where nothing came of it, one goes on as before.
   if (!answer.ok && answer.code !== 'merge_conflict') await switchTo(from)
   else refreshProject()
-  if (answer.ok) tell(`${count(many, 'file')} of ${from} came into the main line.`)
+  const aside = answer.aside && sentence(answer.aside)
+  if (answer.ok) tell([`${count(many, 'file')} of ${from} came into the main line.`, aside].filter(Boolean).join(' '))
   return answer
 })
 

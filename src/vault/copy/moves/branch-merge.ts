@@ -18,13 +18,26 @@ import { saveFirstWords } from '../transfer/save-first.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 
-type MergeAnswer =
+/** `aside` tells where files went that were in the way of others' while the branches were sent. */
+type MergeAnswer = MergedOrNot & { aside?: string }
+type MergedOrNot =
   /** `target` is the branch the copy stands on; `upToDate` tells that it held all of the other. */
   | { ok: true; target: string; superposed?: string[]; detail?: string; upToDate?: boolean }
   | { ok: false; target?: string; code?: string; conflictFiles?: string[]; error: string }
 
 /** Merges another branch into the one the copy stands on. The engine reads both from the vault. */
 export async function mergeBranch(folder: string, branch: string, message?: string): Promise<MergeAnswer> {
+  const aside: string[] = []
+  const merged = await mergeSent(folder, branch, message, aside)
+  return aside.length > 0 ? { ...merged, aside: aside.join('\n') } : merged
+}
+
+async function mergeSent(
+  folder: string,
+  branch: string,
+  message: string | undefined,
+  aside: string[],
+): Promise<MergedOrNot> {
   const root = resolve(folder)
   if (!hasDot(root)) return refused('this folder has no repository yet')
   if (!isPublished(root))
@@ -42,11 +55,11 @@ export async function mergeBranch(folder: string, branch: string, message?: stri
     return refused(`no version called ${name}`)
   if (name === target) return refused(`${name} is the version this copy is on`)
 
-  const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name)
+  const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name, aside)
   if (notPushed) return { ok: false, target, error: notPushed }
   const merged = await mergeHere(root, target, name, message?.trim() || `Merge ${name} into ${target}`)
   if (!merged.ok) return merged
-  const failure = await pushStep(root, `pushing ${target}`)
+  const failure = await pushStep(root, `pushing ${target}`, aside)
   return failure ? { ok: false, target, error: failure } : merged
 }
 
@@ -59,25 +72,26 @@ async function branchesWith(root: string, name: string): Promise<BranchAnswer> {
 }
 
 /** The failure of a push, or null when it went through. */
-async function pushStep(root: string, what: string): Promise<string | null> {
+async function pushStep(root: string, what: string, aside: string[]): Promise<string | null> {
   const push = await pushNow(root)
+  if (push.aside) aside.push(push.aside)
   return push.ok ? null : `${what}: ${push.error ?? 'push failed'}`
 }
 
 /** Brings both branches to the vault. Whatever happens to the other one, the copy ends on its own branch. */
-async function pushBoth(root: string, target: string, name: string): Promise<string | null> {
-  const first = await pushStep(root, `pushing ${target}`)
+async function pushBoth(root: string, target: string, name: string, aside: string[]): Promise<string | null> {
+  const first = await pushStep(root, `pushing ${target}`, aside)
   if (first) return first
   const there = await switchBranch(root, name)
   if (!there.ok) return `switching to ${name}: ${there.error}`
-  const second = await pushStep(root, `pushing ${name}`)
+  const second = await pushStep(root, `pushing ${name}`, aside)
   const back = await switchBranch(root, target)
   return second ?? (back.ok ? null : `returning to ${target}: ${back.error}`)
 }
 
 /** The merge and the look at its clashes hold the project's slot; the pushes around them take it themselves. */
-async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergeAnswer> {
-  const merged = await holdingCopy<MergeAnswer>(root, async runtime => {
+async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergedOrNot> {
+  const merged = await holdingCopy<MergedOrNot>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
     const run = await pastLeftStaged(root, async () => syncRun(await kelm(root, args)))
     const mayClash = run.ok ? run.filesClash : run.mayHaveClashed
