@@ -26,14 +26,16 @@ export async function quarn(copy: SharedCopy, words: string[], onlyMs?: number):
   const running = spawn(process.execPath, [PROGRAM, ...words], {
     cwd: copy.root,
     env: { ...process.env, ...copy.env },
-    stdio: 'ignore',
+    stdio: ['ignore', 'pipe', 'pipe'],
     detached: true,
   })
-  const end = once(running, 'exit')
+  let told = ''
+  for (const stream of [running.stdout, running.stderr]) stream.on('data', text => (told += text))
+  const end = once(running, 'close')
   const isDone = await Promise.race([end.then(() => true), ...(onlyMs === undefined ? [] : [wait(onlyMs, false)])])
   if (!isDone) killAll(running)
   const [status] = await end
-  return [words, isDone ? `ended with ${status}` : 'killed']
+  return [words, isDone ? `ended with ${status}` : 'killed', told]
 }
 
 const COMMANDS: ((world: World, copy: SharedCopy) => Promise<string[]> | string[])[] = [

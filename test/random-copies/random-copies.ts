@@ -19,7 +19,7 @@ import type { SharedCopy } from '../support/shared-project.ts'
 import { DEALT, DEEDS } from './deeds.ts'
 import { endedByNobody, openVersions } from './ended-clashes.ts'
 import { lostLine, readEverySave } from './lost-lines.ts'
-import { toldWrongly } from './told-wrongly.ts'
+import { asideRuns, asideUntold, toldWrongly } from './told-wrongly.ts'
 import { type Around, filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
 
 /**
@@ -52,6 +52,7 @@ export async function randomCopies(
     const copy = pick(world, copies)
     const name = pick(world, DEALT)
     const open = copies.map(openVersions)
+    const aside = copies.map(({ root }) => new Set(asideRuns(root)))
     const said = await copy.does(() => DEEDS[name](world, copy))
     trail.add(`${step} ${copy.name} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
@@ -61,6 +62,8 @@ export async function randomCopies(
     for (const [at, one] of copies.entries()) {
       const ended = endedByNobody(world, one, name, open[at]!)
       if (ended) throw new Error(`seed ${seed}: the clash of ${ended} ended without a word after\n${trail.last(12)}`)
+      const untold = asideUntold(one.root, aside[at]!, said)
+      if (untold) throw new Error(`seed ${seed}: ${one.name} does not hear of ${untold} after\n${trail.last(12)}`)
       const lost = await one.does(() => lostLine(world, one))
       if (lost) throw new Error(`seed ${seed}: "${lost}" is lost after\n${trail.last(12)}`)
     }
@@ -93,12 +96,14 @@ export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Pr
   }
   await all('sends', sendBranches)
   let states: string[] = []
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 8; round++) {
     await all('ends', finish)
     // What was shared no more stays one's own when others share it again.
     const own = copies.flatMap(({ root }) => openedByOthers(root))
     states = await Promise.all(copies.map(copy => stateOf(copy, own)))
-    if (new Set(states).size === 1) return
+    // Who settles a clash before the others' settling has come opens it again.
+    const isOpen = copies.some(copy => openVersions(copy).size > 0)
+    if (!isOpen && new Set(states).size === 1) return
   }
   throw new Error(`the copies differ:\n${trail.last(20)}\n${states.join('\n')}`)
 }

@@ -1,3 +1,5 @@
+import { existsSync, readdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { vaultGet } from '../../src/vault/cloud/vault-requests.ts'
 import type { SaveResult } from '../../src/vault/copy/cycle/save-cycle.ts'
 import { readSuperposed } from '../../src/vault/copy/record/superposition-record.ts'
@@ -6,6 +8,17 @@ import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import { savesBehind } from './world.ts'
+
+/** Where something of the person's was set aside that nobody told them of. A command that was killed tells nothing. */
+export function asideUntold(root: string, before: ReadonlySet<string>, said: unknown): string | undefined {
+  const told = JSON.stringify(said) ?? ''
+  return told.includes('"killed"') ? undefined : asideRuns(root).find(run => !before.has(run) && !told.includes(run))
+}
+
+export function asideRuns(root: string): string[] {
+  const folder = join(root, '.quarn', 'velloran-set-aside')
+  return existsSync(folder) ? readdirSync(folder) : []
+}
 
 /** What a save or a push told as done although it is not. */
 export async function toldWrongly(root: string, deed: string, said: unknown): Promise<string | undefined> {

@@ -56,6 +56,7 @@ const BUTTONS = [
 const COMMANDS = [
   ...['commit', 'push', 'pull', 'branch', 'branch switch main', 'resolve mine', 'swap', 'status --cloud'],
   ...['restore a.txt 1', 'restore --save 2', 'branch new apart', 'branch switch apart', 'branch merge apart'],
+  ...['sparse-checkout --mode exclude --set b.txt', 'sparse-checkout --mode whole', 'ignore notes/c.md', 'tidy'],
 ]
 const CUT_MS = 1500
 
