@@ -5,7 +5,8 @@ import { type Refused, refused } from '../base/refused.ts'
 import { lstatAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
 import { writeChecked } from '../guards/write-checked.ts'
-import { guardDeps, whenGuarded } from './guarded-ops.ts'
+import { whenAllowed } from '../guards/write-guard.ts'
+import { guardDeps } from './guarded-ops.ts'
 
 type Done = Promise<{ ok: true } | Refused>
 const DONE = { ok: true } as const
@@ -19,7 +20,7 @@ export async function writeFile(person: Person, path: string, text: string | und
 }
 
 export function makeDir(person: Person, path: string): Done {
-  return whenGuarded(person, [{ op: 'mkdir', path }], () => {
+  return whenAllowed([{ op: 'mkdir', path }], guardDeps(person), () => {
     makeFolders(resolve(path))
     return DONE
   })
@@ -32,7 +33,7 @@ export async function movePath(person: Person, from: string, to: string): Done {
     { op: 'move-from', path: from },
     { op: 'move-to', path: to },
   ] as const
-  return whenGuarded(person, [...steps], () => {
+  return whenAllowed([...steps], guardDeps(person), () => {
     if (lstatAt(resolve(to))) return refused('Something with that name is already there.')
     renameSync(resolve(from), resolve(to))
     return DONE
@@ -40,7 +41,7 @@ export async function movePath(person: Person, from: string, to: string): Done {
 }
 
 export function trashPath(person: Person, path: string, trash: (path: string) => Promise<void>): Done {
-  return whenGuarded(person, [{ op: 'trash', path }], async () => {
+  return whenAllowed([{ op: 'trash', path }], guardDeps(person), async () => {
     await trash(resolve(path))
     return DONE
   })

@@ -3,14 +3,7 @@ import { basename, dirname } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import type { Refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
-import {
-  type AskedOp,
-  type GuardDeps,
-  type GuardStep,
-  guarded,
-  guardedStill,
-  isVersionStore,
-} from '../guards/write-guard.ts'
+import { type AskedOp, type GuardDeps, type GuardStep, guarded, isVersionStore } from '../guards/write-guard.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { grantedFolders } from './granted-folders.ts'
@@ -37,18 +30,6 @@ const writeApproved = new Set<string>()
 /** Whether changes that the page asks for may be made; the person is asked about those outside their folders. */
 export function guardedOps(person: Asker, steps: GuardStep[]): Promise<{ ok: true } | Refused> {
   return guarded(steps, guardDeps(person))
-}
-
-/** Does what the page asks for if it may. Nothing can exchange a folder between the last judgement and the deed. */
-export async function whenGuarded<Done>(
-  person: Asker,
-  steps: GuardStep[],
-  act: () => Done,
-): Promise<Awaited<Done> | Refused> {
-  const deps = guardDeps(person)
-  const allowed = await guarded(steps, deps)
-  const still = allowed.ok ? guardedStill(steps, deps) : allowed
-  return still.ok ? await act() : still
 }
 
 /** What the guard judges by, as it is now. */

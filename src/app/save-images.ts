@@ -5,8 +5,9 @@ import { localSecond } from '../base/local-time.ts'
 import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
+import { whenAllowed } from '../guards/write-guard.ts'
 import { managedRoot } from '../vault/projects/project-names.ts'
-import { whenGuarded } from './guarded-ops.ts'
+import { guardDeps } from './guarded-ops.ts'
 import { newFile, writeNewFile } from './new-file.ts'
 
 type Saved = { savedPath: string | null }
@@ -39,7 +40,7 @@ export async function saveImageToFolder(person: Person, image: unknown, folder: 
   }
   const savedPath = await writeNewFile(folder, fileName, bytes, async path => {
     if (statAt(path)) return newFile(path)
-    const file = await whenGuarded(person, [{ op: 'write', path }], () => newFile(path))
+    const file = await whenAllowed([{ op: 'write', path }], guardDeps(person), () => newFile(path))
     if (typeof file !== 'number') throw new Error(file.error)
     return file
   })

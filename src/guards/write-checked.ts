@@ -5,18 +5,17 @@ import { flushToDisk } from '../base/flush-to-disk.ts'
 import { realOf } from '../base/real-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { renameOver } from '../base/replace-file.ts'
-import { type GuardDeps, guarded, guardedStill } from './write-guard.ts'
+import { type GuardDeps, whenAllowed } from './write-guard.ts'
 
 /**
  * Saves a text where the page asked for it, if the guard and the person allow it. It goes to the place that they were
  * shown: a link that is exchanged meanwhile leads nowhere.
  */
-export async function writeChecked(path: string, text: string, deps: GuardDeps): Promise<{ ok: true } | Refused> {
-  const allowed = await guarded([{ op: 'write', path }], deps)
-  if (!allowed.ok) return allowed
-  const still = guardedStill([{ op: 'write', path }], deps)
-  if (!still.ok) return still
-  return replaceKeepingMode(realOf(path, deps.links, deps.env.platform), text, deps.env.platform)
+export function writeChecked(path: string, text: string, deps: GuardDeps): Promise<{ ok: true } | Refused> {
+  const { env, links } = deps
+  return whenAllowed([{ op: 'write', path }], deps, () =>
+    replaceKeepingMode(realOf(path, links, env.platform), text, env.platform),
+  )
 }
 
 let savedAt = 0

@@ -43,10 +43,21 @@ export async function guarded(steps: GuardStep[], deps: GuardDeps): Promise<{ ok
   return { ok: true }
 }
 
+/** Does something if the steps may be made. Nothing can exchange a folder between the last judgement and the deed. */
+export async function whenAllowed<Done>(
+  steps: GuardStep[],
+  deps: GuardDeps,
+  act: () => Done,
+): Promise<Awaited<Done> | Refused> {
+  const allowed = await guarded(steps, deps)
+  const still = allowed.ok ? guardedStill(steps, deps) : allowed
+  return still.ok ? await act() : still
+}
+
 const CHANGED = 'the place this file stands changed while you were asked'
 
-/** Judges steps that were allowed before, for whoever acts in this very turn: a folder exchanged meanwhile leads elsewhere. */
-export function guardedStill(steps: GuardStep[], deps: GuardDeps): { ok: true } | Refused {
+/** Judges steps that were allowed before: a folder that was exchanged meanwhile leads elsewhere. */
+function guardedStill(steps: GuardStep[], deps: GuardDeps): { ok: true } | Refused {
   for (const { op, path } of steps) {
     const now = verdict(op, path, deps.env, deps.links)
     if (now.kind === 'refuse') return refused(now.why)
