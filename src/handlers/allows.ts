@@ -1,12 +1,14 @@
 import type { Over, Person } from '../channels/person.ts'
+import type { Box } from '../desktop/desktop.ts'
 
-/** Asks before something that a page alone must not do. Return and Escape, pressed without reading, are a no. */
-export async function allows(
-  person: Person,
-  { text, detail, yes }: { text: string; detail: string; yes: string },
-  over: Over = 'caller',
-): Promise<boolean> {
-  const buttons = ['Cancel', yes]
-  const box = { kind: 'warning' as const, title: 'Velloran', text, detail, buttons, cancel: 0, standard: 0 }
-  return (await person.ask(box, over)) === 1
+type Question = { text: string; detail: string; yes: string }
+
+/** Asks before something that a page alone must not do. */
+export async function allows(person: Person, question: Question, over: Over = 'caller'): Promise<boolean> {
+  return (await person.ask(warning(question), over)) === 1
+}
+
+/** Return and Escape, pressed without reading, are a no. */
+export function warning({ text, detail, yes }: Question): Box {
+  return { kind: 'warning', title: 'Velloran', text, detail, buttons: ['Cancel', yes], cancel: 0, standard: 0 }
 }

@@ -1,6 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import { plainLine, plainText } from '../base/plain-text.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
+import { warning } from '../handlers/allows.ts'
 import { setActionsConsent } from '../vault/actions/actions-consent.ts'
 import { setRunnerConsent } from '../vault/actions/runner-consent.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
@@ -14,10 +15,7 @@ export const questionForPage = eventList<[question: { id: string; ask: UiAsk }]>
 /** Has the person asked what other processes on this machine want to know from them. */
 export function hearQuestions(desktop: Desktop): void {
   setRunnerConsent(async ask => ((await agrees(desktop, runnerBox(ask), 0)) ? 'yes' : 'no'))
-  setActionsConsent(({ text, detail, yes }) => {
-    const buttons = ['Cancel', yes]
-    return agrees(desktop, { kind: 'warning', title: 'Velloran', text, detail, buttons, cancel: 0, standard: 0 }, 1)
-  })
+  setActionsConsent(question => agrees(desktop, warning(question), 1))
   onUiAsk((id, ask) => {
     if (ask.confirm === 'runner-on') {
       void agrees(desktop, runnerBox(ask), 0)
