@@ -3,6 +3,7 @@ import { basename, dirname } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import type { Refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
+import type { Box } from '../desktop/desktop.ts'
 import { type AskedOp, type GuardDeps, type GuardStep, guarded, isVersionStore } from '../guards/write-guard.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
@@ -55,37 +56,31 @@ export function guardDeps(person: Asker): GuardDeps {
 type Asker = Pick<Person, 'ask'>
 
 async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean> {
-  if (op === 'root' && wasSuggested(real)) return keepsHistory(person, real)
+  const question = op === 'root' && wasSuggested(real) ? keepsHistory(real) : mayDo(op, real)
+  return (await person.ask({ kind: 'question', cancel: 1, ...question }, 'focused')) === 0
+}
+
+type Question = Pick<Box, 'text' | 'detail' | 'buttons' | 'standard'>
+
+function mayDo(op: AskedOp, real: string): Question {
   const [words, button] = OP_WORDS[op]
-  const pressed = await person.ask(
-    {
-      kind: 'question',
-      text: `${words} ${plainLine(real)}?`,
-      // Whoever makes a project of a folder is about to choose it.
-      detail: isVersionStore(real) ? IN_VERSION_STORE : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`,
-      buttons: [button, 'Cancel'],
-      cancel: 1,
-      standard: 1,
-    },
-    'focused',
-  )
-  return pressed === 0
+  return {
+    text: `${words} ${plainLine(real)}?`,
+    // Whoever makes a project of a folder is about to choose it.
+    detail: isVersionStore(real) ? IN_VERSION_STORE : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`,
+    buttons: [button, 'Cancel'],
+    standard: 1,
+  }
 }
 
 /** No page came up with the folder: the person needs no warning of it. */
-async function keepsHistory(person: Asker, folder: string): Promise<boolean> {
-  const pressed = await person.ask(
-    {
-      kind: 'question',
-      text: `Keep the history of ${plainLine(basename(folder) || folder)}?`,
-      detail: `Each save is a version you can go back to. The folder stays where it is: ${plainLine(folder)}`,
-      buttons: ['Keep its history', 'Cancel'],
-      cancel: 1,
-      standard: 0,
-    },
-    'focused',
-  )
-  return pressed === 0
+function keepsHistory(folder: string): Question {
+  return {
+    text: `Keep the history of ${plainLine(basename(folder) || folder)}?`,
+    detail: `Each save is a version you can go back to. The folder stays where it is: ${plainLine(folder)}`,
+    buttons: ['Keep its history', 'Cancel'],
+    standard: 0,
+  }
 }
 
 export function resetForTests(): void {
