@@ -19,7 +19,7 @@ import { loadProjects, projectsNow, recordAt } from './projects/projects-file.ts
 import { markUnpushed } from './projects/push-records.ts'
 import { whyAway } from './projects/why-away.ts'
 import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
-import { endAutomaticSaves, startWatcher, stopWatcher, type WatchSpec } from './watching/folder-watch.ts'
+import { startWatcher, stopWatcher, type WatchSpec, watchAs } from './watching/folder-watch.ts'
 import { armFollow } from './watching/follow-tick.ts'
 
 const LOOK_MS = 5000
@@ -72,9 +72,7 @@ async function followList(listed: Readonly<ProjectsFile>): Promise<void> {
     for (const record of others) {
       // Whoever makes it a project in this process also has it watched.
       if (!before!.has(record.path) && runtimeOf(record.path).status === 'importing') continue
-      const spec = watchOf(record)
-      if (!spec.autoVersion) endAutomaticSaves(spec.path)
-      startWatcher(spec)
+      watchAs(watchOf(record))
     }
     if (gone.length + others.length > 0) tellLiveChanged('')
   }

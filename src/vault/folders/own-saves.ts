@@ -1,7 +1,7 @@
 import { setQuietTime } from '../copy/cycle/quiet-time.ts'
 import { type FieldSet, IDLE_CEIL_MS, IDLE_FLOOR_MS, NO_PROJECT } from '../projects/project-fields.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
-import { endAutomaticSaves, startWatcher } from '../watching/folder-watch.ts'
+import { watchAs } from '../watching/folder-watch.ts'
 
 /** Switches automatic saves. The folder stays watched without them, or nobody would hear of what waits to be saved. */
 export function setAutoVersion(root: string, on: boolean): FieldSet {
@@ -10,8 +10,7 @@ export function setAutoVersion(root: string, on: boolean): FieldSet {
   const saved = changeProject(root, changed => {
     changed.autoVersion = on
   })
-  if (saved.ok && on) startWatcher({ path: root, autoVersion: on, idleMs: record.idleMs })
-  else if (saved.ok) endAutomaticSaves(root)
+  if (saved.ok) watchAs({ path: root, autoVersion: on, idleMs: record.idleMs })
   return saved
 }
 

@@ -39,7 +39,7 @@ let looks: NodeJS.Timeout | undefined
 
 /**
  * Keeps a project alive: its folder is watched, an owed push is retried, and its news from the vault are heard. A
- * project that makes its saves by itself goes on doing so until `endAutomaticSaves` or `stopWatcher`.
+ * project that makes its saves by itself goes on doing so until `watchAs` or `stopWatcher`.
  */
 export function startWatcher(spec: WatchSpec): void {
   const { path: root } = spec
@@ -60,12 +60,14 @@ export function startWatcher(spec: WatchSpec): void {
   scheduleCycle(root, [])
 }
 
-/** The project's saves are made by hand from now on; its folder stays watched. */
-export function endAutomaticSaves(root: string): void {
-  const spec = specs.get(root)
-  if (!spec?.autoVersion) return
-  specs.set(root, { ...spec, autoVersion: false })
-  stopQuietTimer(root)
+/** The same after a change of its settings: saves may be made by hand from now on. */
+export function watchAs(spec: WatchSpec): void {
+  const { path: root, autoVersion } = spec
+  if (!autoVersion && specs.get(root)?.autoVersion) {
+    specs.delete(root)
+    stopQuietTimer(root)
+  }
+  startWatcher(spec)
 }
 
 /** When the vault ends. */
