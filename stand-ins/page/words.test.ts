@@ -21,7 +21,7 @@ test.each([
   ],
   ['the vault cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
   ['the vault cannot be reached right now (UND_ERR_SOCKET)', 'The cloud cannot be reached right now.'],
-  ['could not save: ENOSPC: no space left on device, write', 'Could not save: no space left on device.'],
+  ['could not save: ENOSPC: no space left on device, write', 'Could not save: the disk is full: make room there.'],
   ['a merge waits here. Finish it with `quarn resolve <project> mine` first', 'A merge waits here.'],
   ['a.txt is in superposition, with a copy beside it', 'a.txt is in two versions, with a copy beside it.'],
   ['a version\'s name cannot begin with "-": -x', 'A line\'s name cannot begin with "-": -x.'],

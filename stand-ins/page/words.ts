@@ -141,6 +141,7 @@ const PLAINLY: [RegExp, string][] = [
   [/ \([^()]*\bquarn [^)]*\)/g, ''],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
+  [/\bno space left on (?:device|this disk)\b/g, 'the disk is full: make room there'],
   [/\b([Tt])he vault\b/g, '$1he cloud'],
   [/\bin superposition\b/g, 'in two versions'],
   [/^(pushing|switching to|returning to) [^:]+: /, ''],
