@@ -138,17 +138,19 @@ test('while the file cannot be read the last good read stands in and nothing is 
 })
 
 test.each(['', '\0'.repeat(200), '{"version": 8, "projects": [{"pa'])(
-  'a file that a power cut left as %j comes back whole with the next save',
+  'a file that a power cut left as %j comes back whole with the next read that can write',
   damaged => {
     layProjects({ vaultAt: 5 }, { path: '/b', name: 'b' })
     changeProject('/a', record => void (record.name = 'new'))
     lay(damaged)
     resetForTests()
-    expect(projectsNow().projects.map(({ name }) => name)).toEqual(['new', 'b'])
     const inTheWay = `${projectsPath()}.${process.pid}.tmp`
     mkdirSync(inTheWay)
+    expect(projectsNow().projects.map(({ name }) => name)).toEqual(['new', 'b'])
     expect(changeProject('/b', record => void (record.icon = 'x'))).toMatchObject({ ok: false })
     rmdirSync(inTheWay)
+    loadProjects()
+    expect(onDisk().projects.map(({ name }) => name)).toEqual(['new', 'b'])
     expect(changeProject('/b', record => void (record.icon = 'x'))).toEqual({ ok: true })
     expect(onDisk().projects).toMatchObject([{ name: 'new', vaultAt: 5 }, { icon: 'x' }])
     const aside = readdirSync(dirname(projectsPath())).find(name => name.includes('unreadable'))!

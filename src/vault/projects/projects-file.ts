@@ -31,7 +31,7 @@ let memo: { key: string; file: ProjectsFile; until: number } | undefined
 
 /** The projects file as it is on disk, for a caller that may change and save it. */
 export function loadProjects(): ProjectsFile {
-  const { file } = readProjectsFile()
+  const { file } = readOrPutBack()
   snapshots.set(file, snapshotOf(file))
   return file
 }
@@ -41,7 +41,7 @@ export function projectsNow(): Readonly<ProjectsFile> {
   const key = fileKey(projectsPath())
   if (key === undefined) return { version: VERSION, projects: [] }
   if (memo?.key !== key || Date.now() >= memo.until) {
-    const { file, from } = readProjectsFile()
+    const { file, from } = readOrPutBack()
     memo = { key, file, until: from === 'disk' ? Number.POSITIVE_INFINITY : Date.now() + STAND_IN_MS }
   }
   return memo.file
@@ -96,8 +96,7 @@ export function resetForTests(): void {
 
 function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
   memo = undefined
-  let disk = readProjectsFile()
-  if (disk.from === 'last good read' && isPutBack()) disk = readProjectsFile()
+  const disk = readPuttingBack()
   if (disk.from === 'last good read') {
     const { error } = notSaved('it could not be read to merge with')
     const wayOn = `Put a copy from a backup at ${projectsPath()}, or delete that file and add your folders again`
@@ -125,6 +124,26 @@ function saveProjectsHeld(file: ProjectsFile): ProjectsSaved {
 /** What was last written, for when the file itself is damaged: nothing else tells which folders are projects. */
 function copyPath(): string {
   return `${projectsPath()}.copy`
+}
+
+/** For readers: a damaged file gets whole at once, or each of them would tell of it until something is written. */
+function readOrPutBack(): Read {
+  let read = readProjectsFile()
+  if (read.from !== 'last good read' || !copyOnDisk()) return read
+  try {
+    withFileLock(projectsPath(), () => {
+      read = readPuttingBack()
+    })
+  } catch {
+    // What stands in serves until there is room.
+  }
+  return read
+}
+
+/** To be called while the lock is held. */
+function readPuttingBack(): Read {
+  const read = readProjectsFile()
+  return read.from === 'last good read' && isPutBack() ? readProjectsFile() : read
 }
 
 /** Has the copy take the place of a damaged file, which is kept beside it. To be called while the lock is held. */
