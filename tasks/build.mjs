@@ -107,7 +107,6 @@ const PROGRAMS = [
       'app/licences/preact': 'node_modules/preact/LICENSE',
       'app/licences/preact-signals': 'node_modules/@preact/signals/LICENSE',
       'app/licences/diff': 'node_modules/diff/LICENSE',
-      'app/licences/node-diff3': 'node_modules/node-diff3/LICENSE.md',
       'app/licences/pdfjs-dist': `${PDF}/LICENSE`,
       'app/pdf/worker': `${PDF}/build/pdf.worker.mjs`,
       ...Object.fromEntries(['cmaps', 'standard_fonts', 'wasm', 'iccs'].flatMap(pdfFiles)),

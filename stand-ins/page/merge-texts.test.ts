@@ -55,3 +55,9 @@ test('whoever takes one side everywhere has that side, whatever both did', () =>
     }
   }
 })
+
+test('long texts that have nothing in common do not hold up the window', { timeout: 60_000 }, () => {
+  const [was, theirs, yours] = ['a', 'b', 'c'].map(mark => Array.from({ length: 50_000 }, (_, at) => `\n${mark}${at}`))
+  const parts = mergeTexts('a.md', was!.join(''), theirs!.join(''), yours!.join(''))
+  expect(parts).toEqual([{ was: was!.join(''), theirs: theirs!.join(''), yours: yours!.join('') }])
+})

@@ -1,4 +1,4 @@
-import { diffComm, diffIndices } from 'node-diff3'
+import { diffArrays } from 'diff'
 import { isProse } from './paths.ts'
 
 /** Whose a change is: the other person's, or one's own. */
@@ -7,23 +7,33 @@ export type Side = 'theirs' | 'yours'
 export type Merged =
   { same: string } | { by: Side; was: string; is: string } | { was: string; theirs: string; yours: string }
 
+/** The page stands still meanwhile. What is not compared by then counts as changed throughout. */
+const TIME_MS = 1500
+/** To find the sentences takes far longer the longer a text is, and nobody chooses among so many. */
+const SENTENCES_MOST = 50_000
+
 /**
  * Brings two changes of a text together, with the text that both began with, if that is known. Of prose, two people may have
  * changed different sentences of one line. In these texts a line's end stands before each line, the first one too, and none
  * at the end: so lines and sentences can follow each other in any order.
  */
 export function mergeTexts(path: string, was: string | undefined, theirs: string, yours: string): Merged[] {
+  const end = performance.now() + TIME_MS
   const [one, other] = [linesOf(theirs), linesOf(yours)]
   // Without it, all that both have is taken for it: then nothing is lost that only one has.
   const merged = mergeUnits(
-    was === undefined ? diffComm(one, other).flatMap(({ common = [] }) => common) : linesOf(was),
+    was === undefined
+      ? changesOf(one, other, end).flatMap(({ value, added, removed }) => (added || removed ? [] : value))
+      : linesOf(was),
     one,
     other,
+    end,
   )
   if (!isProse(path)) return merged
   return merged.flatMap(part => {
-    if (!('theirs' in part)) return [part]
-    return mergeUnits(sentencesOf(part.was), sentencesOf(part.theirs), sentencesOf(part.yours))
+    const isLong = 'theirs' in part && part.was.length + part.theirs.length + part.yours.length > SENTENCES_MOST
+    if (!('theirs' in part) || isLong || performance.now() > end) return [part]
+    return mergeUnits(sentencesOf(part.was), sentencesOf(part.theirs), sentencesOf(part.yours), end)
   })
 }
 
@@ -46,9 +56,9 @@ function sentencesOf(text: string): string[] {
 /** Units `start` to `end` of the first text, and what one of the sides has in their place. */
 type Hunk = { by: Side; start: number; end: number; is: string[] }
 
-function mergeUnits(was: string[], theirs: string[], yours: string[]): Merged[] {
+function mergeUnits(was: string[], theirs: string[], yours: string[], end: number): Merged[] {
   // What is put between two units comes before what became of the second.
-  const hunks = [...hunksOf('theirs', was, theirs), ...hunksOf('yours', was, yours)].sort(
+  const hunks = [...hunksOf('theirs', was, theirs, end), ...hunksOf('yours', was, yours, end)].sort(
     (a, b) => a.start - b.start || a.end - b.end,
   )
   const merged: Merged[] = []
@@ -69,26 +79,45 @@ function mergeUnits(was: string[], theirs: string[], yours: string[]): Merged[] 
   return merged
 }
 
-function hunksOf(by: Side, was: string[], is: string[]): Hunk[] {
-  return diffIndices(was, is).map(({ buffer1: [start, many], buffer2Content }) => ({
-    by,
-    start,
-    end: start + many,
-    is: buffer2Content,
-  }))
+function hunksOf(by: Side, was: string[], is: string[], end: number): Hunk[] {
+  const hunks: Hunk[] = []
+  let at = 0
+  let hunk: Hunk | undefined
+  for (const { value, added, removed } of changesOf(was, is, end)) {
+    if (added || removed) {
+      if (!hunk) hunks.push((hunk = { by, start: at, end: at, is: [] }))
+      if (added) hunk.is = value
+      else hunk.end = at + value.length
+    } else hunk = undefined
+    if (!added) at += value.length
+  }
+  return hunks
 }
+
+function changesOf(was: string[], is: string[], end: number): Change[] {
+  return (
+    diffArrays(was, is, { timeout: Math.max(1, (end - performance.now()) / 2) }) ?? [
+      { value: was, removed: true },
+      { value: is, added: true },
+    ]
+  )
+}
+
+type Change = { value: string[]; added?: boolean; removed?: boolean }
 
 /** What became of the units from `start` to `end`, which only these changes touch. */
 function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged[] {
   const before = was.slice(start, end).join('')
   if (met.length === 1) return [{ by: met[0]!.by, was: before, is: met[0]!.is.join('') }]
   const of = (side: Side) => {
-    const is: string[] = []
     let at = start
-    for (const hunk of met.filter(({ by }) => by === side)) {
-      is.push(...was.slice(at, hunk.start), ...hunk.is)
-      at = hunk.end
-    }
+    const is = met
+      .filter(({ by }) => by === side)
+      .flatMap(hunk => {
+        const before = was.slice(at, hunk.start)
+        at = hunk.end
+        return [...before, ...hunk.is]
+      })
     return [...is, ...was.slice(at, end)]
   }
   const [theirs, yours] = [of('theirs'), of('yours')]
