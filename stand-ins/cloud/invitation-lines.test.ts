@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import { expect, onTestFinished, test } from 'vitest'
+import { authenticatorCode } from '../../test/support/authenticator.ts'
 import { startCloud } from '../../test/support/cloud.ts'
 import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -11,6 +12,7 @@ import { newId, openCloudState } from './state/cloud-state.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
 import { insertProject } from './state/projects.ts'
 import { newCode, takeCode } from './state/proofs.ts'
+import { newSecondFactor, newSpareCodes, secondFactorHolds } from './state/second-factor.ts'
 import { badgeOf } from './state/teams.ts'
 
 test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
@@ -95,7 +97,7 @@ test('an account from before codes were asked for opens to whoever is invited, a
   expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
 })
 
-test('a password can be guessed ten times an hour', async () => {
+test('a password, and the second factor behind it, can be guessed ten times an hour', async () => {
   const data = tempFolder('cloud')
   const running = await serveCloud(data, {})
   const state = openCloudState(data)
@@ -103,16 +105,25 @@ test('a password can be guessed ten times an hour', async () => {
     state.close()
     await running.close()
   })
-  setPassword(state, makeAccount(state, 'Ann', 'ann@example.com').account.id, 'the right one')
-  const signIn = async (password: string) => {
-    const request = { method: 'POST', headers: { 'content-type': 'application/json' } }
-    const body = JSON.stringify({ email: 'ann@example.com', password })
-    return (await fetch(`${running.origin}/api/sign-in/password`, { ...request, body })).status
+  const post = async (way: string, shown: object) => {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(shown) }
+    const answer = await fetch(`${running.origin}/api/sign-in/${way}`, request)
+    return [answer.status, ((await answer.json()) as { secondFactor?: string }).secondFactor] as const
   }
-  for (let wrong = 0; wrong < 9; wrong++) expect(await signIn('wrong')).toBe(401)
-  expect(await signIn('the right one')).toBe(200)
-  expect(await signIn('wrong')).toBe(401)
-  expect(await signIn('the right one')).toBe(401)
+  const signIn = (password: string) => post('password', { email: 'ann@example.com', password })
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  setPassword(state, id, 'the right one')
+  secondFactorHolds(state, id, authenticatorCode(newSecondFactor(state, id)), Date.now())
+  const [spare] = newSpareCodes(state, id)
+  for (let wrong = 0; wrong < 10; wrong++) {
+    const [, ticket] = await signIn('the right one')
+    expect(await post('second-factor', { ticket, code: 'wrong' })).toEqual([401, undefined])
+  }
+  const [, ticket] = await signIn('the right one')
+  expect(await post('second-factor', { ticket, code: spare })).toEqual([401, undefined])
+
+  for (let wrong = 0; wrong < 10; wrong++) expect(await signIn('wrong')).toEqual([401, undefined])
+  expect(await signIn('the right one')).toEqual([401, undefined])
 })
 
 test('codes can be guessed ten times an hour, however many are sent', () => {

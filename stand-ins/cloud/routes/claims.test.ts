@@ -82,7 +82,9 @@ test('tag calls over the socket count once with those sent to the route', async 
   expect(await bell.until('tags-answer', frame => frame.id === 'ask 2')).toMatchObject({ status: 401 })
 })
 
-test('whoever may only read claims nothing', async () => {
+test('whoever may only read claims nothing, and who has no more than the link sees nobody at work', async () => {
+  const link = await token(cloud.account('Sue'), { repository: id })
+  expect((await ask(link, 'GET', claims)).status).toBe(403)
   const ron = cloud.account('Ron')
   cloud.share(id, ron.email, 'read')
   const theirs = await token(ron, { repository: id })
