@@ -87,8 +87,8 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
     const reach = vaultReachable(root)
     const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring, mayTell: !ring }))
     const read = await readSync(root, project, sync)
-    // Also where a clash was kept, all of the vault's saves are here.
-    if (!pin && read.ok) noteUpToDate(root)
+    // A sync that met a clash has failed, but where that was kept, all of the vault's saves are here.
+    if (!pin && read.ok && !sync.ok) noteUpToDate(root)
     const isUnknown = revision !== '' && !signature && !read.ok && !read.code && sync.lacksPiece
     const aside = sync.setAside && { aside: setAsideWords(sync.setAside) }
     return isUnknown ? notPulled(unknown) : { ...read, ...aside }

@@ -5,11 +5,14 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { setAutoPush } from '../../projects/project-fields.ts'
+import { markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/reachability.ts'
 import { startVault } from '../../start.ts'
+import { runtimeOf } from '../../turns/runtime.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
 import { saveNow } from '../cycle/save-cycle.ts'
+import { syncNow } from '../moves/pull.ts'
 import { pendingRevision } from './accepted-push.ts'
 import { awaitOurPush } from './await-our-push.ts'
 import { pushNow } from './push-now.ts'
@@ -66,6 +69,11 @@ test('a push that the vault merges later keeps the copy where it is until the ve
   expect(pendingRevision(ann.root)).toBe(push.save)
   expect(await ann.does(root => syncOnce(root))).toMatchObject({ ok: true, changed: false, merged: false })
   expect(ann.read('bob.txt')).toBeNull()
+  // Until then others' saves still wait, also once nobody waits for the verdict.
+  markPendingVerdict(ann.root, null)
+  runtimeOf(ann.root).behindAt = 1
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true, changed: false })
+  expect(runtimeOf(ann.root).behindAt).toBe(1)
 
   const verdict = ann.does(root => waitForVerdict(root, push.save!, 30_000))
   setTimeout(() => void cloud.change('land', {}), 1000)
