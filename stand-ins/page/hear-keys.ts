@@ -1,7 +1,7 @@
 import { isTaken, pressed } from './keys.ts'
 import { comparing, nextWay } from './parts/compare/compare-ways.tsx'
 import { sync } from './parts/send-button.tsx'
-import { turnTalk } from './parts/talk/talk-panel.tsx'
+import { closeTalk, turnTalk } from './parts/talk/talk-panel.tsx'
 import { folderOf, onDisk } from './paths.ts'
 import { changed, leftOut, tick } from './state/changes.ts'
 import { keepNumber, openClash } from './state/clash.ts'
@@ -100,7 +100,7 @@ function openChosen(): void {
 /** One step out: of the talk, both changes in one, the file, its folder, an earlier save, the project. */
 function stepOut(): void {
   if (isAside(screen.value)) leave()
-  else if (isTalkOpen.value) isTalkOpen.value = false
+  else if (isTalkOpen.value) closeTalk()
   else if (together.value !== undefined && together.value === openClash.value?.path) together.value = undefined
   else if (file.value !== undefined) closeFile()
   else if (screen.value === 'files' && folder.value !== '') go('files', { folder: folderOf(folder.value) })

@@ -38,7 +38,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
   return (
     <section class="stage" aria-label={nameOf(clash.path)} data-place={onDisk(project.value!, clash.path)}>
-      <StageHead path={clash.path} about={`${whatHappened(choices)}.`} />
+      <StageHead path={clash.path} about={isBusy ? 'Keeping it' : `${whatHappened(choices)}.`} />
       <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       <Refusal of={settled}>
         {settled.refused.value?.code === 'drops_later_saves' && (

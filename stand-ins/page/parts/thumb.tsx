@@ -37,7 +37,7 @@ export function Thumb({ of, size = 96, stamp }: Given) {
   }, [path, save, size, stamp])
 
   if (!small) {
-    return <span class="thumb sheet-of">{(small === null || !isPicture(path)) && <Icon name="file" />}</span>
+    return <span class="thumb sheet-of">{small === null && <Icon name="file" />}</span>
   }
   if ('src' in small) {
     return (

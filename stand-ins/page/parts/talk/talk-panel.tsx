@@ -30,10 +30,26 @@ export function TalkPanel({ path }: { path: string | undefined }) {
   )
 }
 
+let opener: Element | null = null
+
 /** Opens the talk, ready to write in, or closes it. */
 export function turnTalk(): void {
-  isTalkOpen.value = !isTalkOpen.peek()
-  requestAnimationFrame(() => document.querySelector<HTMLElement>('.talk textarea')?.focus())
+  if (isTalkOpen.peek()) closeTalk()
+  else {
+    opener = document.activeElement
+    isTalkOpen.value = true
+    setTimeout(() => document.querySelector<HTMLElement>('.talk textarea')?.focus())
+  }
+}
+
+/** What had the focus gets it back. */
+export function closeTalk(): void {
+  const { activeElement } = document
+  if (activeElement instanceof HTMLElement && activeElement.closest('.talk')) {
+    activeElement.blur()
+    if (opener instanceof HTMLElement) opener.focus()
+  }
+  isTalkOpen.value = false
 }
 
 function TalkHead({ title }: { title: string }) {
@@ -45,7 +61,7 @@ function TalkHead({ title }: { title: string }) {
         class="bare"
         aria-label="Close talk and tags"
         title="Close (T)"
-        onClick={() => (screen.value === 'talk' ? choose(undefined) : (isTalkOpen.value = false))}
+        onClick={() => (screen.value === 'talk' ? choose(undefined) : closeTalk())}
       >
         <Icon name="close" />
       </button>
