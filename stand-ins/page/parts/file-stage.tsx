@@ -60,7 +60,8 @@ export function FileStage({ path }: { path: string }) {
 /** Somebody may go back to before the file that they look at. */
 function useIsThere(old: Side | undefined): boolean {
   const { failed } = useAnswer(async () => old?.of.save && placeForLook(old.of), [old?.of.path, old?.of.save])
-  return failed !== NOT_THERE
+  // What failed may be the one that was looked at before.
+  return !old || failed !== NOT_THERE
 }
 
 /** "in save 3", "before" */

@@ -20,8 +20,8 @@ export function hint({ what }: Choice, chosen: Entry[], here: string): string {
   return what === 'folder' ? here : ''
 }
 
-const day = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
-const minute = new Intl.DateTimeFormat(undefined, { timeStyle: 'short' })
+const day = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium' })
+const minute = new Intl.DateTimeFormat('en-GB', { timeStyle: 'short' })
 
 export function timeText(changed: number): string {
   const at = new Date(changed)
