@@ -5,6 +5,7 @@ import { called, clock, has, makerOf, sentence } from './words.ts'
 
 test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
+  ['overlaps a folder that is already a project', 'That folder lies in a project, or holds one.'],
   ['push it first (`quarn push`), or force', 'Send it first.'],
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],

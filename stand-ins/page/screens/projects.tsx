@@ -116,7 +116,7 @@ function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, a
   if (status === 'importing') return 'Taking in its files'
   if (status === 'error') return detail ?? 'Something is wrong'
   if (incoming?.length) return `${authorsOf(incoming)} sent ${count(incoming.length, 'save')}`
-  if (lastVersionAt) return `saved ${since(lastVersionAt)}`
+  if (lastVersionAt) return `changed ${since(lastVersionAt)}`
   if (!vaultAt) return 'only on this computer'
   return `opened ${since(openedAt ?? addedAt)}`
 }

@@ -36,7 +36,10 @@ export function SendingAndPeople() {
           busy={autoPush.busy.value}
           turn={autoPush}
         />
-        <Option title="Copy in the cloud" about={isSent ? sentTold() : 'There is none.'}>
+        <Option
+          title="Copy in the cloud"
+          about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
+        >
           <button type="button" disabled={send.busy.value} onClick={() => send()}>
             {send.busy.value ? 'Sending' : 'Send now'}
           </button>
