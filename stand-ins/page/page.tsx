@@ -31,16 +31,23 @@ export function Page() {
   const isProject = name === 'changes' || name === 'files' || name === 'talk'
   return (
     <>
+      <Aloud />
       {isProject && <ProjectBar />}
       <Shown />
       <RightClickMenu />
       <SignIn />
       <Question />
-      <div class="hide" role="log">
-        {aloud.value.map((text, at) => (
-          <div key={at}>{text}</div>
-        ))}
-      </div>
     </>
+  )
+}
+
+/** Stands first: what follows a screen whose parts come and go, Preact may draw in a wrong place. */
+function Aloud() {
+  return (
+    <div class="hide" role="log">
+      {aloud.value.map((text, at) => (
+        <div key={at}>{text}</div>
+      ))}
+    </div>
   )
 }

@@ -1,6 +1,6 @@
 import { effect } from '@preact/signals'
 import { nameOf } from './paths.ts'
-import { file, isAside, type Screen, screen } from './state/place.ts'
+import { file, folder, isAside, isOpened, type Screen, screen } from './state/place.ts'
 import { current } from './state/projects.ts'
 
 const NAMES: Partial<Record<Screen, string>> = {
@@ -15,7 +15,9 @@ export function nameWindow(): void {
   effect(() => {
     const name = screen.value && NAMES[screen.value]
     const inProject = isAside(screen.value) || screen.value === 'projects' ? '' : current.value?.name
-    const open = inProject && [file.value && nameOf(file.value), inProject]
+    // Files go on from the chosen one, and show the folder that it is in.
+    const shown = screen.value === 'files' && !isOpened.value ? folder.value : file.value
+    const open = inProject && [shown && nameOf(shown), inProject]
     document.title = [name, open, 'Velloran'].flat().filter(Boolean).join(' – ')
   })
 }

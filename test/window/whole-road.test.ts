@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { startCloud, type TestCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
+import { isSound } from '../support/is-sound.ts'
 import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
 
@@ -113,6 +114,7 @@ test('gets what the other one changed, and settles three files in two versions, 
   // Their save is here, and nothing waits to be got.
   const incoming = 'velloranAPI.vaultProjectsState().then(({ projects }) => projects[0].incoming)'
   expect(await page.run(incoming)).toEqual([])
+  await isSound(page)
 
   await page.click('.file [title="birds.md"]')
   await page.click("Keep Bob's")

@@ -1,19 +1,27 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useRef } from 'preact/hooks'
 
+type Given = {
+  label: string
+  /** The id of what is read out with it. */
+  about?: string
+  closed(): void
+  children: ComponentChildren
+}
+
 /** A box over the page, which waits meanwhile. */
-export function Over({ label, closed, children }: { label: string; closed(): void; children: ComponentChildren }) {
+export function Over({ label, about, closed, children }: Given) {
   const box = useRef<HTMLDialogElement>(null)
   useEffect(() => {
-    const { current } = box
-    current?.showModal()
-    // Closed, it gives the focus back to the button that opened it.
-    return () => current?.close()
+    const opener = document.activeElement as HTMLElement | null
+    box.current?.showModal()
+    return () => opener?.focus()
   }, [])
   return (
     <dialog
       ref={box}
       aria-label={label}
+      aria-describedby={about}
       onCancel={event => {
         event.preventDefault()
         closed()

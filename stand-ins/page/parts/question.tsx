@@ -9,9 +9,9 @@ export function Question() {
     value.answered(yes)
   }
   return (
-    <Over label={value.title} closed={() => end(false)}>
+    <Over label={value.title} about="asked" closed={() => end(false)}>
       <h2>{value.title}</h2>
-      <p>{value.text}</p>
+      <p id="asked">{value.text}</p>
       <div class="row end">
         <button type="button" onClick={() => end(false)}>
           Cancel

@@ -186,7 +186,7 @@ function FolderRow({ path, depth, isOpen, isFar, enter }: FolderGiven) {
   return (
     <li class="file low" aria-current={isOpen || undefined} style={{ paddingLeft: `${12 + depth * 16}px` }}>
       <Icon name={isOpen ? 'open folder' : 'folder'} />
-      <button type="button" class="name" onClick={() => enter(path)}>
+      <button type="button" class="name" aria-current={isOpen || undefined} onClick={() => enter(path)}>
         <span class="cut">{nameOf(path) || current.value?.name}</span>
       </button>
       {isFar && <small>not on this computer</small>}

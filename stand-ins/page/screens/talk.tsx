@@ -131,7 +131,12 @@ function Line({ path, about, many }: { path: string | undefined; about: string; 
       ) : (
         <Thumb of={{ path }} />
       )}
-      <button type="button" class="name" onClick={() => choose(path ?? '')}>
+      <button
+        type="button"
+        class="name"
+        aria-current={(file.value || undefined) === path || undefined}
+        onClick={() => choose(path ?? '')}
+      >
         <b class="cut">{path === undefined ? WHOLE : nameOf(path)}</b>
         <small class="cut">{about}</small>
       </button>

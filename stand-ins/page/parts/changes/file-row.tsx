@@ -32,7 +32,15 @@ export function FileRow({
     <li class="file" aria-current={file.value === path || undefined} data-place={onDisk(project.value!, path)}>
       {children}
       <Thumb of={thumb} stamp={stamp} />
-      <button type="button" class="name" tabIndex={isDoor ? 0 : -1} title={path} onClick={() => choose(path)}>
+      <button
+        type="button"
+        class="name"
+        tabIndex={isDoor ? 0 : -1}
+        title={path}
+        aria-description={what || undefined}
+        aria-current={file.value === path || undefined}
+        onClick={() => choose(path)}
+      >
         <b class="cut">{nameOf(path)}</b>
         <small class="cut">{about}</small>
       </button>

@@ -1,4 +1,4 @@
-import { useState } from 'preact/hooks'
+import { useRef, useState } from 'preact/hooks'
 import { counts, tag, tagged, tags } from '../../state/talk.ts'
 import { Icon } from '../icon.tsx'
 import { Refusal } from '../note.tsx'
@@ -6,6 +6,7 @@ import { Refusal } from '../note.tsx'
 /** The words on a file. */
 export function Tags({ path }: { path: string }) {
   const [isAdding, add] = useState(false)
+  const button = useRef<HTMLButtonElement>(null)
   return (
     <section>
       <div class="tags">
@@ -24,6 +25,8 @@ export function Tags({ path }: { path: string }) {
               event.preventDefault()
               const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
               add(false)
+              // Another one may follow.
+              requestAnimationFrame(() => button.current?.focus())
               if (word) tag(path, [word], [])
             }}
           >
@@ -42,7 +45,7 @@ export function Tags({ path }: { path: string }) {
             </datalist>
           </form>
         ) : (
-          <button type="button" class="tag bare" onClick={() => add(true)}>
+          <button type="button" class="tag bare" ref={button} onClick={() => add(true)}>
             <Icon name="add" />
             Add a tag
           </button>
