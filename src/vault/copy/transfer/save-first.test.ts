@@ -15,8 +15,8 @@ test('nobody is told to save what no save can hold', async () => {
   copy.write({ '.quarnignore': '/mine.txt\n', 'mine.txt': 'mine' })
   symlinkSync('elsewhere', join(copy.root, 'docs', 'more'))
   const words = (path: string) => saveFirstWords(copy.root, [path])
-  expect(await words('docs/more/a.txt')).toMatch(/out of the way first.* docs\/more$/)
-  expect(await words('mine.txt')).toMatch(/out of the way first.* mine.txt$/)
+  expect(await words('docs/more/a.txt')).toMatch(/out of the way first: docs\/more\. /)
+  expect(await words('mine.txt')).toMatch(/out of the way first: mine\.txt\. /)
   expect(await words('docs/a.txt')).toMatch(/^save first: /)
 })
 

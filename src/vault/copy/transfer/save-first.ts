@@ -24,7 +24,7 @@ export async function saveFirstWords(root: string, paths: string[] | undefined):
     ...paths.filter(path => !changed.has(path) && isNeverShared(path, false)),
   ]
   if (inNoSave.length > 0)
-    return `${MOVE_AWAY}, which no save takes: the incoming version has files at ${firstFew(inNoSave)}`
+    return `${MOVE_AWAY}: ${firstFew(inNoSave)}. No save takes what you have there, and others' files are to come there`
   return paths.length > 0
     ? `save first: you have unsaved changes to ${firstFew(asSeen(root, paths))}, which the incoming version also changes`
     : 'save first: this folder has unsaved changes that the incoming version also changes'
