@@ -16,10 +16,12 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
     const saves = here ? [...new Set([...holders, one.path])].map(path => ({ save: here, path })) : []
     for (const { save, path } of holders.length > 0 ? saves : [...saves, ...sent])
       if ((await texts(path, save)).includes(one.line)) one.saved = { save, path }
-    // One operation may save what was there, and then what replaces it.
-    if (here && holders.length === 0 && !one.saved)
-      for (const save of [...(await savesBehind(copy.root, [here]))].slice(1, 20))
+    // One operation may save what was there, and then what replaces it, or go to another branch.
+    if (here && holders.length === 0 && !one.saved) {
+      const tips = [...(await branchTips(copy.root)).values()].flat()
+      for (const save of [...tips, ...[...(await savesBehind(copy.root, [here]))].slice(1, 20)])
         if ((await texts(one.path, save)).includes(one.line)) one.saved = { save, path: one.path }
+    }
     if (one.saved && isSecret(one.path)) return `${one.line}" of the never-shared "${one.path}" is in a save, and`
     if (holders.length === 0 && !one.saved && !apart.has(one.line)) return `${one.line}" of "${one.path}`
   }

@@ -30,11 +30,11 @@ export function FileStage({ path }: { path: string }) {
   const differing = save || now ? undefined : apart.value?.files.find(one => one.path === path)
   const { earlier, later } = isAlone.value ? alone : differing ? besideMain(differing, apart.value!) : around
   const old = later?.of.save ? later : earlier
-  const isThere = useIsThere(old)
+  const missing = useMissing(old)
   return (
     <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
       <StageHead path={path}>
-        {!differing && isThere && old?.of.save && (
+        {!differing && !missing && old?.of.save && (
           <button
             type="button"
             disabled={bringBack.busy.value}
@@ -48,20 +48,24 @@ export function FileStage({ path }: { path: string }) {
       </StageHead>
       <Refusal of={bringBack} />
       <Refusal of={getHere} />
-      {isThere ? (
-        <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
+      {missing ? (
+        <Empty title={`${nameOf(path)} was not there ${inThat(missing.title)}.`} />
       ) : (
-        <Empty title={`${nameOf(path)} was not there ${inThat(old!.title)}.`} />
+        <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
       )}
     </section>
   )
 }
 
-/** Somebody may go back to before the file that they look at. */
-function useIsThere(old: Side | undefined): boolean {
-  const { failed } = useAnswer(async () => old?.of.save && placeForLook(old.of), [old?.of.path, old?.of.save])
-  // What failed may be the one that was looked at before.
-  return !old || failed !== NOT_THERE
+/** The version that its save lacks: somebody may go back to before the file that they look at. */
+function useMissing(old: Side | undefined): Side | undefined {
+  const { answer } = useAnswer(async () => {
+    if (!old?.of.save) return undefined
+    const isMissing = (error: Error) => error.message === NOT_THERE
+    return (await placeForLook(old.of).then(() => false, isMissing)) ? old.of : undefined
+  }, [old?.of.path, old?.of.save])
+  // The answer may still be that for the one before.
+  return answer && answer.path === old?.of.path && answer.save === old.of.save ? old : undefined
 }
 
 /** "in save 3", "before" */

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { nameOf } from '../../paths.ts'
 import { useAnswer } from '../../state/answer.ts'
-import { type Content, contentOf } from '../../state/content.ts'
+import { type Content, contentOf, NOT_THERE } from '../../state/content.ts'
 import { openVersion } from '../../state/open-outside.ts'
 import { file } from '../../state/place.ts'
 import { Icon } from '../icon.tsx'
@@ -35,6 +35,8 @@ export function Compare({ stamp, ...sides }: Given) {
     }
   }, [kind])
 
+  // Where that matters, it is told in its place.
+  if (failed === NOT_THERE) return <div class="grow" />
   if (failed) return <Unread why={failed} again={again} />
   if (!answer) return slow ? <Ghosts /> : <div class="grow" />
   const { one, other } = answer
