@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { isDeviceName } from '../base/device-name.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
+import { DOTS_AT_END } from '../base/text-ends.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { writeNewFile } from './new-file.ts'
 
@@ -26,7 +27,7 @@ export function noteTitle(text: string, now = new Date()): string {
   if (letters.length > TITLE_MOST && title.lastIndexOf(' ') >= WORD_END_LEAST) {
     title = title.slice(0, title.lastIndexOf(' '))
   }
-  title = title.replace(/[. ]+$/, '')
+  title = title.replace(DOTS_AT_END, '')
   return title === '' || isDeviceName(title) ? `Pasted ${now.toISOString().slice(0, 19).replace(/[T:]/g, '-')}` : title
 }
 

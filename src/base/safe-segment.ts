@@ -1,10 +1,11 @@
 import { isDeviceName } from './device-name.ts'
+import { DOTS_AT_END } from './text-ends.ts'
 
 /** A name made into one folder name that every platform takes, and that people read as it is. */
 export function safeSegment(name: string): string {
   const segment = name
     .trim()
     .replace(/[<>:"/\\|?*\u0000-\u001f\u007f\u202a-\u202e\u2066-\u2069]+/g, '-')
-    .replace(/[. ]+$/, '')
+    .replace(DOTS_AT_END, '')
   return isDeviceName(segment) ? `Project ${segment}` : segment || 'Project'
 }

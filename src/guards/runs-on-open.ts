@@ -1,4 +1,5 @@
 import { posix, win32 } from 'node:path'
+import { DOTS_AT_END } from '../base/text-ends.ts'
 
 /** Endings of files that start something when they are opened. */
 export const PROGRAM_EXT: ReadonlySet<string> = new Set(
@@ -17,5 +18,5 @@ export function runsOnOpen(path: string, real: string, platform: NodeJS.Platform
 /** The ending of a path's last name in lower case, as the system reads it: Windows passes over dots and blanks at the end. */
 export function programExtOf(path: string, platform: NodeJS.Platform = process.platform): string {
   if (platform !== 'win32') return posix.extname(path).toLowerCase()
-  return win32.extname(win32.basename(path).replace(/[. ]+$/, '')).toLowerCase()
+  return win32.extname(win32.basename(path).replace(DOTS_AT_END, '')).toLowerCase()
 }

@@ -1,3 +1,4 @@
+import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
 import type { VaultBranch } from '../store/vault-side.ts'
 import type { Cloud } from './cloud-context.ts'
 import { text } from './http/answer.ts'
@@ -17,7 +18,7 @@ export function placeOf(
   if (level === 'team' || given === '') return { level: 'team', key: '' }
   const project = projectById(cloud.state, given.toLowerCase())
   if (!project || project.team !== team) return undefined
-  const path = (text(on.path) || key.slice(given.length + 1)).replace(/^\/+|\/+$/g, '')
+  const path = (text(on.path) || key.slice(given.length + 1)).replace(SLASHES_AROUND, '')
   if (path === '') return { level: 'project', key: project.id }
   const known = level === 'folder' || level === 'file' ? (level as Level) : levelOfPath(cloud, project.id, path, branch)
   // Everybody finds the thread by its label: a writer may spell the path another way, not name another one.

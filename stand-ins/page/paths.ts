@@ -6,7 +6,7 @@
  */
 export const nameOf = (path: string): string =>
   path
-    .replace(/[/\\]+$/, '')
+    .replace(/(?<![/\\])[/\\]+$/, '')
     .replace(/^.*[/\\]/s, '')
     .replace(/[\u202a-\u202e\u2066-\u2069]/g, '')
 
@@ -15,12 +15,15 @@ export const folderOf = (path: string): string => path.slice(0, Math.max(0, path
 
 export function onDisk(folder: string, inside: string): string {
   const mark = folder.includes('\\') ? '\\' : '/'
-  return inside === '' ? folder : folder.replace(/[/\\]+$/, '') + mark + inside.replaceAll('/', mark)
+  return inside === '' ? folder : folder.replace(/(?<![/\\])[/\\]+$/, '') + mark + inside.replaceAll('/', mark)
 }
 
 /** The path inside the folder, or nothing for one that lies elsewhere. */
 export function insideOf(folder: string, path: string): string | undefined {
-  const [outer, whole] = [folder, path].map(text => text.replaceAll('\\', '/').replace(/\/+$/, '')) as [string, string]
+  const [outer, whole] = [folder, path].map(text => text.replaceAll('\\', '/').replace(/(?<!\/)\/+$/, '')) as [
+    string,
+    string,
+  ]
   if (whole === outer) return ''
   return whole.startsWith(`${outer}/`) ? whole.slice(outer.length + 1) : undefined
 }

@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { SLASHES_AT_END } from '../../src/base/text-ends.ts'
 import { type Branch, branchById, branchByName, branches, keepBranch } from './branches.ts'
 import { closeStore, flushed, openStore, type Store } from './database.ts'
 import { fileAt, filesBelow, folderAt, readList, sizeOfList } from './file-lists.ts'
@@ -105,7 +106,7 @@ function allFiles(store: Store, save: string): VaultFile[] {
 function oneLevel(store: Store, save: string, path: string): VaultFolder | undefined {
   const folder = folderAt(store, needSave(store, save).files, path)
   if (!folder) return undefined
-  const prefix = path === '' ? '' : `${path.replace(/\/+$/, '')}/`
+  const prefix = path === '' ? '' : `${path.replace(SLASHES_AT_END, '')}/`
   const list = readList(store, folder.list)
   return {
     folders: [...list.folders].map(([name, { size }]) => ({ path: prefix + name, size })),

@@ -2,6 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
+import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { QUARN_DIR } from '../rules/never-share-rules.ts'
 import { exactLine } from './held-keys.ts'
 
@@ -25,7 +26,7 @@ export function noteOpened(root: string, paths: readonly string[]): void {
 /** Its person names it in a save: it is shared from then on. Whether anything of these was held. */
 export function shareOpened(root: string, names: readonly string[]): boolean {
   const held = openedByOthers(root)
-  const named = new Set(names.map(name => name.replace(/\/+$/, '').toLowerCase()))
+  const named = new Set(names.map(name => name.replace(SLASHES_AT_END, '').toLowerCase()))
   const left = held.filter(path => !named.has(path.replace(/\/$/, '').toLowerCase()))
   if (left.length < held.length) write(root, left)
   return left.length < held.length

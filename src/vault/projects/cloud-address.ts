@@ -58,7 +58,7 @@ function namePart(name: string): string {
   const word = name
     .toLowerCase()
     .replace(/[^a-z0-9-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
+    .replace(/^-+|(?<!-)-+$/g, '')
   return word.slice(0, NAME_MAX).replace(/-+$/, '') || 'folder'
 }
 

@@ -2,6 +2,7 @@ import { firstFew } from '../../base/first-few.ts'
 import { jsonOf } from '../../base/json-of.ts'
 import { lastLine } from '../../base/last-line.ts'
 import type { Refused } from '../../base/refused.ts'
+import { SLASHES_AROUND } from '../../base/text-ends.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addLink } from '../engine/add-link.ts'
@@ -104,10 +105,7 @@ export async function removeProjectLink(root: string, folder: string): Promise<{
 
 /** A link's folder as the engine names it. */
 export function linkFolder(folder: string): string {
-  return folder
-    .trim()
-    .replaceAll('\\', '/')
-    .replace(/^\/+|\/+$/g, '')
+  return folder.trim().replaceAll('\\', '/').replace(SLASHES_AROUND, '')
 }
 
 /** Links are named by other people too: one that begins with a dash would reach the engine as an option. */

@@ -105,3 +105,7 @@ function seeded(seed: number): () => number {
     return state / 2147483647
   }
 }
+
+test('a row of slashes in the list of a stranger holds nobody up', { timeout: 20_000 }, () => {
+  expect(ignoreTest([`${'/'.repeat(300_000)}x`, 'b'])('b', false)).toBe(true)
+})

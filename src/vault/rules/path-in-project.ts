@@ -1,4 +1,4 @@
 /** A path as the project names it: with "/" between its parts, in place of the separator given, and none around them. */
 export function pathInProject(path: string, separator = '\\'): string {
-  return path.replaceAll(separator, '/').replace(/^(?:\.?\/+)+|\/+$/g, '')
+  return path.replaceAll(separator, '/').replace(/^(?:\.?\/+)+|(?<!\/)\/+$/g, '')
 }

@@ -1,3 +1,4 @@
+import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { compileGlob, type Glob, globMatches } from './glob-match.ts'
 
 /** Whether the last rule that matches a path, or a folder above it, keeps it out. */
@@ -46,7 +47,7 @@ function parseRule(line: string): Rule {
   const keepsOut = !line.startsWith('!')
   // One letter may be written as one character, or as macOS does, as two.
   const written = (keepsOut ? line : line.slice(1)).normalize()
-  const body = written.replace(/\/+$/, '').toLowerCase()
+  const body = written.replace(SLASHES_AT_END, '').toLowerCase()
   const foldersOnly = written.endsWith('/')
   const anchored = body.includes('/')
   const fromRoot = anchored ? body.replace(/^\//, '') : `**/${body}`

@@ -1,4 +1,5 @@
 import { foldersAbove } from '../../base/folders-above.ts'
+import { SLASHES_AROUND } from '../../base/text-ends.ts'
 
 // The lines of a copy's view file: a plain line leaves out what it names, a line beginning with "!" puts it back.
 
@@ -241,5 +242,5 @@ function bare(line: string): string {
 }
 
 function withoutEdgeSlashes(text: string): string {
-  return text.replace(/^\/+|\/+$/g, '')
+  return text.replace(SLASHES_AROUND, '')
 }

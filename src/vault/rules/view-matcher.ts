@@ -1,5 +1,6 @@
 // Decides which paths the lines of a view or of a never-share list keep, one folder level at a time.
 
+import { SLASHES_AROUND } from '../../base/text-ends.ts'
 import { viewGlobToRegExp } from './view-glob.ts'
 
 /** One compiled rule. */
@@ -255,7 +256,7 @@ function compileLine(line: string): ViewRule[] {
   const anchored = rest.startsWith('/')
   const directory = rest.endsWith('/')
   const spansFirst = rest.startsWith('**')
-  let glob = rest.replace(/^\/+|\/+$/g, '').toLowerCase()
+  let glob = rest.replace(SLASHES_AROUND, '').toLowerCase()
   if (!anchored && /^\*\*\/[^/]+$/.test(glob)) glob = glob.slice(3)
   if (glob === '') return []
   const filename = !anchored && !glob.includes('/') && glob !== '**'

@@ -1,5 +1,6 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
+import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { heardAgents, sessionKey } from './heard-agents.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './running-service.ts'
@@ -108,7 +109,7 @@ function noteEnd(call: Call | undefined, at: number | undefined): void {
 
 function fileIn(cwd: string, file: string): string {
   const path = file.replaceAll('\\', '/')
-  const folder = `${cwd.replaceAll('\\', '/').replace(/\/+$/, '')}/`
+  const folder = `${cwd.replaceAll('\\', '/').replace(SLASHES_AT_END, '')}/`
   return cwd !== '' && path.toLowerCase().startsWith(folder.toLowerCase()) ? path.slice(folder.length) : path
 }
 

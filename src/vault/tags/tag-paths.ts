@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 
 /** The paths of every file below a folder, "" for the whole project. */
@@ -27,7 +28,7 @@ export function expandPaths(patterns: readonly string[], walk: Walk): ExpandedPa
   const paths = new Map<string, string>()
   const unmatched: string[] = []
   for (const pattern of patterns) {
-    const path = pattern.replaceAll('\\', '/').replace(/^\.\//, '').replace(/\/+$/, '')
+    const path = pattern.replaceAll('\\', '/').replace(/^\.\//, '').replace(SLASHES_AT_END, '')
     const found = WILD.test(path) ? walk('').filter(globTest(path)) : [path]
     if (found.length === 0) unmatched.push(pattern)
     for (const one of found) if (one !== '' && !paths.has(one.toLowerCase())) paths.set(one.toLowerCase(), one)

@@ -1,5 +1,6 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { type Refused, refused } from '../../base/refused.ts'
+import { SLASHES_AROUND } from '../../base/text-ends.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import type { BoardThread } from './board-records.ts'
 
@@ -41,7 +42,7 @@ export function threadOnTeam({ place, project, path }: ThreadTarget): TargetFoun
   }
   if (typeof project !== 'string' || !/^[0-9a-f]{32}$/.test(project)) return refused(`${project} is not a project's id`)
   if (path === undefined) return { ok: true, on: { project } }
-  const inside = path.replaceAll('\\', '/').replace(/^\/+|\/+$/g, '')
+  const inside = path.replaceAll('\\', '/').replace(SLASHES_AROUND, '')
   if (inside.split('/').some(segment => ['', '.', '..'].includes(segment))) {
     return refused(`${path} is not a file or folder of the project`)
   }

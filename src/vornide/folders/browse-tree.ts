@@ -77,4 +77,4 @@ async function foldersIn(folder: string): Promise<string[]> {
   return folders.map(entry => entry.name).sort(byLetters)
 }
 
-const withoutEnd = (path: string) => path.replace(/[\\/]+$/, '')
+const withoutEnd = (path: string) => path.replace(/(?<![\\/])[\\/]+$/, '')

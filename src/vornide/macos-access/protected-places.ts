@@ -1,3 +1,5 @@
+import { SLASHES_AT_END } from '../../base/text-ends.ts'
+
 /** A place that macOS opens to a program only when the person allows it. */
 type ProtectedPlace = { label: string; root: string }
 
@@ -47,4 +49,4 @@ export function sayList(labels: string[]): string {
 /** macOS folds letter case. */
 export const keyOf = (path: string) => withoutEnd(path).toLowerCase()
 
-export const withoutEnd = (path: string) => path.replace(/\/+$/, '')
+export const withoutEnd = (path: string) => path.replace(SLASHES_AT_END, '')

@@ -1,3 +1,4 @@
+import { SLASHES_AT_END } from '../../../src/base/text-ends.ts'
 import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-words.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/glob-match.ts'
@@ -78,7 +79,7 @@ export function matchedFiles(
   if (!push || (push.branches.length > 0 && !push.branches.includes(branch))) return undefined
   const patterns = push.paths.flatMap(path => {
     // A folder stands for all that is in it.
-    const plain = path.replace(/^\.\//, '').replace(/\/+$/, '')
+    const plain = path.replace(/^\.\//, '').replace(SLASHES_AT_END, '')
     return [compileGlob(plain), compileGlob(`${plain}/**`)]
   })
   const found = files.filter(({ path, kind }) => {

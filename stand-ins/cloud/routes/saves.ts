@@ -1,3 +1,4 @@
+import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import {
   NO_SAVE,
   type VaultBranch,
@@ -60,7 +61,7 @@ function toldChanges(changes: VaultChange[]): { path: string; action: string }[]
 function readFolder(cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
   const save = saves.save(ask.query.get('signature') ?? '')
   if (!save) return noSave()
-  const prefix = (ask.query.get('prefix') ?? '').replace(/^\/+|\/+$/g, '')
+  const prefix = (ask.query.get('prefix') ?? '').replace(SLASHES_AROUND, '')
   const { folders = [], files = [] } = saves.folder(save.id, prefix) ?? {}
   const nodes = [
     ...folders.map(({ path, size }) => ({ path, size, kind: 'dir' })),

@@ -1,3 +1,4 @@
+import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import type { VaultFile, VaultRepository, VaultSave } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
@@ -18,7 +19,7 @@ function readIndex(cloud: Cloud, ask: Ask): Answer {
   if (!found.ok) return found.answer
   const { project, saves } = found
   const save = servedSave(cloud, found, ask.query.has('at'))
-  const prefix = (ask.query.get('prefix') ?? '').replace(/^\/+|\/+$/g, '')
+  const prefix = (ask.query.get('prefix') ?? '').replace(SLASHES_AROUND, '')
   const about = { revision: save.id, version: save.number, slug: project.address, name: project.displayName }
   if (count(ask.query.get('depth'), 0, 0, 1) === 1) {
     const { folders = [], files = [] } = saves.folder(save.id, prefix) ?? {}

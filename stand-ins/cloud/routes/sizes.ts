@@ -1,3 +1,4 @@
+import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import { NO_SAVE, type VaultLink, type VaultRepository } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok } from '../http/answer.ts'
@@ -56,7 +57,7 @@ function openLink(
 }
 
 function sizeOfFolder(saves: VaultRepository, save: string, source: string): number {
-  const path = source.replace(/^\/+|\/+$/g, '')
+  const path = source.replace(SLASHES_AROUND, '')
   if (path === '') return saves.size(save)
   const { folders = [], files = [] } = saves.folder(save, path) ?? {}
   return [...folders, ...files].reduce((sum, entry) => sum + entry.size, 0)

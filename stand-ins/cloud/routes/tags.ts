@@ -1,3 +1,4 @@
+import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import type { VaultRepository } from '../../store/vault-side.ts'
 import { agentWords, noteAgent } from '../agent-words.ts'
 import { type Cloud, now } from '../cloud-context.ts'
@@ -150,7 +151,7 @@ function wasThere(saves: VaultRepository, save: string, id: string): boolean {
 }
 
 function thingAt(saves: VaultRepository, save: string | undefined, given: string): Thing | undefined {
-  const path = given.replaceAll('\\', '/').replace(/^\/+|\/+$/g, '')
+  const path = given.replaceAll('\\', '/').replace(SLASHES_AROUND, '')
   const file = save === undefined ? undefined : saves.file(save, path)
   if (file) return { kind: 'file', key: file.id, path }
   const isFolder = save !== undefined && path !== '' && saves.folder(save, path) !== undefined

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import { type Branch, dropBranch, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { takeRecords } from '../../store/exchange.ts'
@@ -67,10 +68,7 @@ async function bringFiles(run: Run, copy: Copy, vault: Connection, { files }: Sa
 function wantedCopy({ call, folder: here }: Run) {
   const [address = '', destination = ''] = call.words
   const origin = vaultOrigin(address)
-  const name = address
-    .slice(origin.length)
-    .replace(/^\/+|\/+$/g, '')
-    .toLowerCase()
+  const name = address.slice(origin.length).replace(SLASHES_AROUND, '').toLowerCase()
   if (name === '' || destination === '') throw new Failure('clone needs an address and a destination')
   const folder = resolve(here, destination)
   if (existsSync(join(folder, DOT))) throw new Failure(`there is a copy in ${folder} already`)

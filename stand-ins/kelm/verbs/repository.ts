@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import { branchByName, branches, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { newId } from '../../store/hashes.ts'
@@ -33,7 +34,7 @@ function create(run: Run, address: string): void {
 async function register(run: Run, address: string): Promise<void> {
   const repository = run.call.values.get('--id')!.toLowerCase()
   const origin = vaultOrigin(address)
-  const name = address.slice(origin.length).replace(/^\/+|\/+$/g, '')
+  const name = address.slice(origin.length).replace(SLASHES_AROUND, '')
   if (!/^[0-9a-f]{32}$/.test(repository) || name === '') throw new Failure('a project needs an id and an address')
   await talk(run, origin, async vault => {
     try {

@@ -3,6 +3,7 @@ import { join, sep } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
+import { SLASHES_AT_END } from '../../../base/text-ends.ts'
 import { commitIdentity } from '../../../install/author.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
@@ -103,7 +104,7 @@ async function withoutLinks(root: string, staged: string[]): Promise<string[]> {
 }
 
 function namedPath(path: string): string {
-  return path.replaceAll(sep, '/').replace(/^\.\//, '').replace(/\/+$/, '')
+  return path.replaceAll(sep, '/').replace(/^\.\//, '').replace(SLASHES_AT_END, '')
 }
 
 function orWhole(path: string): string {

@@ -1,5 +1,6 @@
 import { sep } from 'node:path'
 import { foldersAbove } from '../../../base/folders-above.ts'
+import { SLASHES_AT_END } from '../../../base/text-ends.ts'
 
 const STAGED = 'Changes staged for commit:'
 const HEADING = /^(Changes|Untracked) .*:$/
@@ -10,7 +11,7 @@ const COLOUR = /\x1b\[[\d;]*m/g
 export function stagedEntries(statusOutput: string): string[] {
   return stagedLines(statusOutput).flatMap(line => {
     const path = ENTRY.exec(line)?.[1]
-    return path === undefined ? [] : [path.replace(/\/+$/, '')]
+    return path === undefined ? [] : [path.replace(SLASHES_AT_END, '')]
   })
 }
 
@@ -33,7 +34,7 @@ export function addedInStatus(line: string): { path: string; folder: boolean } |
   const named = /^A (.+?)(?:\s*\(M\))?$/.exec(line.replace(COLOUR, ''))?.[1]
   if (named === undefined) return null
   const added = named.replaceAll(sep, '/')
-  return { path: added.replace(/\/+$/, ''), folder: added.endsWith('/') }
+  return { path: added.replace(SLASHES_AT_END, ''), folder: added.endsWith('/') }
 }
 
 /** A file's name as the engine's status prints it. */
