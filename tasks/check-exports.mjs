@@ -10,7 +10,6 @@ const DECLARED = /^export (?:declare )?(?:async )?(?:function\*?|const|let|class
 const LOADED_OTHERWISE = [
   /(^|\/)index\.ts$/,
   /^tool\/cli-auth\.ts$/,
-  /^tool\/reads\/hook-here\.ts$/,
   /^src\/vornide\/answer-texts\.ts$/,
   /^src\/bridge\/connector\.ts$/,
   /^src\/desktop\/bridge-for-tests\.ts$/,
