@@ -31,17 +31,17 @@ export function Page() {
   const isProject = name === 'changes' || name === 'files' || name === 'talk'
   return (
     <>
+      {/* What follows a screen whose parts come and go, Preact may draw in a wrong place. */}
       <Aloud />
-      {isProject && <ProjectBar />}
-      <Shown />
       <RightClickMenu />
       <SignIn />
       <Question />
+      {isProject && <ProjectBar />}
+      <Shown />
     </>
   )
 }
 
-/** Stands first: what follows a screen whose parts come and go, Preact may draw in a wrong place. */
 function Aloud() {
   return (
     <div class="hide" role="log">

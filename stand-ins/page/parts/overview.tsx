@@ -5,11 +5,10 @@ import { folderOf, formerly, isPdf, isPicture, nameOf, onDisk } from '../paths.t
 import { useAnswer } from '../state/answer.ts'
 import { apart, line } from '../state/apart.ts'
 import { changed, clashes } from '../state/changes.ts'
-import { versionsTold } from '../state/clash.ts'
 import { placeForLook, textAt, type Version, weightOf } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
-import { sayAloud } from '../state/notice.ts'
+import { besideTold } from '../state/past-clashes.ts'
 import { choose, project } from '../state/place.ts'
 import { save as saveChanges } from '../state/saving.ts'
 import { type Change, filesOf, versionsOf } from '../state/sides.ts'
@@ -89,7 +88,6 @@ function offerClash(): void {
   const all = open.map(({ path }) => path).join('\n')
   if (all === offered || shown.peek() || isNarrow.peek()) return
   offered = all
-  if (open.length > 0) sayAloud(`${count(open.length, 'file')} in ${versionsTold(open)}`)
   if (open[0]) choose(open[0].path)
 }
 
@@ -149,7 +147,7 @@ async function glance(earlier: Version | undefined, later: Version | undefined):
 
 function aboutOf({ path, change, from }: Change, { places, before, after }: Glance = {}): string {
   if (places) return count(places, 'place')
-  const former = formerly(path, from)
+  const former = formerly(path, from) ?? besideTold(path)
   if (former) return former
   const what = whatOf(change)
   const weight = size(after ?? before)

@@ -23,6 +23,7 @@ import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entrie
 import { getHere } from '../state/holdings.ts'
 import { opening } from '../state/open-outside.ts'
 import { order } from '../state/order.ts'
+import { besideTold } from '../state/past-clashes.ts'
 import { file, folder, go, isOpened, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { takeColour, takePicture } from '../state/taken.ts'
@@ -215,7 +216,9 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
         <b class="cut">
           {isDir && <Icon name="folder" />} {name}
         </b>
-        <small class="cut">{isFar ? 'not on this computer' : (state ?? (isDir ? '' : size(entry.size)))}</small>
+        <small class="cut">
+          {isFar ? 'not on this computer' : (besideTold(inside) ?? state ?? (isDir ? '' : size(entry.size)))}
+        </small>
       </button>
     </li>
   )

@@ -1,7 +1,7 @@
-import { computed, signal } from '@preact/signals'
+import { computed, effect, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
-import { called, listed } from '../words.ts'
+import { called, count, listed } from '../words.ts'
 import { action } from './action.ts'
 import { clashes, refreshChanges } from './changes.ts'
 import type { Version } from './content.ts'
@@ -73,6 +73,12 @@ export function versionsTold(all: Clash[]): string {
   if (most === 2) return 'two versions'
   return all.length === 1 ? `${most} versions` : 'several versions'
 }
+
+/** How many files wait for a choice is read out as they come and go. */
+const waiting = computed(() => clashes.value.length)
+effect(() => {
+  if (waiting.value > 0) sayAloud(`${count(waiting.value, 'file')} in ${versionsTold(clashes.peek())}`)
+})
 
 type Word = 'kept' | 'other' | 'both' | 'file'
 
