@@ -150,6 +150,7 @@ const PLAINLY: [RegExp, string][] = [
   [/\bversion('s name| called)\b/g, 'line$1'],
   // The window has no way to throw unsaved work away.
   [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
+  [/\buninstall your local copy\b/g, 'remove the copy on this computer'],
   [/\btake this push\b/g, 'take anything'],
   [/\bthis push was asked with\b/g, 'that was to send this'],
   [/\bwith the next push\b/g, 'the next time you send'],

@@ -178,6 +178,29 @@ test('chooses a version of a file that can only be in one, and goes on saving', 
   expect(readFileSync(join(marsh.ann, file), 'utf8')).toBe("Ann's\n")
 })
 
+test('shows what came from the other one, where both have saved', async () => {
+  const { page } = ann
+  await bob.page.sees('Get ')
+  await bob.page.press('Ctrl+Shift+S')
+  await bob.page.sees('Everything sent')
+  for (const [who, there] of [
+    [bob, marsh.bob],
+    [ann, marsh.ann],
+  ] as const) {
+    writeAt(join(there, `${who === bob ? 'bob' : 'ann'}.txt`), 'new\n')
+    await who.page.sees('Save 1 file')
+    await who.page.press('Ctrl+s')
+    await who.page.sees('Everything is saved.')
+    if (who === bob) await who.page.press('Ctrl+Shift+S')
+  }
+  await page.sees('Get 1 save from Bob')
+  await page.click('Changes')
+  await page.press('Ctrl+Shift+S')
+  await page.sees('Here now: 1 save from Bob')
+  const shown = () => page.run(`[...document.querySelectorAll('.change')].map(it => it.title).join()`)
+  await expect.poll(shown).toBe('bob.txt')
+})
+
 test('tags a file, and answers a question about it', async () => {
   const { page } = ann
   await page.click('Files')

@@ -1,6 +1,8 @@
 import { type Save, velloran } from '../bridge.ts'
 import { asCounted, isNote } from '../paths.ts'
+import { nameIn } from '../words.ts'
 import type { Version } from './content.ts'
+import { isMe } from './me.ts'
 import { project } from './place.ts'
 import { newest } from './time.ts'
 
@@ -11,15 +13,22 @@ export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string }
 export function versionsOf(
   { path, change, from = path }: Change,
   save: Save | undefined,
-  base = save ? save.parents[0] : newest.value?.signature,
+  base = save ? baseOf(save) : newest.value?.signature,
 ) {
   const earlier: Version | undefined = change === 'A' || !base ? undefined : { path: from, save: base }
   const later: Version | undefined = change === 'D' ? undefined : { path, ...(save && { save: save.signature }) }
   return { earlier, later }
 }
 
-export async function filesOf({ signature, parents: [before] }: Save): Promise<Change[]> {
+/** The save before. Where the person's own saves came together with others', what is new to them are the others'. */
+function baseOf({ message, author, parents: [theirs, own] }: Save): string | undefined {
+  return own && message === 'merge' && isMe(nameIn(author)) ? own : theirs
+}
+
+export async function filesOf(save: Save): Promise<Change[]> {
   const root = project.peek()!
+  const { signature } = save
+  const before = baseOf(save)
   // Only beside the save before does a file tell its former name; the first save has none.
   const answer = before
     ? await velloran.vaultVersionDiff(root, before, signature)
