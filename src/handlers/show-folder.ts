@@ -12,9 +12,12 @@ export async function showInFileManager(shell: Shell, path: string): Promise<voi
   else shell.showInFolder(path)
 }
 
+/** No folder has a longer path, and each step up one is a look at the disk. */
+const PATH_MOST = 4096
+
 /** The path itself, or the nearest folder above it that exists. */
 export function nearestFolder(path: string): string | undefined {
-  let start = path
+  let start = path.slice(0, PATH_MOST)
   while (start !== '' && !isFolder(start)) {
     start = start.slice(0, Math.max(start.lastIndexOf('/'), start.lastIndexOf('\\'), 0))
   }

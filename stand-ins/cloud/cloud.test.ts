@@ -195,6 +195,22 @@ test('a change of access makes older tokens stale, tells the sockets, and holds 
   expect((await own.online(await token(ann, { repository: id }), 'push')).out).toContain('Pushed revision')
 })
 
+test('nobody does in a team what their badge there does not allow', async () => {
+  const eve = cloud.account('Eve')
+  const team = cloud.team('Rowers', `${ann.email}:owner`, `${ben.email}:editor`, `${eve.email}:reader`)
+  const place = async (who: typeof ann, more: Json = {}) =>
+    (await ask(who.credential, 'POST', '/api/projects/intent', { name: 'rowed-000000000000', team, ...more })).json.code
+  expect([await place(cloud.account('Sue')), await place(eve), await place(ben, { publicLink: true })]).toEqual([
+    'not_member',
+    'badge_reads',
+    'not_admin',
+  ])
+  const { id } = await publish(ann, { '.velloran/actions/build.yml': 'on: manual\nsteps:\n  - run: make\n' }, { team })
+  const reads = await token(eve, { repository: id })
+  for (const work of ['tidy', 'runs/build/default/start'])
+    expect((await ask(reads, 'POST', `/v1/repositories/${id}/${work}`, {})).json).toMatchObject({ code: 'no_write' })
+})
+
 test('a project lands in no team that its maker was taken off meanwhile', async () => {
   const team = cloud.team('Planters', `${ann.email}:owner`, `${ben.email}:editor`)
   const address = 'planted-000000000000'

@@ -76,7 +76,7 @@ const surprises = (given: (mark: unknown) => string) =>
     return surprises
   })()`)
 
-test.each(['undefined', 'null', '5', "'x'.repeat(2 ** 18)", "['a']", '{}', "'../../outside'"])(
+test.each(['undefined', 'null', '5', "'/'.repeat(2 ** 18) + 'x'", "['a']", '{}', "'../../outside'"])(
   'every member takes %s for what it is, and changes no project by it',
   async junk => {
     expect(await surprises(() => junk)).toEqual([])
