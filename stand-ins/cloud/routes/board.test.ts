@@ -32,6 +32,12 @@ const textsOf = async (query: string) => {
   return (json.entries as Json[]).map(one => (one.entry as Json | undefined)?.text ?? one.text)
 }
 
+test('a token for the board of one team opens no other', async () => {
+  const other = cloud.team('Other', `${ben.email}:owner`)
+  expect((await ask(await token(ben, { team: other }), 'GET', board)).status).toBe(403)
+  expect((await ask(his, 'GET', board)).status).toBe(200)
+})
+
 test('a path has one thread, however it is named and whatever it was taken for', async () => {
   const first = await post(hers, { on: { project: id, path: 'art' }, by: 'agent', agent })
   expect(first).toMatchObject({ ok: true, number: 1, thread: { level: 'folder', label: 'art' } })

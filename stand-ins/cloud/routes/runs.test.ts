@@ -123,6 +123,8 @@ test("what a member sets off runs on others' machines once an owner has approved
   expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ code: 'not_yours' })
   expect((await ask(his, 'POST', runRoute(id, 'approve'), {})).status).toBe(403)
   expect((await ask(ben.credential, 'POST', '/api/runners/unregister', { team, ...HER_MACHINE })).status).toBe(403)
+  const used = { team, machine: 'f'.repeat(32), enroll: 'used before' }
+  expect((await ask(ann.credential, 'POST', '/api/runners/register', used)).json).toMatchObject({ code: 'bad_code' })
   expect((await ask(hers, 'POST', runRoute(id, 'approve'), { save: '0'.repeat(64) })).status).toBe(409)
   expect((await ask(hers, 'POST', runRoute(id, 'approve'), { save: started.save })).status).toBe(200)
   expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ machine: 'her-box' })
