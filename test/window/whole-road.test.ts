@@ -231,6 +231,12 @@ test('tags a file, and answers a question about it', async () => {
   await page.type('Please look.')
   await page.press('Ctrl+Enter')
   await expect.poll(isNews).toBe(true)
+  // What is read beside the file is no news either.
+  await bob.page.click('Files')
+  await bob.page.click('.found [title="birds.md"]')
+  await bob.page.press('t')
+  await bob.page.sees('Please look.')
+  await expect.poll(isNews).toBe(false)
 })
 
 test('finds a file by the beginning of its tag, and one that only the cloud has', async () => {
