@@ -11,6 +11,8 @@ export type Links = {
 
 const DISK: Links = { real: realpathSync.native, target: path => readlinkSync(path) }
 const LINKS_MOST = 40
+/** No system opens a longer path, and each folder on its way is a look at the disk. */
+const PATH_MOST = 32_767
 
 /**
  * Where a path really leads: the part of it that exists by its real place, what does not exist yet below that. A link to
@@ -29,6 +31,7 @@ export function realOf(path: string, links: Links = DISK, platform: NodeJS.Platf
     return join(find(above, followed), basename(place))
   }
   const whole = resolve(path)
+  if (whole.length > PATH_MOST) return whole
   // Windows passes over dots and blanks at the end of names.
   if (platform === 'win32') return find(whole.replace(/(?<=[^\\. ])[. ]+(?=\\|$)/g, ''), 0)
   const real = find(whole, 0)

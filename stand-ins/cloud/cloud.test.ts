@@ -205,6 +205,8 @@ test('nobody does in a team what their badge there does not allow', async () => 
     'badge_reads',
     'not_admin',
   ])
+  for (const [change, fields] of Object.entries({ rules: { swarm: 'off' }, members: { email: 'sue@example.com' } }))
+    expect((await ask(ben.credential, 'POST', `/api/teams/${team}/${change}`, fields)).json.code).toBe('not_admin')
   const { id } = await publish(ann, { '.velloran/actions/build.yml': 'on: manual\nsteps:\n  - run: make\n' }, { team })
   const reads = await token(eve, { repository: id })
   for (const work of ['tidy', 'runs/build/default/start'])
