@@ -9,8 +9,10 @@ export function CopyButton({ text, what, main }: { text: string; what: string; m
     setCopied(text)
   }
   return (
-    <button type="button" class={main && 'main'} onClick={copy}>
-      {copied === text ? 'Copied' : `Copy ${what}`}
+    <button type="button" class={main ? 'main copy' : 'copy'} onClick={copy}>
+      {/* It stays as wide as it is, and what stands beside it where it is. */}
+      <span aria-hidden="true">Copy {what}</span>
+      <span>{copied === text ? 'Copied' : `Copy ${what}`}</span>
     </button>
   )
 }

@@ -1,4 +1,5 @@
 import { computed, effect, signal } from '@preact/signals'
+import { told } from './notice.ts'
 
 export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings' | 'taken'
 type Place = { screen: Screen; project?: string; file?: string; folder?: string; isOpened?: true }
@@ -35,6 +36,7 @@ effect(() => {
 export function go(next: Screen, also: Pick<Place, 'file' | 'folder' | 'isOpened'> = {}): void {
   const now = place.peek()
   if (isAside(next) && !isAside(now?.screen)) before = now
+  if (!isAside(next) && next !== now?.screen) told.value = undefined
   const { project, folder } = now ?? {}
   place.value = { screen: next, ...(project && { project }), ...(folder && { folder }), ...also }
 }
