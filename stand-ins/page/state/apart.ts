@@ -53,7 +53,8 @@ const refreshApart = onceMore(() =>
       const { rows } = await velloran.vaultHistoryWindow(root, 'all', LOOKED_AT)
       return comparedWithMain(rows)
     },
-    found => void (apart.value = found),
+    // Somebody may have gone back to the main line meanwhile.
+    found => void (apart.value = isApart.peek() ? found : undefined),
   ),
 )
 
