@@ -1,5 +1,6 @@
 import { readlinkSync, realpathSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
+import { LONGEST_PATH } from './longest-path.ts'
 
 /** What is asked of the disk; both throw where nothing is. */
 export type Links = {
@@ -11,8 +12,6 @@ export type Links = {
 
 const DISK: Links = { real: realpathSync.native, target: path => readlinkSync(path) }
 const LINKS_MOST = 40
-/** No system opens a longer path, and each folder on its way is a look at the disk. */
-const PATH_MOST = 32_767
 
 /**
  * Where a path really leads: the part of it that exists by its real place, what does not exist yet below that. A link to
@@ -31,7 +30,7 @@ export function realOf(path: string, links: Links = DISK, platform: NodeJS.Platf
     return join(find(above, followed), basename(place))
   }
   const whole = resolve(path)
-  if (whole.length > PATH_MOST) return whole
+  if (whole.length > LONGEST_PATH) return whole
   // Windows passes over dots and blanks at the end of names.
   if (platform === 'win32') return find(whole.replace(/(?<=[^\\. ])[. ]+(?=\\|$)/g, ''), 0)
   const real = find(whole, 0)

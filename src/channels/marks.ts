@@ -1,4 +1,5 @@
 import { isRecord } from '../base/json-of.ts'
+import { LONGEST_PATH } from '../base/longest-path.ts'
 
 /** Makes what the page sent into what the handler takes. Nothing that comes from the page is trusted to have its type. */
 export type Mark<Taken> = {
@@ -11,7 +12,10 @@ export type TakenBy<M> = M extends Mark<infer Taken> ? Taken : never
 /** Where the page named no folder. An empty text would be the folder that the program was started in. */
 const NO_FOLDER = '/no folder was named'
 
-export const project: Mark<string> = sent => textOrEmpty(sent) || NO_FOLDER
+export const project: Mark<string> = sent => {
+  const path = textOrEmpty(sent)
+  return path === '' || path.length > LONGEST_PATH ? NO_FOLDER : path
+}
 export const asGiven: Mark<unknown> = sent => sent
 export const text: Mark<string> = sent => String(sent)
 export const textOrEmpty: Mark<string> = sent => String(sent ?? '')

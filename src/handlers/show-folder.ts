@@ -1,6 +1,7 @@
 import { isFullPath } from '../app/editor-launch.ts'
 import { openPath } from '../app/open-file.ts'
 import { isFolder, isPlainFolder } from '../base/is-folder.ts'
+import { LONGEST_PATH } from '../base/longest-path.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 
 type Shell = Desktop['shell']
@@ -12,12 +13,9 @@ export async function showInFileManager(shell: Shell, path: string): Promise<voi
   else shell.showInFolder(path)
 }
 
-/** No folder has a longer path, and each step up one is a look at the disk. */
-const PATH_MOST = 4096
-
 /** The path itself, or the nearest folder above it that exists. */
 export function nearestFolder(path: string): string | undefined {
-  let start = path.slice(0, PATH_MOST)
+  let start = path.slice(0, LONGEST_PATH)
   while (start !== '' && !isFolder(start)) {
     start = start.slice(0, Math.max(start.lastIndexOf('/'), start.lastIndexOf('\\'), 0))
   }
