@@ -22,14 +22,12 @@ test('the menus of the Explorer start this program with what was clicked', () =>
     '"C:\\E\\electron.exe" "C:\\my app" "--open-path=%V"',
     '/f',
   ])
+  // In a checkout they start what `npm start` does; without a tray, only a terminal can end it.
   vi.stubEnv('VELLORAN_NODE', 'C:\\n o\\node.exe')
-  const [line, , open] = explorerVerbEntries(facts as Facts, 'win32')[2]!
-    .words.at(-2)!
-    .split(/ (?="start"|"--open)/)
-  expect([line, open]).toEqual([
-    `"C:\\Windows\\System32\\conhost.exe" "--headless" "C:\\n o\\node.exe" "${join('x', 'bin', 'quarn')}"`,
-    '"--open-path=%1"',
-  ])
+  const opens = (needsBrowser: boolean) =>
+    explorerVerbEntries({ ...facts, needsBrowser } as Facts, 'win32')[2]!.words.at(-2)
+  const start = `"C:\\n o\\node.exe" "${join('x', 'bin', 'quarn')}" "start" "--window" "--open-path=%1"`
+  expect([true, false].map(opens)).toEqual([start, `"C:\\Windows\\System32\\conhost.exe" "--headless" ${start}`])
   vi.unstubAllEnvs()
   expect(explorerVerbEntries({ ...facts, programWords: [] } as unknown as Facts, 'win32')).toEqual([])
   expect(explorerVerbEntries(facts as Facts, 'linux')).toEqual([])

@@ -1,6 +1,7 @@
 import { once } from 'node:events'
 import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer, Socket } from 'node:net'
+import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient } from '../../../test/support/cloud-client.ts'
@@ -22,17 +23,23 @@ test('a request that deletes brings its body along', async () => {
   echo.close()
 })
 
-test('a cloud that falls silent is not waited for without end', async () => {
-  const silent = createHttpServer((_, answer) => void answer.write('half')).listen(0, '127.0.0.1')
-  await once(silent, 'listening')
+test('a cloud that falls silent is not waited for without end, and a connection that rests ends here', async () => {
+  const server = createHttpServer(({ url }, answer) => {
+    answer.write('half')
+    if (url === '/whole') answer.end()
+  }).listen(0, '127.0.0.1')
+  server.keepAliveTimeout = 0
+  await once(server, 'listening')
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const setTimeout = Socket.prototype.setTimeout
   const hurried = vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (this: Socket, ms, act) {
     return setTimeout.call(this, ms / 1000, act)
   })
-  const answer = await fetchFromCloud(`http://127.0.0.1:${(silent.address() as AddressInfo).port}/`)
-  await expect(answer.text()).rejects.toThrow()
+  await expect((await fetchFromCloud(`${origin}/`)).text()).rejects.toThrow()
+  expect(await (await fetchFromCloud(`${origin}/whole`)).text()).toBe('half')
+  await expect.poll(() => promisify(server.getConnections.bind(server))()).toBe(0)
   hurried.mockRestore()
-  silent.close()
+  server.close()
 })
 
 test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {
