@@ -126,6 +126,17 @@ test('what was queued with a credential of one terminal lands as the account tha
   signOut()
 })
 
+test('a call goes out also when the cloud tells only then whose credential it is', async () => {
+  const { io } = scripted()
+  setUploadToken('of another terminal')
+  const handoff = async () => {
+    noteAccount(loginFingerprint(), 'ann')
+    return false
+  }
+  expect(await batchedTagCall({ ...io, handoff }, call('one'), 0)).toEqual(LANDED)
+  signOut()
+}, 10_000)
+
 test('a call behind a full batch waits for the vault no longer than those in it', async () => {
   const { io, root } = scripted(() => AWAY)
   const ahead = Array.from({ length: 64 }, (_, index) => call(`${index}`))
