@@ -1,4 +1,5 @@
 import { messageOf } from '../../base/message-of.ts'
+
 /** What every engine run answers, whichever way it was made. */
 export type KelmResult = {
   /** The engine ended with status 0 and nobody stopped it. */
