@@ -315,3 +315,14 @@ async function colour(root: string, path: string): Promise<number[]> {
   const { data } = await sharp(join(root, path)).resize(1, 1).raw().toBuffer({ resolveWithObject: true })
   return [...data]
 }
+
+test('opens a folder that was found', async () => {
+  const { page } = ann
+  mkdirSync(join(marsh.ann, 'nests'))
+  writeAt(join(marsh.ann, 'nests', 'egg.txt'), 'An egg.\n')
+  await page.press('Ctrl+k')
+  await page.run(`document.querySelector('.wanted').select()`)
+  await page.type('nests')
+  await page.click('nests')
+  await page.sees('egg.txt')
+})

@@ -189,13 +189,14 @@ function whereIs({ path, isFar }: Pick<Found, 'path' | 'isFar'>): string {
   return folder === '' ? owner.name : `${owner.name}, ${folder}`
 }
 
-function show({ path, isFar }: Pick<Found, 'path' | 'isFar'>): void {
+function show({ path, isDir, isFar }: Partial<Found> & Pick<Found, 'path'>): void {
   const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
   if (owner) {
     if (owner.path !== project.value) openProject(owner.path)
     const inside = insideOf(owner.path, path)!
     // There, a click gets it.
     if (isFar) go('files', { folder: folderOf(inside), file: inside })
+    else if (isDir) go('files', { folder: inside })
     else go('changes', { file: inside })
   } else showInFolder(path)
 }
