@@ -145,6 +145,13 @@ test('a refused sign-in is known until the credential changes', async () => {
   expect([await checkSignIn(), await vaultJwt()]).toEqual([null, null])
 })
 
+test('a sign-in that a hub in trouble refused once counts again as soon as the hub knows it', async () => {
+  await cloud.rule({ path: '/token/scoped', times: 1, status: 401 })
+  expect(await checkSignIn()).toBe(false)
+  expect(await vaultJwt()).toBeTruthy()
+  expect(signInRefused()).toBe(false)
+})
+
 test('a team id of another form is never sent', async () => {
   expect(await boardJwt('a.b')).toBeNull()
   expect(await mints()).toBe(0)

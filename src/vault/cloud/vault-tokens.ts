@@ -146,7 +146,10 @@ async function mintScopedJwt(key: string, body: MintBody, login: Login): Promise
   const begun = Date.now()
   const answer = await askHub(body, login.credential)
   if (!answer) return null
-  if (answer.ok || answer.status === 403) knownLogin = login.name
+  if (answer.ok || answer.status === 403) {
+    knownLogin = login.name
+    if (refusedLogin === login.name) refusedLogin = null
+  }
   if (answer.ok) {
     const minted = await mintedIn(answer, begun)
     const account = minted && words(tokenPayload(minted.jwt).sub)
