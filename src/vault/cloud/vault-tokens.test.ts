@@ -135,22 +135,25 @@ test('a refused scope is not asked for again for 5 minutes, and a take-down keep
   expect([await mints(), mintRefused(ID), mintTakenDown(ID)]).toEqual([2, false, 'this project was taken down'])
 })
 
-test('a refused sign-in is known until the credential changes', async () => {
+test('a refused sign-in is known, and the next credential is not taken for it', async () => {
   process.env.VELLORAN_TOKEN = 'nobody'
   expect(await checkSignIn()).toBe(false)
-  expect([signInRefused(), await checkSignIn(), await mints()]).toEqual([true, false, 1])
+  expect(signInRefused()).toBe(true)
   process.env.VELLORAN_TOKEN = ann.VELLORAN_TOKEN
   expect([signInRefused(), await checkSignIn()]).toEqual([false, true])
   process.env.VELLORAN_TOKEN = ''
   expect([await checkSignIn(), await vaultJwt()]).toEqual([null, null])
 })
 
-test('a sign-in that a hub in trouble refused once counts again as soon as the hub knows it', async () => {
-  await cloud.rule({ path: '/token/scoped', times: 1, status: 401 })
-  expect(await checkSignIn()).toBe(false)
-  expect(await vaultJwt()).toBeTruthy()
-  expect(signInRefused()).toBe(false)
-})
+test.each([{ status: 429 }, { drop: true }])(
+  'a sign-in that was refused once is not taken for refused when the hub later answers with %j',
+  async trouble => {
+    await cloud.rule({ path: '/token/scoped', times: 1, status: 401 })
+    expect(await checkSignIn()).toBe(false)
+    await cloud.rule({ path: '/token/scoped', times: 1, ...trouble })
+    expect([await checkSignIn(), signInRefused()]).toEqual([null, false])
+  },
+)
 
 test('a team id of another form is never sent', async () => {
   expect(await boardJwt('a.b')).toBeNull()

@@ -24,7 +24,7 @@ type MintBody = Record<string, unknown>
 /** A credential with its fingerprint, taken together, so that what it brings is kept for nobody else. */
 type Login = { credential: string; name: string }
 
-/** The fingerprint of the credential that the hub refused. */
+/** The fingerprint of the credential that the hub refused when it was last asked. */
 let refusedLogin: string | null = null
 /** The fingerprint of the credential that the hub knew when it was last asked, whatever it gave to it. */
 let knownLogin: string | null = null
@@ -86,7 +86,7 @@ export function forgetBoardJwt(team: string): void {
   forgetVaultJwt(`board:${team}`)
 }
 
-/** Whether the hub refused the credential now in force. */
+/** Whether the hub refused the credential now in force when it was last asked. */
 export function signInRefused(): boolean {
   const { credential, name } = loginNow()
   return credential !== '' && refusedLogin === name
@@ -102,7 +102,6 @@ export function signInKnown(): boolean {
 export async function checkSignIn(): Promise<boolean | null> {
   const login = loginNow()
   if (login.credential === '') return null
-  if (refusedLogin === login.name) return false
   const token = await mintShared(ACCOUNT, { repository: ACCOUNT }, login)
   if (token !== null) return true
   return signInRefused() ? false : null
@@ -145,11 +144,10 @@ function mintShared(key: string, body: MintBody, login: Login): Promise<string |
 async function mintScopedJwt(key: string, body: MintBody, login: Login): Promise<string | null> {
   const begun = Date.now()
   const answer = await askHub(body, login.credential)
+  // A hub in trouble refuses for a moment what it knows again soon, and must not be believed for days.
+  if (answer?.status !== 401 && refusedLogin === login.name) refusedLogin = null
   if (!answer) return null
-  if (answer.ok || answer.status === 403) {
-    knownLogin = login.name
-    if (refusedLogin === login.name) refusedLogin = null
-  }
+  if (answer.ok || answer.status === 403) knownLogin = login.name
   if (answer.ok) {
     const minted = await mintedIn(answer, begun)
     const account = minted && words(tokenPayload(minted.jwt).sub)
