@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { processAlive } from '../src/base/process-alive.ts'
@@ -94,16 +94,23 @@ test.concurrent('a command through the service prints and ends as it does withou
   const ann = someone()
   writeAt(join(ann.home, 'plans', 'a.txt'), 'one\n')
   await ann.quarn('init plans -m "é"')
-  writeAt(join(ann.home, 'plans', 'a.txt'), 'two\n')
   await ann.quarn('service start')
-  const words = ['add nowhere.txt', 'unstage nowhere.txt', 'commit nowhere.txt', 'add --oops']
-  for (const one of words) {
-    const through = await ended(ann.begin(one, 'plans'))
+  const made = async () => JSON.parse(await ann.quarn('service status --json')).status.calls.made
+  /** A command goes there only once a process has loaded everything. */
+  const throughService = async <Answer>(run: () => Promise<Answer>): Promise<Answer> => {
+    const before = await made()
+    const answer = await run()
+    return (await made()) > before ? answer : throughService(run)
+  }
+  for (const one of ['add nowhere.txt', 'unstage nowhere.txt', 'commit nowhere.txt', 'add --oops']) {
+    const through = await throughService(() => ended(ann.begin(one, 'plans')))
     // A setting that the service does not have keeps a command out of it.
     const alone = await ended(ann.begin(one, 'plans', { VELLORAN_OTHER: '1' }))
     expect(through, one).toEqual(alone)
   }
-  expect(await ann.quarn('commit -m two', 'plans')).toMatch(/^saved #2 {2}[0-9a-f]{12}\n$/)
-  const { calls } = JSON.parse(await ann.quarn('service status --json')).status
-  expect(calls).toEqual({ running: 0, waiting: 0, made: words.length + 1 })
+  const saved = await throughService(() => {
+    appendFileSync(join(ann.home, 'plans', 'a.txt'), 'more\n')
+    return ann.quarn('commit -m more', 'plans')
+  })
+  expect(saved).toMatch(/^saved #\d+ {2}[0-9a-f]{12}\n$/)
 })

@@ -32,6 +32,8 @@ type CallRunner = {
  */
 export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
   const waiting: ChildProcess[] = []
+  /** Those that have loaded everything. */
+  const loaded = new WeakSet<ChildProcess>()
   let lessLater: NodeJS.Timeout | undefined
 
   function start(): ChildProcess {
@@ -47,6 +49,7 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
     }
     child.on('error', forget)
     child.once('exit', forget)
+    child.once('message', () => loaded.add(child))
     return child
   }
 
@@ -66,10 +69,11 @@ export function callRunner(env: NodeJS.ProcessEnv): CallRunner {
 
   return {
     async run(call, gone) {
-      const child = waiting.shift()
+      const at = waiting.findIndex(child => loaded.has(child))
+      const [child] = at < 0 ? [] : waiting.splice(at, 1)
       if (!child) {
         expectMore()
-        // The caller is sooner done by itself than a process is started here.
+        // The caller is sooner done by itself than a process is ready here.
         throw new Error('no process waits for a command')
       }
       const end = randomBytes(16).toString('hex')

@@ -17,6 +17,7 @@ type Call = {
 const endAlone = () => process.exit()
 process.once('disconnect', endAlone)
 process.once('message', begin)
+process.send?.('loaded')
 
 async function begin({ argv, cwd, env, end }: Call): Promise<void> {
   process.off('disconnect', endAlone)
