@@ -2,6 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { shareLink } from '../cloud/share-links.ts'
 import * as addresses from './cloud-address.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 import * as repoIds from './repo-id.ts'
@@ -97,6 +98,7 @@ test('the share information names the address and what the record knows of the c
   saveProjects(file)
   expect(getShareInfo(folder)).toMatchObject({
     url: `vellorans://vault.velloran.example/${slugFor(folder)}?mode=snapshot`,
+    hostedUrl: shareLink(slugFor(folder)),
     vaultAt: 4,
     homeRegion: 'weur',
   })

@@ -1,4 +1,5 @@
 import { hostname } from 'node:os'
+import { shareLink } from '../cloud/share-links.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
 import { slugFor } from './cloud-address.ts'
 import type { ProjectRecord } from './project-record.ts'
@@ -20,6 +21,8 @@ export function getShareInfo(path: string): ShareInfo | undefined {
   return {
     url: `${vaultBaseFor(path)}/${slugFor(path)}${mode}`,
     host: hostname(),
+    // A push alone notes no link.
+    ...(record.vaultAt && { hostedUrl: shareLink(slugFor(path)) }),
     ...Object.fromEntries(SHOWN.filter(name => record[name] !== undefined).map(name => [name, record[name]])),
     ...(record.home?.region && { homeRegion: record.home.region }),
   }

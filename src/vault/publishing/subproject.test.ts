@@ -57,7 +57,8 @@ const read = (path: string) => readFileSync(join(project, path), 'utf8')
 test('a folder becomes a project of the same team, linked in its place, with what is never shared still there', async () => {
   const made = await createSubproject(project, '/art/raw/')
   const copy = join(ann.home, 'Velloran', 'game-art-raw')
-  expect(made).toMatchObject({ ok: true, name: 'game-art-raw', at: 'art/raw', moved: 2, copy, saved: true })
+  const link = expect.stringContaining('/s/game-art-raw-')
+  expect(made).toMatchObject({ ok: true, link, name: 'game-art-raw', at: 'art/raw', moved: 2, copy, saved: true })
   expect(await projectLinks(project)).toMatchObject({
     links: [{ path: 'art/raw', project: repoIdAt(copy), source: '/' }],
   })

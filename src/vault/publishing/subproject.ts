@@ -19,7 +19,8 @@ import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { TEAM_UNKNOWN } from '../projects/hosted-project.ts'
 import { linkFolder, linksListed, looksLikeOption, optionRefused } from '../projects/links.ts'
 import { uniqueHome } from '../projects/project-names.ts'
-import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { isPublished, projectsNow } from '../projects/projects-file.ts'
+import { getShareInfo } from '../projects/share-info.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { placeSubproject } from './place-subproject.ts'
 import { publishToVault } from './publish.ts'
@@ -68,7 +69,7 @@ export async function createSubproject(root: string, folder: string): Promise<Su
     return { ok: false, error, copy }
   }
   const { saved = false } = await saveNow(project, `${at} is the subproject ${name}`)
-  const link = projectOf(projectsNow(), copy)?.hostedUrl
+  const link = getShareInfo(copy)?.hostedUrl
   return { ok: true, project: made.id, name, at, moved: files.length, copy, link, saved }
 }
 
