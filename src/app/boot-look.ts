@@ -32,6 +32,12 @@ export function bootPaint(): { bg: string; ink: string } {
   return { bg, ink }
 }
 
+/** Whether the page is light or dark, where it says so in these words. */
+export function lightOrDark(): 'light' | 'dark' | undefined {
+  const theme = readBootLook()?.theme
+  return theme === 'light' || theme === 'dark' ? theme : undefined
+}
+
 /** Keeps what the page says of its look. Nothing that is no look, and no look twice. */
 export function keepBootLook(given: unknown): void {
   const look = cleanLook(given)

@@ -14,6 +14,8 @@ export type DesktopSettings = {
   softwareRendering?: boolean
   /** How large pages are drawn before anybody said so; a browser shows people each change of it. */
   firstZoom?: number
+  /** How the application's page looks; boxes that a browser shows look the same, or else as the system does. */
+  look?(): 'light' | 'dark' | undefined
   /** A window will be wanted at once: it opens while the application is still being loaded. */
   startsShown?: boolean
   /** What Windows knows the application by. */

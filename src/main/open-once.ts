@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { startBootClock } from '../app/boot-clock.ts'
+import { lightOrDark } from '../app/boot-look.ts'
 import { guardAgainstCrashes, inGpuSafeMode } from '../app/crash-guard.ts'
 import { carryEarlierUserData } from '../app/earlier-data.ts'
 import { installMainLog, openMainLog } from '../app/main-log.ts'
@@ -57,6 +58,7 @@ export function openOnce(launched: (words: string[]) => void): Opened {
     developing: isDevelopmentRun(install),
     softwareRendering: safeMode,
     firstZoom: DEFAULT_ZOOM,
+    look: lightOrDark,
     appId: identity().appId,
     startsShown: !process.argv.includes('--hidden'),
     unseen: process.env.VELLORAN_UNSEEN === '1',

@@ -20,6 +20,8 @@ type BrowserSettings = {
   softwareRendering: boolean
   /** How large pages are drawn before anybody said so. */
   firstZoom: number | undefined
+  /** Light or dark, as styles name it. */
+  colourScheme(): string
 }
 /** One page as the browser has it; without a window nobody can see it. */
 export type Target = { id: string; session: Session; window?: Promise<SeenWindow> }
@@ -29,8 +31,8 @@ export type Target = { id: string; session: Session; window?: Promise<SeenWindow
  * window's title bar shows that address up to the question mark.
  */
 const START = 'data:text/html,<?desktop-'
-const startOf = (name: string | number, title: string, background = ''): string =>
-  `${START}${name}${encodeURIComponent(`><title>${title}</title><meta name=color-scheme content="light dark"><body bgcolor="${background}">`)}`
+const startOf = (name: string | number, title: string, colourScheme: string, background = ''): string =>
+  `${START}${name}${encodeURIComponent(`><title>${title}</title><meta name=color-scheme content="${colourScheme}"><body bgcolor="${background}">`)}`
 export const isStart = (address: string): boolean => address.startsWith(START)
 
 /** For the first moments of its life the browser opens no page without a window. */
@@ -49,6 +51,7 @@ export class Browser {
   readonly #awaited = new Map<string, (target: Target) => void>()
   readonly #closing = new Map<string, () => void>()
   readonly #name: string
+  readonly #colourScheme: () => string
   #opened = 0
   /** The window that opened along with the browser, until it is wanted. */
   #first: Promise<Target> | undefined
@@ -60,7 +63,8 @@ export class Browser {
     prepareProfile(settings.folder, settings.firstZoom)
     this.#folder = settings.folder
     this.#name = settings.name
-    const first = startOf('first', settings.name)
+    this.#colourScheme = settings.colourScheme
+    const first = startOf('first', settings.name, settings.colourScheme())
     if (settings.withWindow) this.#first = new Promise(resolve => this.#awaited.set(first, resolve))
     const words = [...wordsFor(settings), settings.withWindow ? `--app=${first}` : '--no-startup-window']
     this.#process = spawn(program, words, { stdio: ['ignore', 'ignore', 'ignore', 'pipe', 'pipe'] })
@@ -89,7 +93,7 @@ export class Browser {
   async newWindow(bounds: Partial<Bounds>, state: WindowState, background = ''): Promise<Target> {
     const first = state === 'normal' && this.#first
     if (first) return this.#claimFirst(await this.#whileItRuns(first), bounds)
-    const url = startOf(++this.#opened, this.#name, background)
+    const url = startOf(++this.#opened, this.#name, this.#colourScheme(), background)
     const target = new Promise<Target>(resolve => this.#awaited.set(url, resolve))
     const window = this.keeper.open(url, bounds, state).catch(async error => {
       // What is lost with the worker is opened again with the next browser.

@@ -44,6 +44,11 @@ export class Windows {
     this.#lost = lost
   }
 
+  /** As styles name it. */
+  colourScheme(): string {
+    return this.#settings.look?.() ?? 'light dark'
+  }
+
   /** The first opened first. */
   all(): ChromiumWindow[] {
     return [...this.#open]
@@ -64,7 +69,7 @@ export class Windows {
     this.#beginsShown = false
     const firstZoom = this.#settings.firstZoom
     const own = { name, folder: join(folder, 'browser'), unseen, withWindow, developing, softwareRendering, firstZoom }
-    const browser = new Browser(own, ({ id, ...news }) => {
+    const browser = new Browser({ ...own, colourScheme: () => this.colourScheme() }, ({ id, ...news }) => {
       // Displays come and go while nobody looks.
       if (news.focused) void this.#lookAtDisplays(browser).catch(() => {})
       for (const window of this.all()) {

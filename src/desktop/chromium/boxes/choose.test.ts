@@ -15,7 +15,7 @@ beforeAll(async () => {
   folder = tempFolder('chosen')
   for (const name of ['Letters', 'Plans', '.kept']) mkdirSync(join(folder, name))
   for (const name of ['page 10.txt', 'page 9.txt', 'house.png', '.hidden.txt']) writeFileSync(join(folder, name), name)
-  open = await testDesktop()
+  open = await testDesktop({}, { look: () => 'dark' })
   person = await personAtWindow(open.folder)
 })
 afterAll(async () => {
@@ -43,7 +43,7 @@ test('several files of one kind, in the order that people count', async () => {
 })
 
 test('a folder that is made on the way', async () => {
-  const chosen = choosing({ what: 'folder', button: 'Use it' }, 'sees Letters')
+  const chosen = choosing({ what: 'folder', make: true, button: 'Use it' }, 'sees Letters')
   const chooser = await person.window('Choose sees Letters')
   await chooser.click('New folder')
   await chooser.click('Name of the new folder')
@@ -61,8 +61,17 @@ test('a folder that is made on the way', async () => {
 test('the folder that is shown when a file in it is picked', async () => {
   const chosen = choosing({ what: 'folder', button: 'Use it' }, 'sees house.png', 'types house')
   const chooser = await person.window('Choose sees house.png types house')
+  expect(await chooser.text()).not.toContain('New folder')
   await chooser.click('Use it')
   expect(await chosen).toEqual([folder])
+})
+
+test('in the colours that somebody chose for the application', async () => {
+  const chosen = open.desktop.choose({ what: 'folder', title: 'Dark' })
+  const chooser = await person.window('Dark')
+  expect(await chooser.run('getComputedStyle(document.body).backgroundColor')).toBe('rgb(24, 32, 37)')
+  await chooser.close()
+  expect(await chosen).toEqual([])
 })
 
 test('a path that somebody types, hidden files, and the way back out', async () => {

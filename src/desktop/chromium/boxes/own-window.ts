@@ -47,7 +47,7 @@ export async function askInWindow<Answer>(windows: Windows, page: OwnPage<Answer
       parent,
     )
     // Without a page there is nobody to answer.
-    window.page.load(documentOf(page.title)).catch(() => done(page.closed))
+    window.page.load(documentOf(page.title, windows.colourScheme())).catch(() => done(page.closed))
   })
 }
 
@@ -57,7 +57,7 @@ function centred({ width, height }: { width: number; height: number }, place: Bo
   return { x, y, width, height }
 }
 
-function documentOf(title: string): string {
+function documentOf(title: string, colourScheme: string): string {
   const text = title.replace(/[&<]/g, letter => `&#${letter.charCodeAt(0)};`)
-  return pageAddress(`<!doctype html><title>${text}</title>`)
+  return pageAddress(`<!doctype html><html style="color-scheme:${colourScheme}"><title>${text}</title>`)
 }

@@ -45,7 +45,7 @@ function Chooser({ side, beginning }: { side: PageSide; beginning: Beginning }) 
         ) : (
           <Path parts={listing.parts} go={go} />
         )}
-        {choice.make !== false && choice.what !== 'file' && (
+        {(choice.make || choice.what === 'save') && (
           <button type="button" onClick={() => setTyping('folder')}>
             New folder
           </button>

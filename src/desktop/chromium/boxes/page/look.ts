@@ -1,7 +1,6 @@
-/** How the layer's own pages look: quiet, in the colours of the system's choice. */
+/** How the layer's own pages look: quiet, and light or dark as their document says. */
 const LOOK = `
 :root {
-  color-scheme: light dark;
   --sheet: light-dark(#f6f9fa, #182025);
   --card: light-dark(#ffffff, #212b31);
   --line: light-dark(#cdd7de, #313e46);
