@@ -1,0 +1,110 @@
+import { expect, onTestFinished, test } from 'vitest'
+import { authenticatorCode } from '../../test/support/authenticator.ts'
+import { startCloud } from '../../test/support/cloud.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { serveCloud } from './serve.ts'
+import { accountOfCredential, claimedBy, makeAccount, proveAddress } from './state/accounts.ts'
+import { openCloudState } from './state/cloud-state.ts'
+import { passwordHolds, setPassword } from './state/passwords.ts'
+import { newCode, takeCode } from './state/proofs.ts'
+import { newSecondFactor, newSpareCodes, secondFactorHolds } from './state/second-factor.ts'
+import { badgeOf } from './state/teams.ts'
+
+test('whoever said before an invitation that the address is theirs is not let in by it', async () => {
+  const cloud = await startCloud()
+  const post = async (route: string, body: object) => {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(body) }
+    const answer = await fetch(cloud.origin + route, { ...request, redirect: 'manual' })
+    return answer.status
+  }
+  const theirs = { email: 'ben@example.com', password: 'a stranger' }
+  const back = { back: 'http://127.0.0.1:9/', state: 's', challenge: 'c', step: 'new', name: 'Ben' }
+  expect(await post('/sign-in', { ...back, ...theirs })).toBe(200)
+  cloud.account('Ben')
+  expect(await post('/api/sign-in/password', theirs)).toBe(401)
+})
+
+test('whoever shows that an invited address is theirs comes in, unless the invitation was taken back', async () => {
+  const { state, origin } = await openCloud()
+  const { account, credential } = makeAccount(state, 'Ann', 'ann@example.com')
+  const ask = async (method: string, what: string, email?: string) => {
+    const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' }
+    const body = email && JSON.stringify({ email })
+    return (await fetch(`${origin}/api/teams/${account.ownTeam}/${what}`, { method, headers, body })).json()
+  }
+  for (const email of ['ben@example.com', 'eve@example.com'])
+    expect(await ask('POST', 'members', email)).toMatchObject({ ok: true, waits: true })
+  await ask('DELETE', 'invited', 'eve@example.com')
+  expect(await ask('GET', 'invited')).toMatchObject({ invited: ['ben@example.com'] })
+  const badge = (id: string) => badgeOf(state, account.ownTeam, id)
+  const [ben, eve] = ['Ben@example.com', 'eve@example.com'].map(email => claimedBy(state, 'Somebody', email).id)
+  expect(badge(ben!)).toBeUndefined()
+  for (const id of [ben!, eve!]) proveAddress(state, id)
+  expect([badge(ben!), badge(eve!)]).toEqual(['editor', undefined])
+  expect(await ask('GET', 'invited')).toMatchObject({ invited: [] })
+  await ask('DELETE', 'invited', 'ben@example.com')
+  expect(badge(ben!)).toBeUndefined()
+})
+
+test('an account from before codes were asked for opens to whoever is invited, and to nobody else', () => {
+  const state = openCloudState(tempFolder('cloud'))
+  onTestFinished(() => void state.close())
+  const { account, credential } = makeAccount(state, 'Ben', 'ben@example.com')
+  setPassword(state, account.id, 'a stranger')
+  state.exec('UPDATE accounts SET verified = 1')
+  const invited = makeAccount(state, 'Ben', 'ben@example.com')
+  expect(invited.account).toMatchObject({ id: account.id, verified: true })
+  expect(accountOfCredential(state, credential)).toBeUndefined()
+  expect(passwordHolds(state, account.id, 'a stranger')).toBe(false)
+  expect(accountOfCredential(state, makeAccount(state, 'Ben', 'ben@example.com').credential)?.id).toBe(account.id)
+  expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
+})
+
+test('a password, and the second factor behind it, can be guessed ten times an hour', async () => {
+  const { state, origin } = await openCloud()
+  const post = async (way: string, shown: object) => {
+    const request = { method: 'POST', headers: { 'content-type': 'application/json' }, body: JSON.stringify(shown) }
+    const answer = await fetch(`${origin}/api/sign-in/${way}`, request)
+    return [answer.status, ((await answer.json()) as { secondFactor?: string }).secondFactor] as const
+  }
+  const signIn = (password: string) => post('password', { email: 'ann@example.com', password })
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  setPassword(state, id, 'the right one')
+  secondFactorHolds(state, id, authenticatorCode(newSecondFactor(state, id)), Date.now())
+  const [spare] = newSpareCodes(state, id)
+  for (let wrong = 0; wrong < 10; wrong++) {
+    const [, ticket] = await signIn('the right one')
+    expect(await post('second-factor', { ticket, code: 'wrong' })).toEqual([401, undefined])
+  }
+  const [, ticket] = await signIn('the right one')
+  expect(await post('second-factor', { ticket, code: spare })).toEqual([401, undefined])
+
+  for (let wrong = 0; wrong < 10; wrong++) expect(await signIn('wrong')).toEqual([401, undefined])
+  expect(await signIn('the right one')).toEqual([401, undefined])
+})
+
+test('codes can be guessed ten times an hour, however many are sent', () => {
+  const state = openCloudState(tempFolder('cloud'))
+  onTestFinished(() => void state.close())
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  const right = (at: number, code = newCode(state, 'sign in', id, at + 1000)) =>
+    takeCode(state, 'sign in', id, code, at)
+  for (let wrong = 0; wrong < 9; wrong++) {
+    newCode(state, 'sign in', id, 1000)
+    expect(right(0, 'wrong')).toBe(false)
+  }
+  expect(right(0)).toBe(true)
+  expect(right(0, 'wrong')).toBe(false)
+  expect([right(0), right(3_600_001)]).toEqual([false, true])
+})
+
+async function openCloud() {
+  const data = tempFolder('cloud')
+  const running = await serveCloud(data, {})
+  const state = openCloudState(data)
+  onTestFinished(async () => {
+    state.close()
+    await running.close()
+  })
+  return { state, origin: running.origin }
+}
