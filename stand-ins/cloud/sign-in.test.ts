@@ -3,7 +3,14 @@ import { authenticatorCode } from '../../test/support/authenticator.ts'
 import { startCloud } from '../../test/support/cloud.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { serveCloud } from './serve.ts'
-import { accountOfCredential, claimedBy, makeAccount, proveAddress } from './state/accounts.ts'
+import {
+  accountByEmail,
+  accountOfCredential,
+  changeAccount,
+  claimedBy,
+  makeAccount,
+  proveAddress,
+} from './state/accounts.ts'
 import { openCloudState } from './state/cloud-state.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
 import { newCode, takeCode } from './state/proofs.ts'
@@ -58,6 +65,15 @@ test('an account from before codes were asked for opens to whoever is invited, a
   expect(passwordHolds(state, account.id, 'a stranger')).toBe(false)
   expect(accountOfCredential(state, makeAccount(state, 'Ben', 'ben@example.com').credential)?.id).toBe(account.id)
   expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
+})
+
+test('nobody keeps an address from its owner by saying that it is theirs', () => {
+  const state = openCloudState(tempFolder('cloud'))
+  onTestFinished(() => void state.close())
+  claimedBy(state, 'Somebody', 'ann@example.org')
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  changeAccount(state, id, { email: 'ann@example.org', verified: true })
+  expect(accountByEmail(state, 'ann@example.org')?.id).toBe(id)
 })
 
 test('a password, and the second factor behind it, can be guessed ten times an hour', async () => {

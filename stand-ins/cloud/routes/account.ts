@@ -13,6 +13,7 @@ import {
   endCredential,
   newCredential,
 } from '../state/accounts.ts'
+import { isMailAddress } from '../state/address.ts'
 import { hasPassword, passwordHolds, setPassword } from '../state/passwords.ts'
 import { projectsOf } from '../state/projects.ts'
 import {
@@ -129,7 +130,7 @@ function newPassword(cloud: Cloud, id: string, current: unknown, password: strin
 
 function changeEmail(cloud: Cloud, { body }: Ask, account: Account): Answer {
   const email = text(body.newEmail)
-  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuse(400, 'bad_request', 'that is no e-mail address')
+  if (!isMailAddress(email)) return refuse(400, 'bad_request', 'that is no e-mail address')
   if (accountByEmail(cloud.state, email)) return refuse(400, 'taken', 'that address belongs to an account')
   verifyAddress(cloud, account, email)
   return ok({ sent: email })

@@ -116,6 +116,8 @@ export function changeAccount(
   id: string,
   { name, email, image, verified }: Partial<Pick<Account, 'name' | 'email' | 'image'>> & { verified?: true },
 ): void {
+  // Nobody keeps an address from its owner by saying that it is theirs.
+  if (email) state.prepare('UPDATE accounts SET email = id WHERE email = ? AND id <> ? AND verified = 0').run(email, id)
   const set = state.prepare(
     `UPDATE accounts SET name = coalesce(?, name), email = coalesce(?, email), image = coalesce(?, image),
      verified = coalesce(?, verified) WHERE id = ?`,
