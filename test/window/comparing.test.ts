@@ -79,8 +79,22 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.sees('Save 1 file')
   await page.click('.file [title="book.pdf"]')
   await page.sees('page 2 of 3; 1 changed')
-  await expect.poll(() => page.run(`document.querySelectorAll('.two img').length`)).toBe(2)
+  const seen = () => page.run(`document.querySelectorAll('.paged img').length`)
+  await expect.poll(seen).toBe(2)
   await isSound(page)
+
+  // Where the file was new, nothing lies beside its pages.
+  await page.press('ArrowLeft')
+  await expect.poll(() => page.run(`document.querySelectorAll('.leaves [aria-label]').length`)).toBe(3)
+  await expect.poll(seen).toBe(1)
+  await page.press('End')
+  await page.press('PageDown')
+  await page.sees('page 3 of 3')
+  writeFileSync(join(hers.root, 'list.pdf'), pdfOf('Ruff', 'Knot', 'Dunlin'))
+  await page.click('.file [title="list.pdf"]')
+  await page.sees('page 1 of 3')
+  await page.click('.file [title="book.pdf"]')
+  await page.sees('page 2 of 3')
 
   await page.click('Bring this back')
   await page.sees('book.pdf came back as it was in save')
@@ -101,7 +115,8 @@ test("looking through the pictures of a folder keeps one's place, and the wheel 
   await page.run(`document.querySelector('.found').scrollTop = 700`)
   await expect.poll(() => page.run(`!!document.querySelector('.found [title="20.png"]')`)).toBe(true)
   await page.run(`document.querySelector('.found [title="20.png"]').scrollIntoView({ block: 'center' })`)
-  await page.run('new Promise(drawn => setTimeout(drawn, 100))')
+  // The list hears of it before the next frame.
+  await page.run('new Promise(requestAnimationFrame)')
   const left = await top()
   await page.click('.found [title="20.png"]')
   await page.press('ArrowDown')

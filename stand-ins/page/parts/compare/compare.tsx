@@ -53,7 +53,7 @@ export function Compare({ stamp, ...sides }: Given) {
     )
   if (content.kind !== 'pdf' || (other && other.kind !== 'pdf')) return shown
   return (
-    <Pages earlier={one && pagesOf(one, earlier)} later={other && pagesOf(other, later)}>
+    <Pages key={side.of.path} earlier={one && pagesOf(one, earlier)} later={other && pagesOf(other, later)}>
       {shown}
     </Pages>
   )

@@ -1,3 +1,4 @@
+import { signal } from '@preact/signals'
 import type { ComponentChildren } from 'preact'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { isTaken } from '../../keys.ts'
@@ -72,7 +73,7 @@ function Paged({ was, is, earlier, later }: Opened) {
 
 /** The pages of both, and which of them changed, as that is found out. */
 function useLeaves(was: Pdf | undefined, is: Pdf | undefined): Leaf[] {
-  const [looks, setLooks] = useState<{ was: string[]; is: string[] }>({ was: [], is: [] })
+  const looks = useMemo(() => signal<{ was: string[]; is: string[] }>({ was: [], is: [] }), [was, is])
   useEffect(() => {
     let isWanted = was !== undefined && is !== undefined
     const look = async () => {
@@ -80,7 +81,7 @@ function useLeaves(was: Pdf | undefined, is: Pdf | undefined): Leaf[] {
       for (let page = 1; isWanted && page <= Math.max(was!.pages, is!.pages); page++) {
         if (page <= was!.pages) old.push(await lookOf(was!, page).catch(String))
         if (page <= is!.pages) next.push(await lookOf(is!, page).catch(String))
-        if (isWanted) setLooks({ was: [...old], is: [...next] })
+        if (isWanted) looks.value = { was: [...old], is: [...next] }
       }
     }
     void look()
@@ -88,7 +89,10 @@ function useLeaves(was: Pdf | undefined, is: Pdf | undefined): Leaf[] {
       isWanted = false
     }
   }, [was, is])
-  return useMemo(() => leavesOf({ was: was?.pages ?? 0, is: is?.pages ?? 0 }, looks.was, looks.is), [was, is, looks])
+  return useMemo(
+    () => leavesOf({ was: was?.pages ?? 0, is: is?.pages ?? 0 }, looks.value.was, looks.value.is),
+    [looks.value],
+  )
 }
 
 type StripGiven = {
@@ -101,7 +105,8 @@ type StripGiven = {
 
 /** The pages that changed; those between them are one row, until somebody opens it. */
 function Strip({ leaves, at, choose, was, is }: StripGiven) {
-  const [isWhole, open] = useState(!was || !is)
+  const [isOpen, open] = useState(false)
+  const isWhole = isOpen || !was || !is
   const rows: { places: number[]; isPage: boolean }[] = []
   leaves.forEach(({ isSame }, place) => {
     const isPage = isWhole || isSame === false || place === at
