@@ -12,6 +12,7 @@ async function open(data: ArrayBuffer): Promise<Pdf> {
   const places = Object.fromEntries(Object.entries(needs).map(([need, folder]) => [need, beside(folder)]))
   const task = getDocument({ data, ...places })
   const pdf = await task.promise
+  if (pdf.numPages === 0) throw new Error('it has no pages')
   return { pages: pdf.numPages, draw: (page, wide) => draw(pdf, page, wide), close: () => void task.destroy() }
 }
 

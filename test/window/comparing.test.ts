@@ -93,6 +93,9 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   writeFileSync(join(hers.root, 'list.pdf'), pdfOf('Ruff', 'Knot', 'Dunlin'))
   await page.click('.file [title="list.pdf"]')
   await page.sees('page 1 of 3')
+  writeFileSync(join(hers.root, 'empty.pdf'), pdfOf())
+  await page.click('.file [title="empty.pdf"]')
+  await page.sees('Its own program shows what is in it.')
   await page.click('.file [title="book.pdf"]')
   await page.sees('page 2 of 3')
 
