@@ -269,7 +269,7 @@ test('shows a menu of its own on a right click', async () => {
   expect(await page.run(`document.querySelector('.card[title="birds.md"]').${click}`)).toBe(false)
   await expect.poll(() => page.run('document.activeElement.innerText')).toBe('Open')
   await page.press('Escape')
-  expect(await page.text()).not.toContain('Show in its folder')
+  await expect.poll(() => page.text()).not.toContain('Show in its folder')
 })
 
 test('says that the cloud is away, and soon after it is back that it is', async () => {
