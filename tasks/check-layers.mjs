@@ -17,13 +17,15 @@ export function layerFaults(house = HOUSE) {
   const order = folderOrder(readFileSync(join(house, 'ARCHITECTURE.md'), 'utf8'))
   const faults = []
   for (const file of sourceFiles(house, ['src', 'tool', 'stand-ins', 'test', 'bench'])) {
-    if (file.endsWith('.mjs')) continue
     const from = folderOf(file, order)
     if (from === undefined) {
       faults.push(`${file}: its folder is not in the table of ARCHITECTURE.md`)
       continue
     }
-    for (const { target } of importsOf(house, file)) {
+    for (const { target, isThere } of importsOf(house, file)) {
+      if (!isThere && !target.includes('${')) faults.push(`${file} imports ${target}, which is not there`)
+      // These start programs and measure them.
+      if (file.endsWith('.mjs')) continue
       const to = folderOf(target, order)
       const why = to === undefined ? 'a folder outside the table' : refusal(file, from, to, order)
       if (why) faults.push(`${file} imports ${target}: ${why}`)

@@ -14,7 +14,9 @@ function houseWith(files: Record<string, string>): string {
   const table = ['src/base/', 'test/support/', 'src/vault/', 'stand-ins/kelm/'].map(
     folder => `| \`${folder}\` | x | y |`,
   )
-  for (const [path, text] of Object.entries({ 'ARCHITECTURE.md': table.join('\n'), ...files })) {
+  const others = { 'src/base/b.ts': '', 'src/vault/b.ts': '', 'stand-ins/kelm/b.ts': '', 'test/support/b.ts': '' }
+  const all = { 'ARCHITECTURE.md': table.join('\n'), ...others, ...files }
+  for (const [path, text] of Object.entries(all)) {
     mkdirSync(dirname(join(house, path)), { recursive: true })
     writeFileSync(join(house, path), text)
   }
@@ -29,6 +31,7 @@ test.each([
   ['of test support by the product', 'src/vault/a.ts', '../../test/support/b.ts', true],
   ['upwards by a test', 'src/base/a.test.ts', '../vault/b.ts', false],
   ['of test support by a test', 'src/vault/a.test.ts', '../../test/support/b.ts', false],
+  ['of a file that was moved', 'src/vault/a.ts', '../base/gone.ts', true],
 ])('an import %s', (_, file, target, refused) => {
   const faults = layerFaults(houseWith({ [file]: `import { b } from '${target}'` }))
   expect(faults.length > 0).toBe(refused)

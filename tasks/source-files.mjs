@@ -15,8 +15,11 @@ const FROM = /(?:\b(import|export)\s+(type\s+)?([^'"`;()]*?)\sfrom|\bimport\s*\(
 /** What a file imports of others in the house, each with the names that it takes, `*` for all of them. */
 export function importsOf(house, file) {
   const text = readFileSync(join(house, file), 'utf8')
+  // Programs that are compiled from text name files as they lie in the house.
+  const targetOf = path => [join(house, dirname(file)), house].map(from => resolve(from, path)).find(existsSync)
   return [...text.matchAll(FROM)].map(([, , , clause, path]) => ({
-    target: relative(house, resolve(house, dirname(file), path)).replaceAll('\\', '/'),
+    target: relative(house, targetOf(path) ?? resolve(house, dirname(file), path)).replaceAll('\\', '/'),
+    isThere: targetOf(path) !== undefined,
     names: namesIn(clause),
   }))
 }
