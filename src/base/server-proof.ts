@@ -83,7 +83,8 @@ function proves(socket: Socket, key: string): Promise<boolean> {
       if (signature) end(verify(null, signedWord(word), publicKey(key), Buffer.from(signature, 'hex')))
       else if (answer.length > ANSWER_MOST || !'HTTP/1.1 200 '.startsWith(answer.slice(0, 13))) end(false)
     }
-    const timer = setTimeout(end, PROOF_MS, false).unref()
+    const silent = () => socket.destroy(new Error('no answer in time'))
+    const timer = setTimeout(silent, PROOF_MS).unref()
     socket.on('data', hear).on('error', fail).on('close', closed)
   })
 }

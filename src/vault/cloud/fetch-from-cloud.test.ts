@@ -42,6 +42,21 @@ test('a cloud that falls silent is not waited for without end, and a connection 
   server.close()
 })
 
+test('a cloud that hangs is not taken for another program', async () => {
+  const hanging = createServer().listen(0, '127.0.0.1')
+  await once(hanging, 'listening')
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  const asked = fetchFromCloud(`http://127.0.0.1:${(hanging.address() as AddressInfo).port}/`, {
+    headers: signedHeaders(ann.credential),
+  })
+  const refused = expect(asked).rejects.toMatchObject({ cause: { message: 'no answer in time' } })
+  await once(hanging, 'connection')
+  await vi.advanceTimersByTimeAsync(10_000)
+  await refused
+  vi.useRealTimers()
+  hanging.close()
+})
+
 test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {
   const { id, copy } = await publish(ann, { 'a.txt': 'one' })
   const jwt = await token(ann, { repository: id })
