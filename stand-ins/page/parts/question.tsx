@@ -1,22 +1,18 @@
-import { asked } from '../state/question.ts'
+import { answer, asked } from '../state/question.ts'
 import { Over } from './over.tsx'
 
 export function Question() {
   const { value } = asked
   if (!value) return null
-  const end = (yes: boolean) => {
-    asked.value = undefined
-    value.answered(yes)
-  }
   return (
-    <Over label={value.title} about="asked" closed={() => end(false)}>
+    <Over label={value.title} about="asked" closed={() => answer(false)}>
       <h2>{value.title}</h2>
       <p id="asked">{value.text}</p>
       <div class="row end">
-        <button type="button" onClick={() => end(false)}>
+        <button type="button" onClick={() => answer(false)}>
           Cancel
         </button>
-        <button type="button" class="main" onClick={() => end(true)}>
+        <button type="button" class="main" onClick={() => answer(true)}>
           {value.verb}
         </button>
       </div>

@@ -119,28 +119,29 @@ const Back = ({ to }: { to(): void }) => (
 )
 
 const letIn = action(async (email: string) => {
+  const root = project.peek()!
   lines.value = undefined
-  const here = await velloran.vaultInviteHere(project.peek()!, email)
+  const here = await velloran.vaultInviteHere(root, email)
   if (here.ok) lines.value = { email, text: here.lines }
   if (here.ok || here.code !== 'not_here') return here
   written.value = email
-  return ofTeam('members', { method: 'POST', body: { email } })
+  return ofTeam(root, 'members', { method: 'POST', body: { email } })
 })
 
 const takeBack = action(async (email: string) => {
-  const answer = await ofTeam('invited', { method: 'DELETE', body: { email } })
+  const answer = await ofTeam(project.peek()!, 'invited', { method: 'DELETE', body: { email } })
   if (answer.ok && lines.value?.email === email) lines.value = undefined
   return answer
 })
 
 /** Who was let in and has not come yet. Other clouds may not tell. */
-export async function invitedNow(): Promise<string[]> {
-  const { invited } = await ofTeam('invited')
+export async function invitedNow(root: string): Promise<string[]> {
+  const { invited } = await ofTeam(root, 'invited')
   return invited ?? []
 }
 
-async function ofTeam(what: string, request: { method?: string; body?: unknown } = {}) {
-  const board = await velloran.vaultBoard(project.peek()!)
+async function ofTeam(root: string, what: string, request: { method?: string; body?: unknown } = {}) {
+  const board = await velloran.vaultBoard(root)
   if (!board.ok) return { ...board, invited: undefined }
   const answer = await velloran.vaultAccountApi(`/api/teams/${board.team.id}/${what}`, request)
   // Here the sentence stands in `message`.

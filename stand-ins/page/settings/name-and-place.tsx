@@ -47,9 +47,10 @@ const rename = action(async (name: string) => {
 })
 
 const move = action(async () => {
-  const chosen = await velloran.vaultPickFolder(undefined, project.peek()!)
+  const root = project.peek()!
+  const chosen = await velloran.vaultPickFolder(undefined, root)
   if (!chosen.ok) return chosen
-  const answer = await velloran.vaultRelocateProject(project.peek()!, chosen.path)
+  const answer = await velloran.vaultRelocateProject(root, chosen.path)
   await refreshProjects()
   if (answer.ok) {
     openProject(answer.path)

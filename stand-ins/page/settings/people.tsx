@@ -24,7 +24,7 @@ export function People({ name }: { name: string }) {
       velloran.vaultMyRung(root),
     ])
     const mayLetIn = me.ok && me.may?.people === true
-    return { people, info, mayLetIn, invited: mayLetIn ? await invitedNow() : [] }
+    return { people, info, mayLetIn, invited: mayLetIn ? await invitedNow(root) : [] }
   }, [root, current.value?.hostedUrl, minute.value])
   const { people, info, mayLetIn, invited = [] } = answer ?? {}
   // They stand with the lines for them.

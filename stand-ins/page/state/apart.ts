@@ -106,13 +106,14 @@ function upTo(last: Save, rows: readonly Save[]): Set<string> {
 }
 
 /** Goes to another line of the project. `yes` gets its files whatever they weigh. */
-export const goTo = action((name: string, yes?: boolean) => switchTo(name, yes))
+export const goTo = action((name: string, yes?: boolean) => switchTo(project.peek()!, name, yes))
 
 /** Begins a line of its own. What is not saved yet comes along. */
 export const tryApart = action(async (name: string) => {
   if (lines.peek().some(known => lineCalled(known) === name)) return { ok: false, error: `${name} is there already` }
-  const made = await velloran.vaultCreateBranch(project.peek()!, name)
-  const answer = made.ok ? await switchTo(made.branch) : made
+  const root = project.peek()!
+  const made = await velloran.vaultCreateBranch(root, name)
+  const answer = made.ok ? await switchTo(root, made.branch) : made
   if (answer.ok) isTrying.value = false
   return answer
 })
@@ -126,11 +127,11 @@ export const bringIn = action(async () => {
     await send()
     if (!current.peek()?.vaultAt) return undefined
   }
-  const there = await switchTo(MAIN)
+  const there = await switchTo(root, MAIN)
   if (!there.ok) return there
   const answer = await velloran.vaultMergeBranch(root, from)
   // Where nothing came of it, one goes on as before.
-  if (!answer.ok && answer.code !== 'merge_conflict') await switchTo(from)
+  if (!answer.ok && answer.code !== 'merge_conflict') await switchTo(root, from)
   else refreshProject()
   const aside = answer.aside && sentence(answer.aside)
   if (answer.ok) tell([`${count(many, 'file')} of ${from} came into the main line.`, aside].filter(Boolean).join(' '))
@@ -138,18 +139,20 @@ export const bringIn = action(async () => {
 })
 
 export const deleteLine = action(async (name: string) => {
+  const root = project.peek()!
   const text = 'It goes for everybody on the project, with all that the main line lacks.'
   if (!(await sure(`Delete ${name}?`, text, 'Delete it'))) return undefined
-  const there = line.peek() === name ? await switchTo(MAIN) : undefined
+  const there = line.peek() === name ? await switchTo(root, MAIN) : undefined
   if (there?.ok === false) return there
-  const answer = await velloran.vaultDeleteBranch(project.peek()!, name)
+  const answer = await velloran.vaultDeleteBranch(root, name)
   await refreshProjects()
   return answer
 })
 
-async function switchTo(name: string, yes?: boolean) {
+async function switchTo(root: string, name: string, yes = false) {
   const unsaved = changed.peek()?.length ?? 0
-  const answer = await velloran.vaultSwitchBranch(project.peek()!, name, { yes: yes === true })
+  const answer = await velloran.vaultSwitchBranch(root, name, { yes })
+  if (root !== project.peek()) return answer
   if (answer.ok) {
     toNow()
     go('changes')

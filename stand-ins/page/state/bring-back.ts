@@ -31,11 +31,12 @@ export const bringFolderBack = action(async ({ folder, files }: Group) => {
 
 /** Brings the whole project back as a save has it. */
 export const bringAllBack = action(async (save: Save) => {
+  const root = project.peek()!
   // What is not saved yet would stay as it is, and be in no save.
   const words = `What was here before save ${save.version} came back`
-  const { saved } = await velloran.vaultSaveNow(project.peek()!, words, { all: true, yes: true })
+  const { saved } = await velloran.vaultSaveNow(root, words, { all: true, yes: true })
   if (!saved.ok) return saved
-  const answer = await velloran.vaultRestoreAsSave(project.peek()!, save.signature)
+  const answer = await velloran.vaultRestoreAsSave(root, save.signature)
   if (answer.ok) await isBack(`Everything came back as it was in save ${save.version}.`)
   return answer
 })
