@@ -23,9 +23,7 @@ export function keepFocus(): void {
     // It is back in a moment.
     if (last.isConnected && last.matches(':disabled')) return
     if (mayHaveFocus(last)) return last.focus({ preventScroll: true })
-    const isTalkShut = parts[0] === '.talk' && !document.querySelector('.talk')
-    const opener = isTalkShut ? '.stage .head [aria-pressed]' : '.card[aria-current]'
-    const next = document.querySelector<HTMLElement>(opener) ?? headingOf([...parts, '.stage', 'body'])
+    const next = document.querySelector<HTMLElement>('.card[aria-current]') ?? headingOf([...parts, '.stage', 'body'])
     if (next?.matches('h1, h2')) next.tabIndex = -1
     next?.focus({ preventScroll: true })
   }
