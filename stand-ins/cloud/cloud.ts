@@ -91,11 +91,7 @@ program
       shareProject(state, project.id, account.id, may)
       const isNew = badgeOf(state, project.team, account.id) === undefined
       if (options.team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
-      const invited = {
-        person: account.name,
-        project: project.displayName,
-        key: credential,
-      }
+      const invited = { person: account.name, project: project.displayName, key: credential }
       return invitation(Number(readSetting(state, 'port')), invited)
     })
   })
