@@ -22,7 +22,8 @@ type Desk = { copy: SharedCopy; window: AtVelloran; terminal: Terminal }
 const cloud = await startCloud()
 const world = { random: randomFrom(Number(VELLORAN_TEST_SEED)) }
 const trail = newTrail()
-const written: string[] = []
+/** Each line with where it was written, and when. */
+const written = new Map<string, string>()
 let desks: Desk[] = []
 
 beforeAll(async () => {
@@ -40,9 +41,9 @@ beforeAll(async () => {
 afterAll(() => Promise.all(desks.map(({ window }) => window.close())))
 
 function write({ copy }: Desk, by = copy.name): string {
-  const line = `${by} ${written.length}`
-  const path = pick(world, [...FILES, `new-${written.length}.txt`])
-  written.push(line)
+  const line = `${by} ${written.size}`
+  const path = pick(world, [...FILES, `new-${written.size}.txt`])
+  written.set(line, `${copy.name}'s ${path}, ${new Date().toISOString()}`)
   mkdirSync(dirname(join(copy.root, path)), { recursive: true })
   appendFileSync(join(copy.root, path), `${line}\n`)
   return path
@@ -121,7 +122,7 @@ test('people, terminals and AI agents work on one project at once: no line is lo
   const copies = desks.map(({ copy }) => copy)
   await agree({ copies }, trail)
   const kept = await keptLines(copies)
-  const lost = written.filter(line => !kept.has(line))
+  const lost = [...written].filter(([line]) => !kept.has(line))
   expect(lost, trail.last(60)).toEqual([])
   for (const { copy, window } of desks) {
     await window.page.press('End')

@@ -10,7 +10,7 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { copyInto, dropTmp } from '../files/scratch.ts'
+import { dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
 import { type ClashFile, removeSidecars, sidecarsOf } from '../merging/clash-file.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { editedSinceMerge, holdsMarks } from '../merging/edited-since-merge.ts'
@@ -119,9 +119,10 @@ async function firstMarked(root: string, files: ClashFile[]): Promise<ClashFile 
 }
 
 async function takeSide(root: string, file: ClashFile, side: string | null): Promise<void> {
+  const text = side && readyCopy(root, side)
   await keepEdits(root, file)
   const place = join(root, file.path)
-  if (side) copyInto(root, side, place)
+  if (text) moveInto(text, place, false)
   else rmSync(place, { force: true })
 }
 

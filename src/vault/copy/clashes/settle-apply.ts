@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { copyInto, moveInto } from '../files/scratch.ts'
+import { copyInto, moveInto, readyCopy } from '../files/scratch.ts'
 import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../record/kept-copies.ts'
 import type { SwapsRecord } from '../record/swaps-record.ts'
 import type { SettlePlan } from './settle-plan.ts'
@@ -45,11 +45,12 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   const replaces = side.deleted || side.kind === 'version' || kept !== undefined
   // The edits of a version shown at the path lie in its own file already, but for what was typed this moment.
   const shown = place === path && swap.at !== undefined
+  const from = side.at ? join(root, side.at) : kept
+  const text = from && readyCopy(root, from)
   const isLost = shown ? !sameBytes(file, join(root, swap.at!)) && existsSync(file) : plan.unsaved(place)
   if (replaces && isLost) keepAsOwn(root, place, place, swaps, `${path} was settled`)
   if (side.deleted || kept === null) rmSync(file, { force: true })
-  else if (side.at) copyInto(root, join(root, side.at), file)
-  else if (kept) moveInto(kept, file)
+  else if (text) moveInto(text, file, false)
 }
 
 function clearAway(root: string, path: string, plan: SettlePlan, landed: string[], swaps: SwapsRecord): void {

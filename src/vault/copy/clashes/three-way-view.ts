@@ -9,8 +9,8 @@ import { commonAncestor } from '../../history/common-ancestor.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt, keptTo } from '../files/file-at.ts'
-import { fileStamp, savedHere } from '../files/saved-here.ts'
-import { dropTmp, moveInto, tmpIn, writeInto } from '../files/scratch.ts'
+import { fileStamp, savedHere, writeUnedited } from '../files/saved-here.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { unsavedFiles } from '../files/unsaved-files.ts'
 import { keepAsOwn } from '../record/kept-copies.ts'
 import { filesMoving } from '../record/lift-swaps.ts'
@@ -172,10 +172,11 @@ async function clear(root: string, path: string, beside: string): Promise<void> 
 
 function showMerged(root: string, path: string, text: string, seen: string): void {
   const file = join(root, path)
-  if (fileStamp(file) !== seen) throw new Error(`${path} was edited just now: ask again`)
+  const edited = `${path} was edited just now: ask again`
+  if (fileStamp(file) !== seen) throw new Error(edited)
   stopShowing(root, [path])
   keepOwnLines(root, path)
-  writeInto(root, file, text)
+  if (!writeUnedited(root, file, text, fileStamp(file))) throw new Error(edited)
   noteViewed(root, path, path, fileSha256(file))
 }
 

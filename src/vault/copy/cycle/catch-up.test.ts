@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto'
 import { closeSync, mkdirSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { compileModule, runModule } from '../../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
@@ -12,6 +13,8 @@ import { goneBack } from '../saving/gone-back.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { catchUp } from './catch-up.ts'
 import { saveNow } from './save-cycle.ts'
+
+vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -93,6 +96,15 @@ test('what a program writes just as the newest save takes the place of its file 
   closeSync(opened)
   await putBackRewound(copy.root, aside, true)
   expect(copy.text('a.md')).toBe('old and more')
+})
+
+test('what is typed while the files from before are put back stays, too', async () => {
+  const copy = copyGoneBack('typed-later')
+  const aside = await keepRewound(copy.root)
+  copy.kelm('sync', '--forward-changes')
+  duringFlush('rewound-', () => copy.write({ 'a.md': 'typed meanwhile' }))
+  await putBackRewound(copy.root, aside, true)
+  expect(['a.md', 'a.md.before-catching-up'].map(copy.text)).toEqual(['typed meanwhile', 'old'])
 })
 
 test('a save after going back leaves the clashes open that came since', async () => {

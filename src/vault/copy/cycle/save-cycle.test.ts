@@ -3,6 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
 import { onTreeChanged } from '../../engine/tree-changes.ts'
@@ -17,6 +18,8 @@ import { stagePaths } from '../saving/staging-list.ts'
 import { saveChangesWhileAway } from './changes-while-away.ts'
 import { commitPaths } from './commit-paths.ts'
 import { saveNow } from './save-cycle.ts'
+
+vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -106,6 +109,15 @@ test('a text that a program went on with while it left what is shared is in no l
   expect(await saveNow(copy.root)).toMatchObject({ saved: true })
   const beside = 'app.log.before-partial-save'
   expect([onDisk(copy, 'app.log'), onDisk(copy, beside), copy.saved(beside)]).toEqual(['two', 'one', null])
+})
+
+test('what is written to a file while it comes back from a save that left it out stays', async () => {
+  const copy = realCopy(ann, 'written last')
+  copy.save('first', { 'app.log': 'one', '.quarnignore': '/app.log\n' })
+  takeAway(copy.root, ['app.log'])
+  duringFlush('velloran-partial', () => copy.write({ 'app.log': 'two' }))
+  putBackWhole(copy.root)
+  expect([onDisk(copy, 'app.log'), onDisk(copy, 'app.log.before-partial-save')]).toEqual(['two', 'one'])
 })
 
 test('a folder that is gone is saved by name only once the person agrees', async () => {

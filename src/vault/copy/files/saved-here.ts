@@ -1,9 +1,9 @@
-import { existsSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { fileAt, keptTo } from './file-at.ts'
-import { dropTmp, exchange, moveInto, tmpIn } from './scratch.ts'
+import { dropTmp, exchange, keepAlso, moveInto, tmpIn } from './scratch.ts'
 
 /**
  * Whether a file is as a save has it, by default the copy's current one, so that replacing it loses nothing. A file that
@@ -31,20 +31,37 @@ export function fileStamp(file: string): string {
 }
 
 /**
- * Puts a scratch file in place of a text that looked so. What somebody typed there until the last moment stays instead,
- * and the answer is false.
+ * Puts a file in place of a text that looked so. What somebody typed there until the last moment stays instead, the file
+ * stays where it was, and the answer is false.
  */
 export function replaceUnedited(root: string, from: string, to: string, seen: string): boolean {
+  // The disk takes its time, in which somebody may type.
   flushToDiskSync(from)
   if (fileStamp(to) !== seen) return false
   const was = exchange(root, from, to, false)
   if (was === undefined) return true
   const now = fileStamp(was)
   // Where the disk knows no second names for a file, this is a copy of it.
-  const isEdited = now !== seen && now.split('-', 1)[0] === seen.split('-', 1)[0]
-  if (isEdited) moveInto(was, to, false)
+  const isEdited = now !== seen && (seen === 'none' || now.split('-', 1)[0] === seen.split('-', 1)[0])
+  if (isEdited) {
+    keepAlso(to, from)
+    moveInto(was, to, false)
+  }
   dropTmp(was)
   return !isEdited
+}
+
+/** The same with a text that was made here. */
+export function writeUnedited(root: string, to: string, text: string | Uint8Array, seen: string): boolean {
+  const scratch = tmpIn(root, 'text')
+  try {
+    writeFileSync(scratch, text)
+    const there = statSync(to, { throwIfNoEntry: false })
+    if (there) chmodSync(scratch, there.mode)
+    return replaceUnedited(root, scratch, to, seen)
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 const SECOND = 1_000_000_000n

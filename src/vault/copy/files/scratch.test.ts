@@ -2,7 +2,8 @@ import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'no
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { moveInto, tmpIn, writeInto } from './scratch.ts'
+import { fileStamp, writeUnedited } from './saved-here.ts'
+import { moveInto, tmpIn } from './scratch.ts'
 
 const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
 
@@ -19,7 +20,7 @@ test.each([
   moveInto(from, to)
   expect([readFileSync(to, 'utf8'), modeOf(to)]).toEqual(['new', mode])
   chmodSync(to, there)
-  writeInto(root, to, 'made here')
+  writeUnedited(root, to, 'made here', fileStamp(to))
   expect([readFileSync(to, 'utf8'), modeOf(to)]).toEqual(['made here', there.toString(8)])
 })
 

@@ -1,15 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import {
-  chmodSync,
-  copyFileSync,
-  linkSync,
-  mkdirSync,
-  readdirSync,
-  renameSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, copyFileSync, linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { entriesOf } from '../../../base/folder-entries.ts'
@@ -77,39 +67,36 @@ export function exchange(root: string, from: string | null, to: string, flush = 
   if (flush && from !== null) flushToDiskSync(from)
   const isThere = statSync(to, { throwIfNoEntry: false })?.isFile() === true
   if (isThere && from === null) renameSync(to, was)
-  else if (isThere)
-    try {
-      // A second name for the same file, so that the path is never without one.
-      linkSync(to, was)
-    } catch {
-      copyFileSync(to, was)
-    }
+  else if (isThere) keepAlso(to, was)
   if (from !== null) moveInto(from, to, false)
   return isThere ? was : undefined
 }
 
-/** Gives a file a text that was made here, in place of the one that it has. */
-export function writeInto(root: string, file: string, content: string | Uint8Array): void {
-  const scratch = tmpIn(root, 'text')
+/** Gives a file a second name, so that its path is never without one. A disk that knows no such takes a copy. */
+export function keepAlso(file: string, as: string): void {
   try {
-    writeFileSync(scratch, content)
-    const there = statSync(file, { throwIfNoEntry: false })
-    if (there) chmodSync(scratch, there.mode)
-    moveInto(scratch, file)
-  } finally {
-    dropTmp(scratch)
+    linkSync(file, as)
+  } catch {
+    copyFileSync(file, as)
   }
 }
 
 /** Copies a file over its target; readers meet the old bytes or the new ones, never a part. */
 export function copyInto(root: string, from: string, to: string): void {
-  const scratch = tmpIn(root, 'copy')
+  const scratch = readyCopy(root, from)
   try {
-    copyFileSync(from, scratch)
-    moveInto(scratch, to)
+    moveInto(scratch, to, false)
   } finally {
     dropTmp(scratch)
   }
+}
+
+/** A copy that the disk holds already, for whoever may not wait between a look at a place and the move there. */
+export function readyCopy(root: string, from: string): string {
+  const scratch = tmpIn(root, 'copy')
+  copyFileSync(from, scratch)
+  flushToDiskSync(scratch)
+  return scratch
 }
 
 /** What lies at the paths that `tmpIn` gave to processes which have ended since. */

@@ -1,9 +1,9 @@
-import { copyFileSync, linkSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pause } from '../../../base/pause.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 import { fileStamp } from '../files/saved-here.ts'
-import { moveInto, tmpIn } from '../files/scratch.ts'
+import { keepAlso, moveInto, tmpIn } from '../files/scratch.ts'
 
 export type Write = { from: string; to: string }
 
@@ -38,14 +38,5 @@ export async function putInPlace(
       if (was) renameOver(was, place)
       else rmSync(place, { force: true })
     throw error
-  }
-}
-
-/** A second name costs nothing, where the disk knows such. */
-function keepAlso(file: string, as: string): void {
-  try {
-    linkSync(file, as)
-  } catch {
-    copyFileSync(file, as)
   }
 }

@@ -1,4 +1,14 @@
-import { chmodSync, existsSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats, statSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
@@ -50,7 +60,7 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
     for (const { path, text, place, stats } of edits) {
       await pause()
       mkdirSync(dirname(join(folder, path)), { recursive: true })
-      renameSync(place, join(folder, path))
+      if (text === undefined || !isLinked(place, join(folder, path))) renameSync(place, join(folder, path))
       moved.push(path)
       // A file may come to stand where a folder was.
       if (text === undefined) dropEmptyFolders(root, dirname(place))
@@ -65,6 +75,16 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
     throw error
   }
   return { run, isWritten }
+}
+
+/** Where the disk knows second names, the place is never without a file, which a program would make anew. */
+function isLinked(place: string, aside: string): boolean {
+  try {
+    linkSync(place, aside)
+    return true
+  } catch {
+    return false
+  }
 }
 
 /** A file's own mode, but runnable only if the text that takes its place was saved so. */

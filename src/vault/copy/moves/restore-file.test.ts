@@ -2,6 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { whileTyping } from '../../../../test/support/while-typing.ts'
@@ -12,6 +13,8 @@ import { textAtRevision } from '../files/file-at.ts'
 import { swapSuperposition } from '../record/swap.ts'
 import { type FileRestored, restoreFile } from './restore-file.ts'
 import { restoreLastSaved } from './restore-last-saved.ts'
+
+vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -64,6 +67,15 @@ test('what somebody types while a file is restored is never written over', async
   const { typed, answer } = await whileTyping(join(copy.root, 'a.txt'), restoreFile(copy.root, 'a.txt', first))
   const { setAside } = answer as { setAside: { folder: string } }
   expect([copy.text('a.txt'), readFileSync(join(setAside.folder, 'a.txt'), 'utf8')]).toContain(typed)
+})
+
+test('what is typed into a saved file while its earlier text comes back goes aside, also while the disk takes its time', async () => {
+  const copy = realCopy(ann)
+  const first = copy.save('first', { 'a.txt': 'a1' })
+  copy.save('second', { 'a.txt': 'a2' })
+  duringFlush('velloran-tmp', () => copy.write({ 'a.txt': 'typed meanwhile' }))
+  const { setAside } = (await restoreFile(copy.root, 'a.txt', first)) as FileRestored
+  expect([copy.text('a.txt'), readFileSync(join(setAside!.folder, 'a.txt'), 'utf8')]).toEqual(['a1', 'typed meanwhile'])
 })
 
 test('a restore that fails writes over nothing that somebody typed where the file was', async () => {

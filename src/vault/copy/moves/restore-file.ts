@@ -26,7 +26,8 @@ import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { commitPaths } from '../cycle/commit-paths.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { fileOnTheWay } from '../files/file-on-the-way.ts'
-import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
+import { fileStamp, replaceUnedited } from '../files/saved-here.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { unsavedFiles } from '../files/unsaved-files.ts'
 import { stopShowing } from '../record/swapped-edits.ts'
 import { liveSwaps } from '../record/swaps-record.ts'
@@ -130,9 +131,10 @@ async function resetFile(root: string, file: string, save: string, known: string
     const read = await fileAt(root, file, save, scratch)
     // Only where no file is does the engine write it: it would write over what somebody types meanwhile.
     if (read === 'written' && existsSync(join(root, file))) {
-      const aside = isUnsaved(file) ? (await putEditsAside(root, [{ path: file, text: scratch }])).run : undefined
-      if (!aside) moveInto(scratch, join(root, file))
-      return { ok: true, setAside: await keepEditsAside(root, aside) }
+      const seen = fileStamp(join(root, file))
+      if (!isUnsaved(file) && replaceUnedited(root, scratch, join(root, file), seen)) return { ok: true }
+      const { run } = await putEditsAside(root, [{ path: file, text: scratch }])
+      return { ok: true, setAside: await keepEditsAside(root, run) }
     }
   } finally {
     dropTmp(scratch)

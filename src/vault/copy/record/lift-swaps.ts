@@ -2,6 +2,7 @@ import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
+import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { inSteps, pause } from '../../../base/pause.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
@@ -240,9 +241,10 @@ function showSettled(
   passing: string | null | undefined,
 ): void {
   const shown = join(root, path)
+  if (state === 'written') flushToDiskSync(scratch)
   if ((state === 'absent' && !isViewed) || sameBytes(shown, scratch)) return
   const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
   if (!isOurs && existsSync(shown) && keepOrLeave(root, path, path, swaps) === path) return
-  if (state === 'written') moveInto(scratch, shown)
+  if (state === 'written') moveInto(scratch, shown, false)
   else rmSync(shown, { force: true })
 }

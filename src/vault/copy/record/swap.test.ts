@@ -2,11 +2,11 @@ import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
+import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { resolveThree } from '../clashes/three-way-view.ts'
 import { savedHere } from '../files/saved-here.ts'
 import { isScratch } from '../files/scratch.ts'
@@ -74,18 +74,10 @@ test('what an editor saves while versions take turns at a path is kept, also whi
     copy.write({ 'a.txt.new': text })
     renameSync(join(copy.root, 'a.txt.new'), join(copy.root, 'a.txt'))
   }
-  const saveDuringFlush = (text: string) => {
-    let isSaved = false
-    vi.mocked(flushToDiskSync).mockImplementation(path => {
-      if (isSaved || !isScratch(path)) return
-      isSaved = true
-      save(text)
-    })
-  }
-  saveDuringFlush('hers, and more\n')
+  duringFlush('velloran-tmp', () => save('hers, and more\n'))
   const lifted = await liftSwaps(copy.root)
   expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his\n', 'hers, and more\n'])
-  saveDuringFlush('his, and more\n')
+  duringFlush('velloran-tmp', () => save('his, and more\n'))
   await restoreSwaps(copy.root, lifted)
   expect(texts(copy, 'a.txt', ASIDE)).toEqual(['his, and more\n', 'hers, and more\n'])
 
@@ -98,7 +90,6 @@ test('what an editor saves while versions take turns at a path is kept, also whi
   })
   const again = await liftSwaps(copy.root)
   vi.mocked(sameBytes).mockReset()
-  vi.mocked(flushToDiskSync).mockReset()
   await restoreSwaps(copy.root, again)
   expect(texts(copy, 'a.txt')).toEqual(['his, and more\n'])
 })

@@ -9,7 +9,8 @@ import { noteOpened } from '../../never-share/opened-by-others.ts'
 import { applyBlocks, blocksOf } from '../../rules/change-blocks.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
-import { moveInto, writeInto } from '../files/scratch.ts'
+import { fileStamp, replaceUnedited, writeUnedited } from '../files/saved-here.ts'
+import { moveInto } from '../files/scratch.ts'
 import { restoreRewound } from './rewound-files.ts'
 import { savedAndWorking } from './saved-and-working.ts'
 import type { PickedPart } from './staging-file.ts'
@@ -70,14 +71,12 @@ async function writeOneInPart(
   if (existsSync(backup))
     return `${rel}: its text from an earlier save in part still waits at ${backup}: look at it first`
   writeFileSync(backup + DIGEST, createHash('sha256').update(partial).digest('hex'))
-  writeInto(root, backup, working)
+  writeUnedited(root, backup, working, 'none')
   chmodSync(backup, statSync(file).mode)
-  if (!sameBytes(backup, file)) {
-    dropBackup(backup)
-    return `${rel} was edited just now: save again`
-  }
-  writeInto(root, file, partial)
-  return undefined
+  const seen = fileStamp(file)
+  if (sameBytes(backup, file) && writeUnedited(root, file, partial, seen)) return undefined
+  dropBackup(backup)
+  return `${rel} was edited just now: save again`
 }
 
 /** Takes files away for the length of a save, which so leaves them out of the project, while they stay on this disk. */
@@ -159,11 +158,12 @@ function putBackAll(root: string, saveEnded: string): { restored: string[]; kept
 /** An edit made since the partial text was written stays, with the text from before beside it. */
 function putBackOne(root: string, rel: string, backup: string, saveEnded: string): boolean {
   const file = savedPlace(root, rel, 'a file saved in part')
+  const seen = fileStamp(file)
   const digest = existsSync(backup + DIGEST) ? readFileSync(backup + DIGEST, 'utf8') : undefined
   const isPartial = digest === AWAY ? !lstatAt(file) : digest !== undefined && fileSha256(file) === digest
-  const beside = isPartial || sameBytes(backup, file) ? undefined : placeForTextBefore(root, rel, 'partial-save')
-  if (isPartial) moveInto(backup, file)
-  else if (beside) moveInto(backup, join(root, beside))
+  const isBack = (isPartial && replaceUnedited(root, backup, file, seen)) || sameBytes(backup, file)
+  const beside = isBack ? undefined : placeForTextBefore(root, rel, 'partial-save')
+  if (beside) moveInto(backup, join(root, beside))
   // It was taken out of what is shared by its own name alone.
   if (beside && digest === AWAY) noteOpened(root, [beside])
   dropBackup(backup)

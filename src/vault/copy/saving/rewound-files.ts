@@ -11,6 +11,7 @@ import { readPositionNow } from '../../history/position.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
+import { fileStamp, replaceUnedited } from '../files/saved-here.ts'
 import { dropTmp, leftBehind, moveInto, tmpIn } from '../files/scratch.ts'
 import { placeForTextBefore } from './text-from-before.ts'
 
@@ -85,8 +86,8 @@ function lastText(file: string, kept: string): string {
 export async function putBackRewound(root: string, aside: RewoundFiles | undefined, synced: boolean): Promise<void> {
   if (!aside) return
   if (synced) {
-    const isEdited = await editedHere(root)
-    const left = aside.files.filter(file => !putBack(root, aside.folder, file, isEdited(file.rel)))
+    const unedited = await uneditedHere(root, aside.files)
+    const left = aside.files.filter(file => !putBack(root, aside.folder, file, unedited.get(file.rel)))
     if (left.length > 0) return rmSync(join(aside.folder, NOTE), { force: true })
   }
   dropTmp(aside.folder)
@@ -110,22 +111,24 @@ async function restore(root: string, aside: RewoundFiles): Promise<void> {
   else await putBackRewound(root, aside, true)
 }
 
-/** Tells the files that differ from the save the copy now stands on. Where that can't be read, any of them may. */
-async function editedHere(root: string): Promise<(path: string) => boolean> {
+/** How the files look that are as in the save the copy now stands on. Where that can't be read, none may be. */
+async function uneditedHere(root: string, files: readonly RewoundFile[]): Promise<Map<string, string>> {
+  const seen = new Map(files.map(({ rel }) => [rel, fileStamp(join(root, rel))]))
   const unsaved = await unsavedHere(root)
-  const edited = new Set(unsaved?.map(file => file.rel))
-  return path => !unsaved || edited.has(path)
+  for (const rel of unsaved ? unsaved.map(file => file.rel) : [...seen.keys()]) seen.delete(rel)
+  return seen
 }
 
-function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile, differs: boolean): boolean {
+function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile, unedited = 'none'): boolean {
   const file = join(root, rel)
   const kept = name && join(folder, name)
   try {
-    const editedMeanwhile = differs && existsSync(file)
     if (kept === null) {
-      if (!editedMeanwhile) rmSync(file, { force: true })
+      if (fileStamp(file) === unedited) rmSync(file, { force: true })
     } else if (existsSync(kept) && !sameBytes(lastText(file, kept), file)) {
-      moveInto(lastText(file, kept), editedMeanwhile ? join(root, placeForTextBefore(root, rel, 'catching-up')) : file)
+      const text = lastText(file, kept)
+      if (!replaceUnedited(root, text, file, unedited))
+        moveInto(text, join(root, placeForTextBefore(root, rel, 'catching-up')))
     }
     return true
   } catch (error) {
