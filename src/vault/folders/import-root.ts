@@ -2,7 +2,6 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { lastLine } from '../../base/last-line.ts'
-import { replaceFile } from '../../base/replace-file.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { massDelete } from '../copy/cycle/mass-delete.ts'
 import { holdSwapped } from '../copy/record/swapped-edits.ts'
@@ -18,7 +17,7 @@ import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
-import { DOT_IGNORE } from '../never-share/never-share-list.ts'
+import { DOT_IGNORE, writeNeverShare } from '../never-share/never-share-list.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
@@ -106,10 +105,9 @@ async function noteUnsent(root: string): Promise<void> {
 }
 
 async function giveIgnoreRules(root: string): Promise<void> {
-  const file = join(root, DOT_IGNORE)
-  if (existsSync(file)) return
+  if (existsSync(join(root, DOT_IGNORE))) return
   const { patterns } = await suggestIgnorePreset(root)
-  replaceFile(file, `${patterns.join('\n')}\n`)
+  writeNeverShare(root, `${patterns.join('\n')}\n`)
 }
 
 /** Makes the folder a copy under the address it will have in the cloud; answers why it could not. */

@@ -7,7 +7,7 @@ import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { writeSavedFile } from '../engine/write-saved-file.ts'
 import { keepSecretsOut, keepsSecretsOut } from '../never-share/holds-secrets.ts'
-import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
+import { DOT_IGNORE, ignoreText, writeNeverShare } from '../never-share/never-share-list.ts'
 import { rulesOfText } from '../rules/never-share-rules.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 import { viewVerdict } from './view-rules-file.ts'
@@ -33,7 +33,7 @@ export async function renewNeverShare(root: string, secretsStay: boolean): Promi
   const before = new Set(existsSync(brought) ? rulesOfText(readFileSync(brought, 'utf8')) : [])
   const known = new Set(rulesOfText(saved.text))
   const own = rulesOfText(ignoreText(root) ?? '').filter(rule => !before.has(rule) && !known.has(rule))
-  replaceFile(join(root, DOT_IGNORE), `${[saved.text.replace(/\n$/, ''), ...own].join('\n')}\n`)
+  writeNeverShare(root, `${[saved.text.replace(/\n$/, ''), ...own].join('\n')}\n`)
   replaceFile(brought, saved.text)
   if (secretsStay) keepSecretsOut(root)
   return null

@@ -1,9 +1,7 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
-import { replaceFile } from '../../base/replace-file.ts'
 import { forgetSecretsNote } from './holds-secrets.ts'
 import { lockEssentials } from './lock-block.ts'
-import { DOT_IGNORE, ignoreText } from './never-share-list.ts'
+import { ignoreText, writeNeverShare } from './never-share-list.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
 
 /** The never-share list as the page shows it, comments included. A project without one is offered the suggestion. */
@@ -21,7 +19,7 @@ export async function setIgnoreRules(
   const rules = lines.map(line => String(line).trim()).filter(line => line !== '')
   try {
     // Cut short by a full disk it would share what it kept out.
-    replaceFile(join(root, DOT_IGNORE), `${rules.join('\n')}\n`)
+    writeNeverShare(root, `${rules.join('\n')}\n`)
     forgetSecretsNote(root)
     await lockEssentials(root)
     return { ok: true, rules }

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { replaceFile } from '../../base/replace-file.ts'
-import { DOT_IGNORE, neverShareLines, textOrEmpty } from './never-share-list.ts'
+import { DOT_IGNORE, neverShareLines, textOrEmpty, writeNeverShare } from './never-share-list.ts'
 
 /**
  * Puts back the rules that `.quarnignore` held before an operation rewound it, and answers them. Lines that bring
@@ -9,10 +8,9 @@ import { DOT_IGNORE, neverShareLines, textOrEmpty } from './never-share-list.ts'
 export function keepNeverShare(root: string, before: readonly string[] | null): string[] {
   const missing = droppedNeverShare(root, before)
   if (missing.length === 0) return []
-  const file = join(root, DOT_IGNORE)
   try {
-    const text = textOrEmpty(file)
-    replaceFile(file, `${text}${/[^\n]$/.test(text) ? '\n' : ''}${missing.join('\n')}\n`)
+    const text = textOrEmpty(join(root, DOT_IGNORE))
+    writeNeverShare(root, `${text}${/[^\n]$/.test(text) ? '\n' : ''}${missing.join('\n')}\n`)
     return missing
   } catch (error) {
     console.error(

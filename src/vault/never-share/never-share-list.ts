@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { readRegularFile } from '../../base/regular-file.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
-import { projectPath, rulesOfText } from '../rules/never-share-rules.ts'
+import { projectPath, QUARN_DIR, rulesOfText } from '../rules/never-share-rules.ts'
 
 /** The person's never-share list, in a project's root. */
 export const DOT_IGNORE = '.quarnignore'
@@ -18,6 +20,12 @@ export function ignoreText(root: string): string | null {
   } catch {
     return null
   }
+}
+
+/** Writes the list whole, by way of the engine's folder: a process killed meanwhile leaves nothing beside the list. */
+export function writeNeverShare(root: string, text: string): void {
+  const folder = existsSync(join(root, QUARN_DIR)) ? join(root, QUARN_DIR) : root
+  replaceFile(join(root, DOT_IGNORE), text, { temporary: join(folder, `${DOT_IGNORE}.${process.pid}.tmp`) })
 }
 
 /** A file's text, for a caller that writes it anew: only a missing file counts as empty. */
