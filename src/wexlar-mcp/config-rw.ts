@@ -7,6 +7,7 @@ import { type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
 import { readYaml, yamlValue } from '../vault/plovertack/yaml-text.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
 import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
+import { renameOver } from './rename-over.ts'
 import { editToml, parseToml } from './toml-config.ts'
 import { editYaml, namedEntries, unreadable } from './yaml-entries.ts'
 
@@ -69,7 +70,7 @@ export function removeServerFromConfig(file: string, format: ConfigFormat, key: 
       const rest = format === 'json' ? withoutEmptied(config, text, key) : undefined
       const left = rest ? editJson(text, rest) : edited(file, format, text, key, name, null)
       if (!existsSync(backupOf(file)) && /^\s*(?:\{\s*\})?\s*$/.test(left)) removeFile(file)
-      else writeAtomic(file, left)
+      else replaceSafely(file, left)
       return true
     })
   } catch (error) {
@@ -134,12 +135,16 @@ function writeSafely(file: string, text: string): void {
   const isFirst = existsSync(file) && !existsSync(backup)
   if (isFirst) copyFileSync(file, backup, constants.COPYFILE_EXCL)
   try {
-    writeAtomic(file, text)
+    replaceSafely(file, text)
   } catch (error) {
     // The file may be another one by the time of our first change.
     if (isFirst) rmSync(backup, { force: true })
     throw error
   }
+}
+
+function replaceSafely(file: string, text: string): void {
+  writeAtomic(file, text, { temporaryEnd: `.velloran-${process.pid}-${Date.now()}.tmp`, rename: renameOver })
 }
 
 function backupOf(file: string): string {

@@ -6,6 +6,7 @@ import type { ConfigFormat } from '../install/agents/agent.ts'
 import { applicationData, defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
 import { identity } from '../install/identity.ts'
 import { readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
+import { renameOver } from './rename-over.ts'
 
 /** What became of our entry in an agent's file, by us or by the person's choice. */
 export type ClientRow = {
@@ -95,5 +96,9 @@ function readLedger(context?: HarnessContext): Ledger {
 function writeLedger(ledger: Ledger, context?: HarnessContext): void {
   // Entries of other people's files may hold secrets, and numbers that JSON has no word for.
   const plain = (_key: string, value: unknown) => (typeof value === 'bigint' ? Number(value) : value)
-  writeAtomic(ledgerPath(context), JSON.stringify(ledger, plain, 2), { ownerOnly: true })
+  writeAtomic(ledgerPath(context), JSON.stringify(ledger, plain, 2), {
+    ownerOnly: true,
+    temporaryEnd: `.${process.pid}-${Date.now()}.tmp`,
+    rename: renameOver,
+  })
 }

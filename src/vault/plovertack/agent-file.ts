@@ -19,9 +19,6 @@ import { flushToDiskSync } from '../../base/flush-to-disk.ts'
 import { renameOver } from '../../base/replace-file.ts'
 
 const EDIT_TRIES = 20
-/** Two seconds: Windows refuses to replace a file while its agent reads it. */
-const RENAME_TRIES = 40
-const RENAME_WAIT_MS = 50
 
 /** What the edit that is under way knows of the files it has read. */
 let known: Map<string, string | undefined> | undefined
@@ -75,6 +72,9 @@ function textAt(path: string): string | undefined {
 export type WriteOptions = {
   /** For a file that holds a key: nobody but its owner may read it from now on. */
   ownerOnly?: boolean
+  /** The end of the temporary file's name. */
+  temporaryEnd?: string
+  rename?(from: string, to: string): void
 }
 
 /**
@@ -87,7 +87,7 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
   // To replace it only its folder must be open.
   if (existsSync(landing)) accessSync(landing, constants.W_OK)
   const mode = modeAfter(landing, options.ownerOnly)
-  const temporary = `${landing}.plovertack-${process.pid}.tmp`
+  const temporary = landing + (options.temporaryEnd ?? `.plovertack-${process.pid}.tmp`)
   // One left by a process that crashed may be open to others.
   rmSync(temporary, { force: true })
   try {
@@ -97,7 +97,7 @@ export function writeAtomic(path: string, text: string, options: WriteOptions = 
     // The process's creation mask may have narrowed them.
     if (mode !== undefined) chmodSync(temporary, mode)
     if (known?.has(path)) checkUnchanged(path, textAt(path))
-    renameOver(temporary, landing, RENAME_TRIES, RENAME_WAIT_MS)
+    ;(options.rename ?? patientRename)(temporary, landing)
     known?.set(path, text)
   } catch (error) {
     rmSync(temporary, { force: true })
@@ -142,4 +142,12 @@ function modeAfter(path: string, ownerOnly = false): number | undefined {
   const old = statSync(path, { throwIfNoEntry: false })
   if (!old) return ownerOnly ? 0o600 : undefined
   return old.mode & (ownerOnly ? 0o700 : 0o777)
+}
+
+const RENAME_TRIES = 21
+const RENAME_WAIT_MS = 50
+
+/** Windows refuses to replace a file while somebody reads it. */
+function patientRename(from: string, to: string): void {
+  renameOver(from, to, process.platform === 'win32' ? RENAME_TRIES : 1, RENAME_WAIT_MS)
 }
