@@ -23,7 +23,11 @@ function options(more: Partial<DoorbellOptions> = {}): DoorbellOptions & { heard
     token: async () => 'token-1',
     forgetToken: vi.fn(),
     wanted: () => true,
-    onMessage: message => heard.push(message),
+    // Thrown late, it would end the process of whoever listens.
+    onMessage: async message => {
+      heard.push(message)
+      throw new Error('the disk is full')
+    },
     heard,
     ...more,
   }

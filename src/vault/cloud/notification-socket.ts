@@ -27,7 +27,7 @@ export type DoorbellOptions = {
   wanted: () => boolean
   onOpen?: () => void
   /** Called with everything the socket does not handle itself. */
-  onMessage: (message: BellMessage) => void
+  onMessage: (message: BellMessage) => unknown
   heartbeatMs?: number
   WebSocketImpl?: typeof WebSocket
 }
@@ -153,11 +153,18 @@ export function openDoorbell(options: DoorbellOptions): Doorbell {
       closedForGood = true
       // With its last token the next socket would only hear the same again.
       quietly(options.forgetToken)
-      quietly(() => options.onMessage(message))
+      void passOn(message)
       hangUp(now, 1000, 'gone')
     } else {
-      quietly(() => options.onMessage(message))
+      void passOn(message)
     }
+  }
+
+  /** What a listener fails at, at once or later, concerns that message alone. */
+  async function passOn(message: BellMessage): Promise<void> {
+    try {
+      await options.onMessage(message)
+    } catch {}
   }
 
   /** Counts the connection as ended at once: a dead peer would answer the closing only after a long wait. */

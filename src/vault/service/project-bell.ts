@@ -113,7 +113,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     ...projectBell(repository),
     wanted: () => !closed,
     onOpen: () => void opened(),
-    onMessage: ring => void heard(ring),
+    onMessage: heard,
   })
   const stopDraining = every(SERVICE_DRAIN_MS, drain)
   holdSend(path, send)

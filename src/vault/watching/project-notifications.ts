@@ -28,7 +28,7 @@ export function startDoorbell(root: string): void {
     ...projectBell(repository),
     wanted: () => watches.has(root) && bells.get(root) === bell,
     onOpen: () => opened(root),
-    onMessage: ring => void heard(root, ring),
+    onMessage: ring => heard(root, ring),
   })
 }
 
