@@ -27,8 +27,8 @@ export function remoteGoneHow(project: string, restoreUntil?: number | null): st
 }
 
 /** The refusal for a person whose sign-in is not on the project. */
-export function notOnItWords(project: string): string {
-  return `push needs write on ${project}, and this sign-in is not on it: either the cloud no longer has the project (it was removed, or it is from before your account), or its team has not given you a badge. Nothing was attempted; your files and every version are still on this machine.`
+export function notOnItWords(project: string, verb = 'push'): string {
+  return `${verb} needs write on ${project}, and this sign-in is not on it: either the cloud no longer has the project (it was removed, or it is from before your account), or its team has not given you a badge. Nothing was attempted; your files and every version are still on this machine.`
 }
 
 export function notOnItHow(project: string): string[] {
