@@ -1,6 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
-import { chmodSync, readdirSync, readFileSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { type AddressInfo, createServer } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -91,6 +100,8 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
 
   writeFileSync(join(plans, 'new.txt'), Buffer.from('\ufeffas PowerShell writes\n', 'utf16le'))
   expect(await ann.quarn('diff plans new.txt')).toContain('+as PowerShell writes')
+  truncateSync(join(ann.home, 'plans/new.txt'), 2 ** 31 + 1)
+  expect(await ann.quarn('diff plans new.txt')).toContain('new.txt: too large to show line by line')
 
   // A history that can't be read is not told as none.
   writeFileSync(join(plans, '.quarn/store.db'), 'no database')

@@ -26,12 +26,13 @@ export async function textDiff(root: string, file: Changed, from: string, to: st
     header.push(`deleted file mode ${before.mode}`)
     names.to = '/dev/null'
   }
-  const isSame = before.bytes.equals(after.bytes)
+  const isSame = !!before.bytes && !!after.bytes?.equals(before.bytes)
   const mayDiffer = before.mode !== after.mode || (isSame && change === 'M')
   const modes = mayDiffer && change !== 'A' && change !== 'D' ? await modeLines(root, path, from, to) : ''
   const above = `${header.join('\n')}\n${modes}`
   // Only its header tells of a file that was moved as it was, or that came or went empty.
   if (isSame) return above
+  if (!before.bytes || !after.bytes) return `${above}${shown(path)}: too large to show line by line`
   const [one, other] = [textIn(before.bytes), textIn(after.bytes)]
   if (one === undefined || other === undefined)
     return `${above}${shown(path)}: not a text, and ${WORDS[change] ?? 'changed'}`
@@ -57,7 +58,10 @@ async function modeLines(root: string, path: string, from: string, to: string | 
 
 const WORDS: Record<string, string> = { A: 'new', D: 'deleted' }
 
-type Side = { bytes: Buffer; mode: '100644' | '100755' }
+/** Without `bytes` it is larger than what fits into one text. */
+type Side = { bytes?: Buffer; mode: '100644' | '100755' }
+
+const TEXT_MOST = 256 * MIB
 
 const NO_FILE: Side = { bytes: Buffer.alloc(0), mode: '100644' }
 
@@ -77,5 +81,6 @@ function onDisk(root: string, path: string): Side {
 
 /** For many small files, reading them at once is several times faster than by way of other threads. */
 function read(file: string): Side {
-  return { bytes: readFileSync(file), mode: statSync(file).mode & 0o100 ? '100755' : '100644' }
+  const { size, mode } = statSync(file)
+  return { ...(size <= TEXT_MOST && { bytes: readFileSync(file) }), mode: mode & 0o100 ? '100755' : '100644' }
 }
