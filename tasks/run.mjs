@@ -2,7 +2,7 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { once } from 'node:events'
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { fetchElectron } from './fetch-electron.mjs'
@@ -28,7 +28,8 @@ const TASKS = {
     run(join(HOUSE, 'bench', 'run.mjs'), rest)
   },
   start: async rest => {
-    await Promise.all([build(), fetchElectron()])
+    // Others on this computer may not write here, and start what was built.
+    if (mayWrite()) await Promise.all([build(), fetchElectron()])
     // npm has gone to this folder from where somebody typed.
     const from = process.env.INIT_CWD ?? process.cwd()
     const words = rest.map(word => (word.startsWith('-') ? word : resolve(from, word)))
@@ -63,6 +64,15 @@ function install() {
   if (npm?.endsWith('.js')) run(npm, words)
   else ended(spawnSync(`npm ${words.join(' ')}`, { cwd: HOUSE, stdio: 'inherit', shell: true }))
   writeFileSync(mark, lock)
+}
+
+function mayWrite() {
+  try {
+    accessSync(HOUSE, constants.W_OK)
+    return true
+  } catch {
+    return false
+  }
 }
 
 async function build(names = []) {
