@@ -32,24 +32,44 @@ async function draw(pdf: PDFDocumentProxy, number: number, wide: number): Promis
 export const openPdf = byContent(4, open, pdf => pdf.close())
 
 /** The first page, for a small look at the file. */
-export const coverOf = byContent(200, async data => {
+export const coverOf = byContent(200, data => reading(data!, pdf => smallPage(pdf, 1)))
+
+/** The first page that looks otherwise, before and after: for a small look at what changed. */
+export const firstChangeOf = byContent(200, (before, after) =>
+  reading(before!, was =>
+    reading(after!, async is => {
+      const pages = Math.max(was.pages, is.pages)
+      let page = 1
+      while (page <= pages && (await isSame(was, is, page))) page++
+      const shown = page > pages ? 1 : page
+      return Promise.all([was, is].map(pdf => smallPage(pdf, Math.min(shown, pdf.pages))))
+    }),
+  ),
+)
+
+async function reading<Seen>(data: ArrayBuffer, look: (pdf: Pdf) => Promise<Seen>): Promise<Seen> {
   const pdf = await open(data)
   try {
-    return (await pdf.draw(1, COVER_WIDE)).toDataURL()
+    return await look(pdf)
   } finally {
     pdf.close()
   }
-})
+}
 
+const smallPage = async (pdf: Pdf, page: number) => (await pdf.draw(page, COVER_WIDE)).toDataURL()
 const COVER_WIDE = 320
 
-/** Makes something of a file, and keeps it for so many files, by what is in them. */
-function byContent<Made>(most: number, make: (data: ArrayBuffer) => Promise<Made>, drop = (_: Made) => {}) {
+async function isSame(was: Pdf, is: Pdf, page: number): Promise<boolean> {
+  return page <= was.pages && page <= is.pages && (await lookOf(was, page)) === (await lookOf(is, page))
+}
+
+/** Makes something of files, and keeps it for so many, by what is in them. */
+function byContent<Made>(most: number, make: (...data: ArrayBuffer[]) => Promise<Made>, drop = (_: Made) => {}) {
   const kept = new Map<string, Promise<Made>>()
-  return async (address: string): Promise<Made> => {
-    const data = await (await fetch(address)).arrayBuffer()
-    const key = await hashOf(data)
-    const made = kept.get(key) ?? make(data)
+  return async (...addresses: string[]): Promise<Made> => {
+    const data = await Promise.all(addresses.map(async address => (await fetch(address)).arrayBuffer()))
+    const key = String(await Promise.all(data.map(hashOf)))
+    const made = kept.get(key) ?? make(...data)
     kept.delete(key)
     kept.set(key, made)
     if (kept.size > most) {

@@ -77,6 +77,9 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.sees('Everything is saved.')
   writeFileSync(join(hers.root, 'book.pdf'), pdfOf('Waders', 'Gulls', 'Herons'))
   await page.sees('Save 1 file')
+  await page.press('Escape')
+  const seenAtGlance = `[...document.querySelectorAll('.change .pair img')].map(it => it.src)`
+  await expect.poll(() => page.run(`new Set(${seenAtGlance}).size`)).toBe(2)
   await page.click('.file [title="book.pdf"]')
   await page.sees('page 2 of 3; 1 changed')
   const seen = () => page.run(`document.querySelectorAll('.paged img').length`)

@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'preact/hooks'
-import type { Save } from '../bridge.ts'
+import { type Save, velloran } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { folderOf, formerly, isPdf, isPicture, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { apart, line } from '../state/apart.ts'
 import { changed, clashes } from '../state/changes.ts'
-import { placeForLook, textAt, type Version, weightOf } from '../state/content.ts'
+import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/narrow.ts'
 import { besideTold } from '../state/past-clashes.ts'
@@ -17,7 +17,7 @@ import { count, size } from '../words.ts'
 import { whatOf } from './changes/file-row.tsx'
 import { Both } from './compare/texts.tsx'
 import { Rows } from './rows.tsx'
-import { Thumb } from './thumb.tsx'
+import { SmallPicture, Thumb } from './thumb.tsx'
 
 const TILE_HEIGHT = 190
 const TILE_LEAST = 270
@@ -115,8 +115,12 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
           </span>
         ) : (
           <span class={change.change === 'D' ? 'pair gone' : 'pair'}>
-            {earlier && !(failed && later) && <Thumb of={earlier} size={512} />}
-            {later && <Thumb of={later} size={512} stamp={stamp} />}
+            {answer?.pages?.map((src, side) => <SmallPicture key={side} src={src} />) ?? (
+              <>
+                {earlier && !(failed && later) && <Thumb of={earlier} size={512} />}
+                {later && <Thumb of={later} size={512} stamp={stamp} />}
+              </>
+            )}
           </span>
         )}
         <span class="name">
@@ -128,7 +132,8 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
   )
 }
 
-type Glance = { words?: Pair[]; places?: number; before?: number; after?: number }
+/** `pages`: of a PDF the first one that changed, before and after. */
+type Glance = { words?: Pair[]; places?: number; pages?: string[]; before?: number; after?: number }
 
 const LINES = 6
 const GLANCE_MOST = 500_000
@@ -137,12 +142,22 @@ async function glance(earlier: Version | undefined, later: Version | undefined):
   const [before, after] = await Promise.all([earlier && weightOf(earlier), later && weightOf(later)])
   const [one, other] = await Promise.all([earlier && placeForLook(earlier), later && placeForLook(later)])
   const seen: Glance = { ...(before !== undefined && { before }), ...(after !== undefined && { after }) }
-  if (!one || !other || isPicture(other) || isPdf(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
+  if (one && other && isPdf(other)) {
+    const pages = await pagesOf(one, other).catch(() => undefined)
+    return pages ? { ...seen, pages } : seen
+  }
+  if (!one || !other || isPicture(other) || Math.max(before ?? 0, after ?? 0) > GLANCE_MOST) return seen
   const [was, is] = await Promise.all([textAt(one), textAt(other)])
   if (was === undefined || is === undefined) return seen
   const parts = compareTexts(was, is)
   const words = parts.flatMap(part => ('changed' in part ? part.changed : []))
   return words.length > 0 ? { ...seen, words: words.slice(0, LINES), places: placesIn(parts) } : seen
+}
+
+async function pagesOf(...places: [was: string, is: string]): Promise<string[] | undefined> {
+  const shown = await Promise.all(places.map(async place => (await isShownPdf(place)) && velloran.mediaUrl(place)))
+  const addresses = shown.filter(Boolean) as string[]
+  return addresses.length === 2 ? (await import('../pdf.ts')).firstChangeOf(...addresses) : undefined
 }
 
 function aboutOf({ path, change, from }: Change, { places, before, after }: Glance = {}): string {

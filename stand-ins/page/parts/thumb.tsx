@@ -39,19 +39,7 @@ export function Thumb({ of, size = 96, stamp }: Given) {
   if (!small) {
     return <span class="thumb sheet-of">{small === null && <Icon name="file" />}</span>
   }
-  if ('src' in small) {
-    return (
-      <span class="thumb">
-        <img
-          src={small.src}
-          alt=""
-          // Else it is gone for a moment when another one takes its place.
-          decoding="sync"
-          onLoad={({ currentTarget: it }) => it.classList.toggle('upright', it.naturalHeight > it.naturalWidth)}
-        />
-      </span>
-    )
-  }
+  if ('src' in small) return <SmallPicture src={small.src} />
   if ('film' in small) {
     return (
       <span class="thumb">
@@ -65,6 +53,18 @@ export function Thumb({ of, size = 96, stamp }: Given) {
     </span>
   )
 }
+
+export const SmallPicture = ({ src }: { src: string }) => (
+  <span class="thumb">
+    <img
+      src={src}
+      alt=""
+      // Else it is gone for a moment when another one takes its place.
+      decoding="sync"
+      onLoad={({ currentTarget: it }) => it.classList.toggle('upright', it.naturalHeight > it.naturalWidth)}
+    />
+  </span>
+)
 
 async function smallOf(place: string, size: number): Promise<Small | undefined> {
   const src = isPicture(place) ? await velloran.getThumbnail(place, size) : null
