@@ -31,7 +31,7 @@ import {
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
-import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
+import { CYCLE_LOCKED, dropMovedSaveLock, underSaveLock } from '../turns/save-lock.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { deleteFolder } from './delete-folder.ts'
@@ -158,7 +158,10 @@ function keptOr(root: string, change: (record: ProjectRecord) => void): Refused 
 async function linkAgain(root: string): Promise<Refused | null> {
   for (const { path, project, source, pin } of projectOf(projectsNow(), root)?.linksToPutBack?.links ?? []) {
     const linked = await addProjectLink(root, path, project, source, pin || undefined)
-    if (!linked.ok) return { ok: false, error: `the subproject ${path} could not be linked again: ${linked.error}` }
+    if (linked.ok) continue
+    const isChanged = 'code' in linked && linked.code === 'files_in_the_way'
+    const why = isChanged ? 'files in it differ from those of that project, so move them out of it first' : linked.error
+    return { ok: false, error: `the subproject ${path} could not be linked again: ${why}` }
   }
   return keptOr(root, record => {
     delete record.linksToPutBack
@@ -214,6 +217,7 @@ async function archive(history: string): Promise<string> {
   mkdirSync(place)
   const moved = join(place, DOT)
   await moveHistory(history, moved)
+  dropMovedSaveLock(moved)
   return moved
 }
 

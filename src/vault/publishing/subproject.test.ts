@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -170,6 +170,14 @@ test('no folder is given away on an older save: newer files in it would leave th
 test('a project published anew goes on having its subprojects, and takes none of their files for its own', async () => {
   const { links } = (await projectLinks(project)) as { links: unknown[] }
   expect(links).toHaveLength(2)
+  writeAt(join(project, 'art/raw/b.txt'), 'mine\n')
+  expect(await republishFresh(project)).toEqual({
+    ok: false,
+    error:
+      'the subproject art/raw could not be linked again: files in it differ from those of that project, so move them out of it first; the project is as it was',
+  })
+  expect(read('art/raw/b.txt')).toBe('mine\n')
+  rmSync(join(project, 'art/raw/b.txt'))
   expect(await republishFresh(project)).toMatchObject({ ok: true })
   expect(await projectLinks(project)).toEqual({ ok: true, links })
   const held = await kelm(project, ['--json', 'file', 'info', 'a.txt', 'art/raw/b.txt'])

@@ -1,9 +1,11 @@
+import { rmSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { positionMemo } from '../engine/copy-memos.ts'
 import { beginWait } from './waits.ts'
 
 const SAVE_LOCK_WAIT_MS = 600_000
+const LOCKED_FILE = 'velloran-save'
 
 /** Another process kept the save lock for too long. */
 export const CYCLE_LOCKED = 'locked'
@@ -35,11 +37,16 @@ export async function underSaveLock<T>(
     }
   }
   try {
-    return await withHeldFileLock(join(root, '.quarn', 'velloran-save'), holding, waitMs)
+    return await withHeldFileLock(join(root, '.quarn', LOCKED_FILE), holding, waitMs)
   } catch (error) {
     if (error instanceof LockNotHad) return CYCLE_LOCKED
     throw error
   } finally {
     endWait()
   }
+}
+
+/** Gives back the lock that went along with a history as that was moved away: where it comes back, everybody would wait. */
+export function dropMovedSaveLock(history: string): void {
+  rmSync(join(history, `${LOCKED_FILE}.lock`), { force: true })
 }
