@@ -1,6 +1,6 @@
-import { type ClashRecord, RECORD, readRecord, type Version } from './clash-record.ts'
+import { type ClashRecord, RECORD, readRecord } from './clash-record.ts'
 import type { Store } from './database.ts'
-import { type FileEntry, fileAt } from './file-lists.ts'
+import { fileAt } from './file-lists.ts'
 import type { Merged } from './merge-lists.ts'
 import { type Save, savesBeyond } from './saves.ts'
 
@@ -17,28 +17,26 @@ export function withSettledApart(
 ): Merged {
   if (!base || !fileAt(store, base.files, RECORD)) return merged
   const [before, ...after] = [base, mine, theirs].map(save => readRecord(store, save))
-  for (const [path, { versions }] of Object.entries(before!.paths)) {
-    if (after.some(({ paths }) => paths[path]) || merged.clashes.some(clash => clash.path === path)) continue
-    const [ours, others] = [mine, theirs].map(({ files }) => fileAt(store, files, path))
-    if (ours?.hash === others?.hash) continue
-    const [one, other] = [mine, theirs].map(side => settledAs(store, base, side, path, versions))
-    if (!one || !other || one.file?.hash === other.file?.hash) continue
+  const clashing = new Set(merged.clashes.map(({ path }) => path))
+  const settled = Object.entries(before!.paths).filter(([path]) => {
+    const isSame = hashAt(store, mine, path) === hashAt(store, theirs, path)
+    return !isSame && !clashing.has(path) && !after.some(({ paths }) => paths[path])
+  })
+  if (settled.length === 0) return merged
+  const since = [mine, theirs].map(side =>
+    savesBeyond(store, side.id, [base.id]).map(save => ({ save, record: readRecord(store, save) })),
+  )
+  for (const [path, { versions }] of settled) {
+    const isSettled = ({ paths, settled = [] }: ClashRecord) =>
+      !paths[path] && versions.some(({ save, by }) => settled.includes(`${save}|${by}`))
+    // What a side's settling left at the path, whatever was written there since.
+    const [one, other] = since.map(saves => saves.find(({ record }) => isSettled(record))?.save)
+    if (!one || !other || hashAt(store, one, path) === hashAt(store, other, path)) continue
+    const at = ({ files }: Save) => fileAt(store, files, path)
     merged.edits.delete(path)
-    merged.clashes.push({ path, base: fileAt(store, base.files, path), mine: ours, theirs: others })
+    merged.clashes.push({ path, base: at(base), mine: at(mine), theirs: at(theirs) })
   }
   return merged
 }
 
-/** What a side's settling left at the path, whatever was written there since. */
-function settledAs(
-  store: Store,
-  base: Save,
-  side: Save,
-  path: string,
-  versions: Version[],
-): { file: FileEntry | undefined } | undefined {
-  const isSettled = ({ paths, settled = [] }: ClashRecord) =>
-    !paths[path] && versions.some(({ save, by }) => settled.includes(`${save}|${by}`))
-  const settling = savesBeyond(store, side.id, [base.id]).find(save => isSettled(readRecord(store, save)))
-  return settling && { file: fileAt(store, settling.files, path) }
-}
+const hashAt = (store: Store, { files }: Save, path: string): string | undefined => fileAt(store, files, path)?.hash
