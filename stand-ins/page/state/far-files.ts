@@ -14,21 +14,28 @@ export async function farSo(root: string, wanted: string): Promise<Found[]> {
   return named.filter((_, at) => !there[at]).map(path => ({ path: onDisk(root, path), isDir: false, isFar: true }))
 }
 
+/** Of each project, as of its newest save then: with many files the question takes longer than all else in a search. */
+const known = new Map<string, { save: string; paths: string[] }>()
+
 /** All files of the newest save: those of the first one, and what became of them since. */
 async function savedPaths(root: string): Promise<string[]> {
   const [newest, first] = await Promise.all(
     [null, 1].map(async from => (await velloran.vaultHistoryPage(root, from, 1)).rows[0]),
   )
   if (!newest || !first) return []
+  const last = known.get(root)
+  if (last?.save === newest.signature) return last.paths
   const [made, since] = await Promise.all([
     velloran.vaultRevisionFileSizes(root, first.signature),
     velloran.vaultVersionDiff(root, first.signature, newest.signature),
   ])
-  const paths = new Set(made.ok ? made.files.map(({ path }) => path) : [])
-  for (const { path, change, fromPath } of since.ok ? since.files : []) {
+  if (!made.ok || !since.ok) return []
+  const paths = new Set(made.files.map(({ path }) => path))
+  for (const { path, change, fromPath } of since.files) {
     if (fromPath) paths.delete(fromPath)
     if (change === 'D') paths.delete(path)
     else paths.add(path)
   }
+  known.set(root, { save: newest.signature, paths: [...paths] })
   return [...paths]
 }
