@@ -51,8 +51,9 @@ function move(picture: Element, x: number, y: number): void {
   show({ ...seen, x: seen.x + (x / width) * seen.by, y: seen.y + (y / height) * seen.by })
 }
 
+/** Where the pointer tells the colour of a point, the picture stays as it is. */
 const pictureUnder = ({ target }: Event): Element | null =>
-  (target as Element).closest('.view.pic, .pile')?.querySelector('img') ?? null
+  (target as Element).closest('.view.pic:not(.screen), .pile')?.querySelector('img') ?? null
 
 function show({ by, x, y }: typeof seen): void {
   const within = (at: number) => Math.min(0, Math.max(1 - by, at))
