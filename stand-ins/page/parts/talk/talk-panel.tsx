@@ -24,7 +24,7 @@ export function TalkPanel({ path }: { path: string | undefined }) {
       <TalkHead title={path === undefined ? 'The whole project' : nameOf(path)} />
       {path !== undefined && <Tags path={path} />}
       {path !== undefined && <Claims path={path} />}
-      <Said path={path} />
+      <Said key={path} path={path} />
       <Say path={path} />
     </aside>
   )
@@ -38,7 +38,10 @@ export function turnTalk(): void {
   else {
     opener = document.activeElement
     isTalkOpen.value = true
-    setTimeout(() => document.querySelector<HTMLElement>('.talk textarea')?.focus())
+    // Somebody quick may be in another field by then.
+    setTimeout(() => {
+      if (document.activeElement === opener) document.querySelector<HTMLElement>('.talk textarea')?.focus()
+    })
   }
 }
 
