@@ -48,8 +48,9 @@ export function childRun(root: string, invocation: ReadyInvocation, run: ChildRu
     child.on('close', (code, signal) => {
       const reason = stops.end()
       output.end()
-      // Windows tells no signal, and the engine never fails without a word.
-      const isBrokenOff = signal !== null || (code !== 0 && output.text() === '')
+      // Windows tells no signal: there the engine was ended where it fails without a word.
+      const isSilent = code !== 0 && output.text() === ''
+      const isBrokenOff = signal !== null || (process.platform === 'win32' && isSilent)
       if (reason && !run.whole) output.add(reason)
       else if (isBrokenOff && !child.killed) output.add(BROKEN_OFF)
       if (code !== 0 && invocation.mintError && output.has(/not authenticated/i))

@@ -47,7 +47,10 @@ test('no save is made whose files cannot be read to keep keys out', async () => 
   process.env.VELLORAN_KELM_RESIDENT = '0'
   readSwitchesAgain()
   const held = await holdPrivateKeys(copy.root, 'this save')
-  expect(held).toEqual({ ok: false, out: expect.stringContaining('could not be read to keep private keys out') })
+  expect(held).toEqual({
+    ok: false,
+    out: expect.stringContaining('could not be read to keep private keys out (status failed)'),
+  })
   process.env.VELLORAN_KELM_DIR = ann.env.VELLORAN_KELM_DIR
 })
 
