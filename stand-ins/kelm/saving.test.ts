@@ -360,3 +360,24 @@ test('what somebody writes into a file that just came, while others still come, 
   closeCopy(copy)
   expect(await records('fileDiff', 'diff')).toMatchObject([{ path: edited, action: 'modify' }])
 })
+
+test('what a program goes on writing into a file that is just replaced, or taken away, stops the move', async () => {
+  const copy = await newProject()
+  const [kept, gone] = ['b.txt', 'gone/d.txt']
+  const first = await copy.save('1', { 'a.txt': 'a', [kept]: 'b', [gone]: 'd' })
+  const second = await copy.save('2', { 'a.txt': 'a2', [kept]: 'b2', [gone]: null })
+  await copy.run('sync', first)
+  const open = openCopy(copy.root)
+  try {
+    const written = [kept, gone].map(path => openSync(join(copy.root, path), 'a'))
+    const move = () =>
+      moveCopy(open, positionOf(open).branch, needSave(open.store, second), 'stop', ({ files, all }) => {
+        if (files === all.files) for (const file of written) writeSync(file, ' and more')
+      })
+    expect(move).toThrow('Local modifications')
+    for (const file of written) closeSync(file)
+  } finally {
+    closeCopy(open)
+  }
+  expect(['a.txt', kept, gone].map(copy.read)).toEqual(['a', 'b and more', 'd and more'])
+})

@@ -44,12 +44,29 @@ export type Moved = Counts & { path: string; all: Counts }
  * Removals first, so that a file can take a folder's place and the other way round. `becomes` is the file list that the
  * folder is to show.
  */
-export function writeFiles(
+export function writeFiles(copy: Copy, files: Replacement[], becomes: string, tell?: (moved: Moved) => void): Shown {
+  const scratch = join(copy.dot, 'incoming')
+  rmSync(scratch, { recursive: true, force: true })
+  mkdirSync(scratch, { recursive: true })
+  const gone: Gone[] = []
+  try {
+    return writeAll(copy, files, becomes, scratch, gone, tell)
+  } finally {
+    stopIfWritten(copy, gone)
+    rmSync(scratch, { recursive: true, force: true })
+  }
+}
+
+type Shown = { seen: Map<string, SeenFolder>; left: string[] }
+
+function writeAll(
   copy: Copy,
   files: Replacement[],
   becomes: string,
+  scratch: string,
+  gone: Gone[],
   tell?: (moved: Moved) => void,
-): { seen: Map<string, SeenFolder>; left: string[] } {
+): Shown {
   const coming = files.filter(file => file.hash !== undefined)
   const all = {
     files: coming.length,
@@ -77,6 +94,7 @@ export function writeFiles(
     if (file.hash !== undefined) continue
     stopIfChanged(copy, file)
     setAside(copy, file)
+    keepGone(copy, file, scratch, gone)
     removeFile(copy, file.path)
     folderSeen(folderOf(file.path)).delete(nameOf(file.path))
     done(file)
@@ -86,9 +104,6 @@ export function writeFiles(
   const { isPlaced, seen: placed } = ready ? placeReady(copy, ready, coming) : NONE_READY
   for (const [folder, records] of placed) seen.set(folder, records)
   dropReady(copy)
-  const scratch = join(copy.dot, 'incoming')
-  rmSync(scratch, { recursive: true, force: true })
-  mkdirSync(scratch, { recursive: true })
   const made = new Set<string>()
   const written: { path: string; hash: string; madeAt: number }[] = []
   const left: string[] = []
@@ -113,6 +128,7 @@ export function writeFiles(
     stopIfChanged(copy, file)
     setAside(copy, file)
     clearWay(copy, file.path)
+    keepGone(copy, file, scratch, gone)
     const madeAt = lstatSync(incoming).mtimeMs
     if (!isTaken(() => renameOver(incoming, join(copy.folder, file.path), TRIES, 150))) {
       left.push(file.path)
@@ -131,7 +147,6 @@ export function writeFiles(
     if (record) folderSeen(folderOf(path)).set(nameOf(path), record)
     else folderSeen(folderOf(path)).delete(nameOf(path))
   }
-  rmSync(scratch, { recursive: true, force: true })
   return { seen, left }
 }
 
@@ -199,6 +214,33 @@ function stopIfChanged(copy: Copy, { path, looked, size, was }: Replacement): vo
       (!isFresh(now) || hashOnDisk(copy, path) === was?.hash)
     : !now
   if (!same) throw localChanges([{ path, incoming: size }])
+}
+
+/** A file that another one replaced, or none, by a second name: whoever was writing to it goes on there. */
+type Gone = { file: Replacement; was: string }
+
+function keepGone(copy: Copy, file: Replacement, scratch: string, gone: Gone[]): void {
+  if (!file.looked) return
+  const was = join(scratch, `gone-${gone.length}`)
+  try {
+    linkSync(join(copy.folder, file.path), was)
+    gone.push({ file, was })
+  } catch {
+    // This disk knows no second names.
+  }
+}
+
+/** What a person wrote in the very moment in which their file was replaced is put back, and stops the run as any edit does. */
+function stopIfWritten(copy: Copy, gone: Gone[]): void {
+  const edited = gone.filter(({ file: { looked }, was }) => {
+    const now = lstatSync(was)
+    return now.mtimeMs !== looked!.mtimeMs || now.size !== looked!.size
+  })
+  for (const { file, was } of edited) {
+    makeFolder(copy, folderOf(file.path))
+    renameOver(was, join(copy.folder, file.path))
+  }
+  if (edited.length > 0) throw localChanges(edited.map(({ file }) => ({ path: file.path, incoming: file.size })))
 }
 
 export function folderOf(path: string): string {
