@@ -40,9 +40,7 @@ export function replaceUnedited(root: string, from: string, to: string, seen: st
   if (fileStamp(to) !== seen) return false
   const was = exchange(root, from, to, false)
   if (was === undefined) return true
-  const now = fileStamp(was)
-  // Where the disk knows no second names for a file, this is a copy of it.
-  const isEdited = now !== seen && (seen === 'none' || now.split('-', 1)[0] === seen.split('-', 1)[0])
+  const isEdited = isWrittenSince(was, seen)
   if (isEdited) {
     keepAlso(to, from)
     moveInto(was, to, false)
@@ -51,7 +49,14 @@ export function replaceUnedited(root: string, from: string, to: string, seen: st
   return !isEdited
 }
 
-/** The same with a text that was made here. */
+/** Whether somebody wrote to a file that looked so until it was replaced; `was` is where `exchange` left it. */
+export function isWrittenSince(was: string, seen: string): boolean {
+  const now = fileStamp(was)
+  // Where the disk knows no second names for a file, this is a copy of it.
+  return now !== seen && (seen === 'none' || now.split('-', 1)[0] === seen.split('-', 1)[0])
+}
+
+/** The same as `replaceUnedited` with a text that was made here. */
 export function writeUnedited(root: string, to: string, text: string | Uint8Array, seen: string): boolean {
   const scratch = tmpIn(root, 'text')
   try {

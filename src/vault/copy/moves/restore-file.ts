@@ -129,12 +129,12 @@ async function resetFile(root: string, file: string, save: string, known: string
   const scratch = tmpIn(root, 'restore')
   try {
     const read = await fileAt(root, file, save, scratch)
-    // Only where no file is does the engine write it: it would write over what somebody types meanwhile.
-    if (read === 'written' && existsSync(join(root, file))) {
+    // The engine would write over what somebody types meanwhile.
+    if (read === 'written') {
       const seen = fileStamp(join(root, file))
       if (!isUnsaved(file) && replaceUnedited(root, scratch, join(root, file), seen)) return { ok: true }
       const { run } = await putEditsAside(root, [{ path: file, text: scratch }])
-      return { ok: true, setAside: await keepEditsAside(root, run) }
+      if (run) return { ok: true, setAside: await keepEditsAside(root, run) }
     }
   } finally {
     dropTmp(scratch)

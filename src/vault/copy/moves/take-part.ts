@@ -20,7 +20,7 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { fileOnTheWay } from '../files/file-on-the-way.ts'
-import { fileStamp, savedHere } from '../files/saved-here.ts'
+import { fileStamp, isWrittenSince, savedHere } from '../files/saved-here.ts'
 import { dropTmp, exchange, moveInto, tmpIn } from '../files/scratch.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { heldOutWhy } from '../saving/why-held-out.ts'
@@ -228,7 +228,12 @@ async function writeFrom(
 type Replaced = { place: string; was: string | undefined; stamp: string }[]
 
 function replace(root: string, replaced: Replaced, from: string | null, place: string): void {
+  const seen = fileStamp(place)
   const was = exchange(root, from, place, false)
+  if (was && isWrittenSince(was, seen)) {
+    moveInto(was, place, false)
+    throw new Error('it was changed meanwhile')
+  }
   replaced.push({ place, was, stamp: fileStamp(place) })
 }
 
