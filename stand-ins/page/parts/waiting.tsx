@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'preact/hooks'
-import { type Clash, type Project, velloran } from '../bridge.ts'
+import { type Project, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { versionsTold } from '../state/clash.ts'
@@ -25,25 +25,14 @@ type Wait = { path: string; name: string; icon: IconName; text: string; verb: st
 export function Waiting({ above }: { above: string }) {
   const all = projects.value?.projects ?? []
   const latest = all.slice(0, LOOKED_AT)
-  const { answer: clashes } = useAnswer(
-    () =>
-      Promise.all(
-        latest.map(({ path }) =>
-          velloran.vaultSuperposed(path).then(
-            ({ open }) => open,
-            (): Clash[] => [],
-          ),
-        ),
-      ),
-    [latest.map(({ path }) => path).join('\n')],
-  )
-  const { answer: runs } = useAnswer(
-    () => Promise.all(latest.map(({ path }) => inTurn(() => waitingRunsOf(path)).catch(() => undefined))),
-    [latest.map(({ path }) => path).join('\n')],
-  )
+  const needs = [latest.map(({ path }) => path).join('\n')]
+  const ofEach = <T,>(ask: (path: string) => Promise<T>) =>
+    Promise.all(latest.map(({ path }) => ask(path).catch(() => undefined)))
+  const { answer: clashes } = useAnswer(() => ofEach(velloran.vaultSuperposed), needs)
+  const { answer: runs } = useAnswer(() => ofEach(path => inTurn(() => waitingRunsOf(path))), needs)
   useEffect(() => void lookAtCloud(latest), [])
   const waits: Wait[] = latest.flatMap(({ path, name }, at) => {
-    const open = clashes?.[at] ?? []
+    const open = clashes?.[at]?.open ?? []
     if (open.length === 0) return []
     const text =
       open.length === 1

@@ -15,14 +15,6 @@ export function Agents() {
   const here = (servers?.clients ?? []).filter(({ installed, present }) => installed || present)
   const agents = hooks?.clients ?? []
   const names = agents.filter(({ present }) => present).map(({ name }) => name)
-  const turn = async (on: boolean) => {
-    await turnHooks(on)
-    again()
-  }
-  const connect = async (id: string, on: boolean) => {
-    await chooseServer(id, on)
-    again()
-  }
   return (
     <>
       <section>
@@ -38,7 +30,7 @@ export function Agents() {
             }
             on={!hooks.off}
             busy={turnHooks.busy.value}
-            turn={turn}
+            turn={on => turnHooks(on).then(again)}
           />
         )}
         <Refusal of={turnHooks} />
@@ -47,7 +39,13 @@ export function Agents() {
         <section>
           <h2>Who may use Velloran</h2>
           {here.map(({ id, name, ours }) => (
-            <Switch key={id} title={name} on={ours} busy={chooseServer.busy.value} turn={on => connect(id, on)} />
+            <Switch
+              key={id}
+              title={name}
+              on={ours}
+              busy={chooseServer.busy.value}
+              turn={on => chooseServer(id, on).then(again)}
+            />
           ))}
           {here.length === 0 && <Option title="No AI agent was found on this computer." />}
           <Refusal of={chooseServer} />

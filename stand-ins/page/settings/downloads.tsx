@@ -12,10 +12,6 @@ export function Downloads() {
   const { answer, failed, again } = useAnswer(() => velloran.vaultDownloadLimit(), [])
   const chosen = answer?.limit == null ? 0 : Math.round((answer.limit / GB) * 10) / 10
   const limits = [...new Set([...LIMITS, chosen])].filter(Boolean).sort((a, b) => a - b)
-  const set = async (gigabytes: number) => {
-    await setLimit(gigabytes)
-    again()
-  }
   return (
     <section>
       <h2>Downloads and space</h2>
@@ -25,7 +21,7 @@ export function Downloads() {
           aria-label="Ask before a download of more than"
           value={`${chosen}`}
           disabled={!answer}
-          onChange={event => set(Number(event.currentTarget.value))}
+          onChange={event => setLimit(Number(event.currentTarget.value)).then(again)}
         >
           {limits.map(limit => (
             <option key={limit} value={`${limit}`}>

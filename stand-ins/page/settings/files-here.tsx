@@ -30,11 +30,8 @@ export function FilesHere() {
   const away = new Set(view?.mode === 'exclude' ? view.paths : [])
   const kept = new Set(view?.mode === 'keep' ? view.paths : folders)
   const isHere = (name: string) => kept.has(name) && !away.has(name)
-  const turn = async (name: string, on: boolean) => {
-    const out = folders.filter(other => (other === name ? !on : !isHere(other)))
-    await setView(out)
-    again()
-  }
+  const turn = (name: string, on: boolean) =>
+    setView(folders.filter(other => (other === name ? !on : !isHere(other)))).then(again)
   return (
     <>
       <section>

@@ -24,10 +24,7 @@ export function LetIn({ name, site, invited, done }: Given & { invited: string[]
     form.reset()
     done()
   }
-  const back = async (email: string) => {
-    await takeBack(email)
-    done()
-  }
+  const back = (email: string) => void takeBack(email).then(done)
   return (
     <>
       {invited.map(email => (

@@ -41,10 +41,6 @@ export function Runs() {
     return () => clearTimeout(soon)
   }, [answer])
   const waiting = runs.filter(waitsForMe)
-  const turn = async (on: boolean) => {
-    await runHere(on)
-    again()
-  }
   return (
     <>
       {failed && <Unread why={failed} again={again} />}
@@ -74,7 +70,7 @@ export function Runs() {
             about={`Anybody who can change ${current.value?.name} can then run commands on this computer, with your rights. What others set off waits for you.`}
             on={here === true}
             busy={runHere.busy.value}
-            turn={turn}
+            turn={on => runHere(on).then(again)}
           />
           <Refusal of={runHere} />
         </section>

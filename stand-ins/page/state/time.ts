@@ -14,7 +14,7 @@ export const latest = signal<Save[] | undefined>()
 export const newest = computed(() => latest.value?.[0])
 export const tally = signal<Tally | undefined>()
 /** Saves around the one looked at, newest first, without a gap. */
-export const near = signal<Save[]>([])
+const near = signal<Save[]>([])
 
 /** Whether it takes so long to find a save that something should show it. */
 export const isSeeking = signal(false)
