@@ -14,9 +14,7 @@ beforeAll(async () => {
   marsh = join(person.home, 'Documents', 'Marsh')
   writeAt(join(marsh, 'birds.md'), 'The heron stands still.\n')
   ann = await openVelloran(person)
-  await ann.page.click('Keep its history')
-  await ann.answer('Keep the history', 'Keep its history')
-  await ann.page.sees('Everything is saved.')
+  await ann.keepHistory()
 })
 afterAll(() => ann.close())
 

@@ -29,9 +29,7 @@ test('the first start', async () => {
 })
 
 test('a project with changes', async () => {
-  await page.click('Keep its history')
-  await ann.answer('Keep the history', 'Keep its history')
-  await page.sees('Everything is saved.')
+  await ann.keepHistory()
   writeFileSync(
     join(ann.home, 'Documents', 'Marsh', 'chapters of the long book', '<b>birds & co.md'),
     '# Birds\n\nnew\n',

@@ -25,9 +25,7 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   writeAt(join(marsh, 'plates', 'list.txt'), 'None yet.\n')
   ann = await openVelloran(person)
   const { page } = ann
-  await page.click('Keep its history')
-  await ann.answer('Keep the history', 'Keep its history')
-  await page.sees('Everything is saved.')
+  await ann.keepHistory()
 
   await page.click('Files')
   await page.click('.list .name[title="plates"], .list li:nth-child(2) .name')

@@ -31,8 +31,7 @@ afterAll(() => ann.close())
 
 test('what somebody else sets off is shown with its script, and runs on this computer once it is allowed', async () => {
   const { page } = ann
-  await page.click('Keep its history')
-  await ann.answer('Keep the history', 'Keep its history')
+  await ann.keepHistory()
   await page.click('Send 1 save')
   await page.sees('Everything sent')
   await page.press('Ctrl+,')

@@ -19,9 +19,7 @@ afterAll(() => ann.close())
 
 test('lists 50,000 changed files, with only those in sight in the document', async () => {
   const { page } = ann
-  await page.click('Keep its history')
-  await ann.answer('Keep the history', 'Keep its history')
-  await page.sees('Everything is saved.')
+  await ann.keepHistory()
   const photos = join(ann.home, 'Documents', 'Marsh', 'photos')
   for (let number = 0; number < MANY; number++) writeFileSync(join(photos, `${number}.txt`), `${number}\n`)
   await page.sees('Save 50,000 files')

@@ -30,9 +30,7 @@ afterAll(() => Promise.all([ann.close(), bob.close()]))
 test('keeps the history of a folder, shows what changed, and goes back', async () => {
   const { page } = ann
   await page.sees("Which folder's history do you want to keep?")
-  await page.click('Keep its history')
-  await ann.answer('Keep the history', 'Keep its history')
-  await page.sees('Everything is saved.')
+  await ann.keepHistory()
 
   await paint(marsh.ann, 'cover.png', 'orange')
   writeAt(join(marsh.ann, 'birds.md'), 'The heron waits still.\nIt eats fish.\n')
