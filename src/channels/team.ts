@@ -1,5 +1,5 @@
 import type { TagQuery } from '../vault/tags/filter-tags.ts'
-import type { Clock } from '../vault/team/thread-changes.ts'
+import type { Clock } from '../vault/team/change-posts.ts'
 import type { ThreadTarget } from '../vault/team/thread-target.ts'
 import {
   asGiven,

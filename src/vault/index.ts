@@ -308,15 +308,6 @@ export { expandTagTargets } from './tags/tag-paths.ts'
 export { boardOfProject, boardOfTeam } from './team/board-header.ts'
 export { boardConcerns, THREAD_PINS, threadEntryGone } from './team/board-records.ts'
 export { applyThreadRing } from './team/board-ring.ts'
-export { claimLine, projectClaim, projectClaims } from './team/claims.ts'
-export { projectSeen } from './team/last-seen.ts'
-export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
-export { projectPresence } from './team/presence.ts'
-export { projectSaveRunLog, projectSaveRuns } from './team/save-runs.ts'
-export { projectSince } from './team/since-feed.ts'
-export { boardDirOf } from './team/team-board.ts'
-export { projectSwarmRule, setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
-export { teamThreadBy, threadBy } from './team/thread-by.ts'
 export {
   teamThreadClock,
   teamThreadDelete,
@@ -326,7 +317,16 @@ export {
   threadDelete,
   threadPin,
   threadRemove,
-} from './team/thread-changes.ts'
+} from './team/change-posts.ts'
+export { claimLine, projectClaim, projectClaims } from './team/claims.ts'
+export { projectSeen } from './team/last-seen.ts'
+export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
+export { projectPresence } from './team/presence.ts'
+export { projectSaveRunLog, projectSaveRuns } from './team/save-runs.ts'
+export { projectSince } from './team/since-feed.ts'
+export { boardDirOf } from './team/team-board.ts'
+export { projectSwarmRule, setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
+export { teamThreadBy, threadBy } from './team/thread-by.ts'
 export { projectThreads, projectThreadsKept, teamThreads, teamThreadsKept } from './team/thread-lists.ts'
 export { teamThreadRead, threadRead } from './team/thread-read.ts'
 export { threadWait } from './team/thread-wait.ts'

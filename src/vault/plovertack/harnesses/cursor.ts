@@ -4,9 +4,9 @@ import { isRecord } from '../../../base/json-of.ts'
 import { type HarnessContext, homeOr } from '../../../install/agents/harness-context.ts'
 import { holdsMark } from '../claude-settings.ts'
 import { lineFor } from '../command-line.ts'
-import { addToEventLists, type EventLists, takeFromEventLists } from '../event-lists.ts'
 import { type Harness, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
+import { addToEventLists, type EventLists, takeFromEventLists } from '../hook-lists.ts'
 import { holds, markOf } from '../marks.ts'
 
 const traits = traitsOf('cursor')
