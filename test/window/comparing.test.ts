@@ -81,7 +81,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   const seenAtGlance = `[...document.querySelectorAll('.change .pair img')].map(it => it.src)`
   await expect.poll(() => page.run(`new Set(${seenAtGlance}).size`)).toBe(2)
   await page.click('.file [title="book.pdf"]')
-  await page.sees('page 2 of 3; 1 changed')
+  await page.sees('1 of 3 changed')
   const seen = () => page.run(`document.querySelectorAll('.paged img').length`)
   await expect.poll(seen).toBe(2)
   await isSound(page)
@@ -92,7 +92,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await expect.poll(seen).toBe(1)
   await page.press('End')
   await page.press('PageDown')
-  await page.sees('page 3 of 3')
+  await expect.poll(() => page.run(`document.querySelector('.leaves [aria-current]').ariaLabel`)).toBe('Page 3')
   writeFileSync(join(hers.root, 'list.pdf'), pdfOf('Ruff', 'Knot', 'Dunlin'))
   await page.click('.file [title="list.pdf"]')
   await page.sees('page 1 of 3')
@@ -100,7 +100,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.click('.file [title="empty.pdf"]')
   await page.sees('Its own program shows what is in it.')
   await page.click('.file [title="book.pdf"]')
-  await page.sees('page 2 of 3')
+  await page.sees('1 of 3 changed')
 
   await page.click('Bring this back')
   await page.sees('book.pdf came back as it was in save')

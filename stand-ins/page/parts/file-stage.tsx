@@ -37,6 +37,8 @@ export function FileStage({ path }: { path: string }) {
         {!differing && !missing && old?.of.save && (
           <button
             type="button"
+            // Like the name of the version that comes back.
+            class={old === later ? 'now' : 'then'}
             disabled={bringBack.busy.value}
             title={`As it was ${inThat(old.title)}`}
             onClick={() => bringBack(old.of.path, old.of.save!, inThat(old.title))}

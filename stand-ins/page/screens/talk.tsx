@@ -79,7 +79,7 @@ export function Talk() {
       </section>
       <section class="stage" aria-label={path ? nameOf(path) : WHOLE}>
         {path === undefined ? (
-          <Empty title={`${latest ? 'Choose a file on the left, or write' : 'Write'} to everybody on the right.`}>
+          <Empty title={latest ? 'Choose a file on the left.' : 'On the right, you write to everybody.'}>
             {!latest && <p>Each file has its own talk, too: open the file, and press the bubble beside its name.</p>}
           </Empty>
         ) : (

@@ -33,7 +33,7 @@ export const bringFolderBack = action(async ({ folder, files }: Group) => {
 export const bringAllBack = action(async (save: Save) => {
   const root = project.peek()!
   // What is not saved yet would stay as it is, and be in no save.
-  const words = `What was here before save ${save.version} came back`
+  const words = `Before save ${save.version} came back`
   const { saved } = await velloran.vaultSaveNow(root, words, { all: true, yes: true })
   if (!saved.ok) return saved
   const answer = await velloran.vaultRestoreAsSave(root, save.signature)

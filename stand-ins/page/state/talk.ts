@@ -1,5 +1,6 @@
 import { signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
+import { nameOf } from '../paths.ts'
 import { action, messageOf } from './action.ts'
 import { inTurn } from './in-turn.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -129,6 +130,9 @@ export function tag(path: string, add: string[], remove: string[]): void {
 /** How the last one went. */
 export const tagged = action(async (at: string, path: string, add: string[], remove: string[]) => {
   const answer = await velloran.vaultTagSet(at, [path], add, remove, {})
+  if (answer.ok && answer.missing.length > 0) {
+    return { ok: false, error: `Tags are kept in the cloud, and ${nameOf(path)} is not there yet: send it first.` }
+  }
   if (answer.ok && at === project.peek()) {
     const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
     tags.value = new Map(tags.peek()).set(path, [...new Set([...left, ...add])])

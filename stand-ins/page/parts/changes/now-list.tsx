@@ -76,8 +76,8 @@ export function NowList() {
       <Refusal of={send} />
       <Refusal of={bringFolderBack} />
       <Sending />
-      {(!!many || (many === 0 && message.value !== '')) && <SaveForm />}
-      {isApart.value && <WaysToMain />}
+      {/* Somebody who is used to Save in its place would press what stands there. */}
+      {many || (many === 0 && message.value !== '') ? <SaveForm /> : isApart.value && <WaysToMain />}
     </section>
   )
 }

@@ -57,8 +57,10 @@ function Paged({ was, is, earlier, later }: Opened) {
 
   const leaf = leaves[at]!
   const isCompared = leaves.every(({ isSame }) => isSame !== undefined)
-  const found = isCompared ? `${changed.length || 'none'} changed` : 'comparing'
-  const told = `page ${leaf.is ?? leaf.was} of ${(is ?? was)!.pages}${was && is ? `; ${found}` : ''}`
+  const pages = (is ?? was)!.pages
+  const found = isCompared ? `${changed.length || 'none'} of ${pages} changed` : 'comparing'
+  // The strip tells which page it is, and there is little room beside the ways to compare.
+  const told = was && is ? found : `page ${leaf.is ?? leaf.was} of ${pages}`
   useEffect(() => {
     comparedTold.value = told
   }, [told])
