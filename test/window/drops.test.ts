@@ -1,10 +1,8 @@
 import { join } from 'node:path'
-import { afterAll, beforeAll, test, vi } from 'vitest'
+import { afterAll, beforeAll, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
-
-vi.setConfig({ testTimeout: 60_000, hookTimeout: 60_000 })
 
 let ann: AtVelloran
 beforeAll(async () => {

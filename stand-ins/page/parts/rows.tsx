@@ -33,7 +33,7 @@ export function Rows<T>({
   gap = 0,
   shown = -1,
   class: name = '',
-  kept = '',
+  kept,
 }: Given<T>) {
   const box = useRef<HTMLDivElement>(null)
   const [{ top, high, wide }, setSight] = useState({ top: 0, high: 900, wide: 900 })
@@ -51,14 +51,14 @@ export function Rows<T>({
     const look = () => {
       const list = current.firstElementChild!
       const line = Math.floor(current.scrollTop / step) * step
-      if (list.childElementCount > 0) tops.set(kept, current.scrollTop)
+      if (kept && list.childElementCount > 0) tops.set(kept, current.scrollTop)
       setSight(before => {
         const now = { top: line, high: current.clientHeight, wide: list.clientWidth }
         return now.top === before.top && now.high === before.high && now.wide === before.wide ? before : now
       })
     }
     const sizes = new ResizeObserver(look)
-    if (kept !== '') current.scrollTop = tops.get(kept) ?? 0
+    if (kept) current.scrollTop = tops.get(kept) ?? 0
     sizes.observe(current)
     current.addEventListener('scroll', look, { passive: true })
     look()
