@@ -8,6 +8,7 @@ import { isNews } from '../state/heard.ts'
 import { openProject } from '../state/open-project.ts'
 import { file, go, leave, project, type Screen, screen } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
+import { settingsPart } from '../state/settings-part.ts'
 import { newest } from '../state/time.ts'
 import { TryApart } from './changes/lines.tsx'
 import { Icon } from './icon.tsx'
@@ -83,7 +84,7 @@ export function ProjectBar() {
           'rule',
           ...others(),
           'rule',
-          { label: 'People and settings', act: () => go('settings') },
+          { label: 'People and settings', act: toPeople },
         ]}
       >
         <h1 class="cut">{name}</h1> {isApart.value && <small class="cut wide">on {line.value}</small>}
@@ -109,6 +110,12 @@ export function ProjectBar() {
       <TryApart />
     </Bar>
   )
+}
+
+/** Whatever part of the settings was read last. */
+function toPeople(): void {
+  settingsPart.value = undefined
+  go('settings')
 }
 
 /** The lines of the project, where it has more than one, and the way to a new one. */

@@ -175,7 +175,7 @@ function stateOf(run: Run): string {
   const { state, finished_at: ended, seconds } = run
   if (approvalOf(run)) return waitsForMe(run) ? 'It waits for you' : 'It waits until the owner allows it'
   if (state === 'running') return 'It runs now'
-  if (state === 'offered' || state === 'waiting') return 'It waits for its turn'
+  if (state === 'offered' || state === 'waiting') return 'It waits for a computer to run it'
   if (state === 'expired') return 'No computer took it'
   const time = ended === null ? 'run' : `run ${since(ended * 1000)}`
   const took = seconds === null ? '' : `, ${count(Math.max(1, Math.round(seconds)), 'second')}`
