@@ -1,6 +1,15 @@
 import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy } from 'pdfjs-dist'
 
-export type Pdf = { pages: number; draw(page: number, wide: number): Promise<HTMLCanvasElement>; close(): void }
+export type Pdf = {
+  pages: number
+  draw(page: number, wide: number): Promise<HTMLCanvasElement>
+  close(): void
+  /** How its pages look, as far as that was asked for. */
+  looks: Promise<string>[]
+}
+
+/** By what is in the file: whoever opens one has mostly seen at a glance what changed in it. */
+const looks = new Map<string, Promise<string>[]>()
 
 /** What the build laid beside the page. */
 const beside = (name: string) => new URL(`pdf/${name}`, document.baseURI).href
@@ -10,10 +19,18 @@ async function open(data: ArrayBuffer): Promise<Pdf> {
   GlobalWorkerOptions.workerSrc = beside('worker.js')
   const needs = { cMapUrl: 'cmaps/', standardFontDataUrl: 'standard_fonts/', wasmUrl: 'wasm/', iccUrl: 'iccs/' }
   const places = Object.fromEntries(Object.entries(needs).map(([need, folder]) => [need, beside(folder)]))
+  const key = await hashOf(data)
+  const known = looks.get(key) ?? []
+  looks.set(key, known)
   const task = getDocument({ data, ...places })
   const pdf = await task.promise
   if (pdf.numPages === 0) throw new Error('it has no pages')
-  return { pages: pdf.numPages, draw: (page, wide) => draw(pdf, page, wide), close: () => void task.destroy() }
+  return {
+    pages: pdf.numPages,
+    draw: (page, wide) => draw(pdf, page, wide),
+    close: () => void task.destroy(),
+    looks: known,
+  }
 }
 
 async function draw(pdf: PDFDocumentProxy, number: number, wide: number): Promise<HTMLCanvasElement> {
@@ -87,15 +104,17 @@ async function hashOf(data: BufferSource): Promise<string> {
 
 /** So wide, another letter in a small line still shows. */
 const LOOK_WIDE = 320
-const looks = new WeakMap<Pdf, Promise<string>[]>()
 
 /** Tells whether two pages look the same. Programs write even an unchanged page in another way each time. */
 export function lookOf(pdf: Pdf, page: number): Promise<string> {
-  const known = looks.get(pdf) ?? []
-  looks.set(pdf, known)
-  known[page] ??= pdf.draw(page, LOOK_WIDE).then(canvas => {
-    const { width, height } = canvas
-    return hashOf(canvas.getContext('2d')!.getImageData(0, 0, width, height).data)
-  })
-  return known[page]
+  const { looks } = pdf
+  looks[page] ??= pdf.draw(page, LOOK_WIDE).then(
+    canvas => hashOf(canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data),
+    error => {
+      // It may have been closed meanwhile.
+      delete looks[page]
+      throw error
+    },
+  )
+  return looks[page]
 }
