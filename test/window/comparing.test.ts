@@ -91,6 +91,7 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await expect.poll(() => page.run(`document.querySelectorAll('.leaves [aria-label]').length`)).toBe(3)
   await expect.poll(seen).toBe(1)
   await page.press('End')
+  await expect.poll(seen).toBe(2)
   await page.press('PageDown')
   await expect.poll(() => page.run(`document.querySelector('.leaves [aria-current]').ariaLabel`)).toBe('Page 3')
   writeFileSync(join(hers.root, 'list.pdf'), pdfOf('Ruff', 'Knot', 'Dunlin'))
