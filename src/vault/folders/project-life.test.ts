@@ -17,6 +17,7 @@ import { folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { commitPaths } from '../copy/cycle/commit-paths.ts'
 import { quietTimeNow, setQuietTime } from '../copy/cycle/quiet-time.ts'
 import { swapSuperposition } from '../copy/record/swap.ts'
 import { stopVault } from '../engine/stopping.ts'
@@ -95,6 +96,13 @@ test('a folder that is added gets its first save, and a change is saved after it
   writeFileSync(join(path, 'a.txt'), 'two')
   await vi.waitUntil(() => runtime.get(path)?.versionCount === 2, 120_000)
   expect(await messages(path)).toEqual(['checkpoint: 1 file', 'initial version'])
+})
+
+test('a save that somebody asks for at once waits for the history of the new project', async () => {
+  const path = folderWith('Plans', { 'a.txt': 'one' })
+  expect(await addFolder(path)).toEqual({ ok: true })
+  expect(await commitPaths(path)).toMatchObject({ ok: true })
+  expect(await messages(path)).toEqual(['initial version'])
 })
 
 test('a folder added on a full disk goes on as a project once there is room', async () => {

@@ -6,6 +6,7 @@ import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { shareOpened } from '../../never-share/opened-by-others.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { waitForCycleSlot } from '../../turns/runtime.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { releaseKept } from '../record/kept-copies.ts'
 import { readSwaps } from '../record/swaps-record.ts'
@@ -22,6 +23,8 @@ export async function commitPaths(
   options: { all?: boolean; yes?: boolean } = {},
 ): Promise<SaveResult> {
   const root = resolve(folder)
+  // A project that was added just now is given its history first.
+  if (!hasDot(root)) await waitForCycleSlot(root)
   if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
   if (names.length === 0) return saveCycle(root, message, options)
 
