@@ -88,6 +88,14 @@ test('what is shared no more is in no later save, and stays on this disk', async
   expect(await saveNow(copy.root)).toMatchObject({ saved: false })
 })
 
+test('a file is shared on that only its letter case tells from one that is to be shared no more', async () => {
+  const copy = realCopy(ann, 'alike')
+  copy.save('first', { 'src/makefile': 'a', 'src/Makefile': 'b', BUILD: 'c', 'build/d.md': 'd' })
+  const error = expect.stringContaining('no rule tells src/makefile from src/Makefile')
+  expect(await stopSharing(copy.root, 'src/makefile')).toEqual({ ok: false, error })
+  expect(await stopSharing(copy.root, 'build')).toMatchObject({ saved: true, left: ['build/d.md'] })
+})
+
 test('a file that a program writes all the time is not said to be shared no more', async () => {
   const copy = realCopy(ann, 'log')
   copy.save('first', { 'app.log': 'one' })

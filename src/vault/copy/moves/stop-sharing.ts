@@ -1,12 +1,15 @@
-import { join } from 'node:path'
+import { join, posix } from 'node:path'
+import { entriesOf } from '../../../base/folder-entries.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
 import { statAt } from '../../../base/stat-at.ts'
+import { fileSystemIgnoresCase } from '../../engine/folds-case.ts'
 import { ignoreRulesOf, setIgnoreRules } from '../../never-share/edit-never-share.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { keepNeverShare } from '../../never-share/keep-never-share.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
+import { ignoreTest } from '../../rules/never-share-rules.ts'
 import { type SaveResult, saveCycle } from '../cycle/save-cycle.ts'
 import { savedHashes } from '../view/saved-files.ts'
 
@@ -17,18 +20,41 @@ type StoppedSharing = SaveResult & { left?: string[] }
 export async function stopSharing(root: string, path: string): Promise<StoppedSharing | Refused> {
   const onDisk = statAt(join(root, path))
   if (!onDisk) return refused(`${path} is not here`)
-  const here = onDisk.isDirectory() ? walkFiles(root, path, () => false) : [path]
+  const isFolder = onDisk.isDirectory()
+  const rule = neverSharedTest(root)(path, isFolder) ? undefined : `/${path}${isFolder ? '/' : ''}`
+  const other = rule && alsoRuledOut(root, path, rule)
+  if (other) {
+    return refused(
+      `no rule tells ${path} from ${other}, which would be shared no more either: give one of them another name first`,
+    )
+  }
+  const here = isFolder ? walkFiles(root, path, () => false) : [path]
   const saved = await savedHashes(root, undefined, here)
   if (!saved) return refused('what the last save holds could not be read')
   const left = here.filter(file => saved.has(file))
-  await addRule(root, path, onDisk.isDirectory())
+  if (rule) await addRule(root, rule)
   const message = `${path} is shared no more`
   return { ...(await saveCycle(root, message, { only: [...left, DOT_IGNORE], leaving: left, yes: true })), left }
 }
 
-async function addRule(root: string, path: string, isFolder: boolean): Promise<void> {
-  if (neverSharedTest(root)(path, isFolder)) return
-  const rule = `/${path}${isFolder ? '/' : ''}`
+/** What else the rule for a path keeps out: to rules, letters are the same in either case. */
+function alsoRuledOut(root: string, path: string, rule: string): string | undefined {
+  // There, another spelling is the same file.
+  if (fileSystemIgnoresCase(root)) return undefined
+  let found = [{ at: '', isFolder: true }]
+  for (const part of path.matchAll(/[^/]+/g)) {
+    const isOnTheWay = ignoreTest([`/${path.slice(0, part.index + part[0].length)}`])
+    found = found
+      .flatMap(({ at }) =>
+        entriesOf(join(root, at)).map(entry => ({ at: posix.join(at, entry.name), isFolder: entry.isDirectory() })),
+      )
+      .filter(({ at }) => isOnTheWay(at, true))
+  }
+  const isRuledOut = ignoreTest([rule])
+  return found.find(({ at, isFolder }) => at !== path && isRuledOut(at, isFolder))?.at
+}
+
+async function addRule(root: string, rule: string): Promise<void> {
   const { rules, exists } = await ignoreRulesOf(root)
   if (!exists) await setIgnoreRules(root, [...rules, rule])
   keepNeverShare(root, [rule])
