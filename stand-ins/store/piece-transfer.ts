@@ -1,5 +1,5 @@
 import { atomically, type Store, sql } from './database.ts'
-import { type Frame, frame, type SmallPiece } from './frames.ts'
+import { type Frame, type FrameHead, frame, type SmallPiece } from './frames.ts'
 import type { Kept } from './packing.ts'
 import { finishCut, finishPiece, hasPiece, isInSlices, keepLaterPart, keptParts, smallPieces } from './pieces.ts'
 import { keptSlice, lackingSlices, type Slice, sliceList, slicesIn, slicesOf, takeSlice } from './slices.ts'
@@ -67,15 +67,15 @@ export function* partFrames(store: Store, hash: string, there: number): Generato
   let first: Kept | undefined
   for (const kept of keptParts(store, hash)) {
     if (part === 0) first = kept
-    else if (part > there) yield partFrame(hash, part, false, kept)
+    else if (part > there) yield keptFrame({ kind: 'piece', hash, part, last: false }, kept)
     part++
   }
-  if (first) yield partFrame(hash, 0, true, first)
+  if (first) yield keptFrame({ kind: 'piece', hash, part: 0, last: true }, first)
 }
 
-/** Parts travel packed as they are kept. */
-function partFrame(hash: string, part: number, last: boolean, { bytes, size }: Kept): Buffer {
-  return frame({ kind: 'piece', hash, part, last, ...(size === null ? {} : { size }) }, bytes)
+/** Parts and slices travel packed as they are kept. */
+function keptFrame(head: Extract<FrameHead, { size?: number }>, { bytes, size }: Kept): Buffer {
+  return frame({ ...head, ...(size !== null && { size }) }, bytes)
 }
 
 export function slicesFrame(hash: string, slices: Slice[]): Buffer {
@@ -102,8 +102,7 @@ export async function slicesToCome(
 export function* sliceFrames(store: Store, hash: string, lacking: Slice[]): Generator<Buffer> {
   for (const slice of lacking) {
     const kept = keptSlice(store, slice.hash)
-    if (kept)
-      yield frame({ kind: 'slice', hash: slice.hash, ...(kept.size === null ? {} : { size: kept.size }) }, kept.bytes)
+    if (kept) yield keptFrame({ kind: 'slice', hash: slice.hash }, kept)
   }
   const all = slicesOf(store, hash)
   yield all.length > 0 ? frame({ kind: 'cut', hash }, sliceList(all)) : frame({ kind: 'erased', hash })
