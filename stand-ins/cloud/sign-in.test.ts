@@ -53,9 +53,8 @@ test('whoever shows that an invited address is theirs comes in, unless the invit
   expect(badge(ben!)).toBeUndefined()
 })
 
-test('an account from before codes were asked for opens to whoever is invited, and to nobody else', () => {
-  const state = openCloudState(tempFolder('cloud'))
-  onTestFinished(() => void state.close())
+test('an account from before codes were asked for opens to whoever is invited, and to nobody else', async () => {
+  const { state } = await openCloud()
   const { account, credential } = makeAccount(state, 'Ben', 'ben@example.com')
   setPassword(state, account.id, 'a stranger')
   state.exec('UPDATE accounts SET verified = 1')
@@ -67,9 +66,8 @@ test('an account from before codes were asked for opens to whoever is invited, a
   expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
 })
 
-test('nobody keeps an address from its owner by saying that it is theirs', () => {
-  const state = openCloudState(tempFolder('cloud'))
-  onTestFinished(() => void state.close())
+test('nobody keeps an address from its owner by saying that it is theirs', async () => {
+  const { state } = await openCloud()
   claimedBy(state, 'Somebody', 'ann@example.org')
   const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
   changeAccount(state, id, { email: 'ann@example.org', verified: true })
@@ -99,9 +97,8 @@ test('a password, and the second factor behind it, can be guessed ten times an h
   expect(await signIn('the right one')).toEqual([401, undefined])
 })
 
-test('codes can be guessed ten times an hour, however many are sent', () => {
-  const state = openCloudState(tempFolder('cloud'))
-  onTestFinished(() => void state.close())
+test('codes can be guessed ten times an hour, however many are sent', async () => {
+  const { state } = await openCloud()
   const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
   const right = (at: number, code = newCode(state, 'sign in', id, at + 1000)) =>
     takeCode(state, 'sign in', id, code, at)
