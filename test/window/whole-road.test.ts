@@ -264,6 +264,12 @@ test('shows a menu of its own on a right click', async () => {
   await page.click('.list .name')
   await page.sees('birds.md')
   const click = `dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))`
+  // Words that were chosen elsewhere stay so.
+  await page.run(`{
+    const words = document.body.appendChild(document.createElement('output'))
+    words.style.userSelect = 'text'
+    getSelection().selectAllChildren(Object.assign(words, { textContent: 'chosen' }))
+  }`)
   expect(await page.run(`document.querySelector('.card[title="birds.md"]').${click}`)).toBe(false)
   await expect.poll(() => page.run('document.activeElement.innerText')).toBe('Open')
   await page.press('Escape')

@@ -12,7 +12,10 @@ const clicked = signal<Clicked | undefined>()
 export function hearRightClicks(): void {
   addEventListener('contextmenu', event => {
     const target = event.target as HTMLElement
-    if (target.matches('textarea, [type=text], [type=search]') || getSelection()?.toString()) return
+    // A double click elsewhere may have chosen some, too.
+    const words = getSelection()
+    const isOnWords = !!words?.toString() && words.containsNode(target, true)
+    if (isOnWords || target.matches('textarea, [type=text], [type=search]')) return
     event.preventDefault()
     const { place } = target.closest<HTMLElement>('[data-place]')?.dataset ?? {}
     if (place) void open(place, event)
