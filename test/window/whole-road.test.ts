@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -202,8 +202,15 @@ test('shows what came from the other one, where both have saved', async () => {
 test('tags a file, and answers a question about it', async () => {
   const { page } = ann
   await page.click('Files')
-  await page.click('birds.md')
+  writeFileSync(join(marsh.ann, 'sketch.md'), 'A sketch.\n')
+  await page.click('sketch.md')
   await page.press('t')
+  await page.click('Add a tag')
+  await page.type('draft')
+  await page.press('Enter')
+  await page.sees('sketch.md is not there yet')
+  rmSync(join(marsh.ann, 'sketch.md'))
+  await page.click('birds.md')
   for (const tag of ['to print', 'urgent']) {
     await page.click('Add a tag')
     await page.type(tag)

@@ -131,7 +131,10 @@ export function tag(path: string, add: string[], remove: string[]): void {
 export const tagged = action(async (at: string, path: string, add: string[], remove: string[]) => {
   const answer = await velloran.vaultTagSet(at, [path], add, remove, {})
   if (answer.ok && answer.missing.length > 0) {
-    return { ok: false, error: `Tags are kept in the cloud, and ${nameOf(path)} is not there yet: send it first.` }
+    return {
+      ok: false,
+      error: `Tags are kept in the cloud, and ${nameOf(path)} is not there yet: save and send it first.`,
+    }
   }
   if (answer.ok && at === project.peek()) {
     const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
