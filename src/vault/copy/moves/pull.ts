@@ -138,7 +138,8 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
 
 async function readFailure(root: string, project: ProjectRuntime, sync: SyncResult): Promise<PullResult> {
   const failed = { ok: false, changed: false }
-  if (sync.unreachable) {
+  // The engine may give a silent vault up just before the look for it does.
+  if (sync.unreachable || (sync.vaultBusy && !(await vaultReachable(root)))) {
     const why = unreachableWhy(root)
     return { ...failed, code: UNREACHABLE, error: UNREACHABLE_PULL, detail: why }
   }

@@ -47,7 +47,8 @@ export async function pushWithMerge(
   tellPushProgress({ path: root, phase: 'sending' })
   const cutOff = cutOffUnreached(reach, 'push')
   let push: PushResult = await pushOnce(root, cutOff)
-  if (cutOff.signal?.aborted && !push.ok) {
+  // The engine may give a silent vault up just before the look for it does.
+  if (!push.ok && (cutOff.signal?.aborted || (push.vaultBusy && !(await reach)))) {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
     return { ...push, unreachable: true }
   }
