@@ -87,7 +87,8 @@ export class ChromiumWindow implements Window {
     else if (what === 'focus' || what === 'raise') this.#change({ focused: true })
     else if (what === 'destroy') this.#close()
     else if (what === 'close') this.#options.mayClose?.() !== false && this.#close()
-    else this.#change({ state: STATES[what]! })
+    // Who brings a window back goes on in it.
+    else this.#change({ state: STATES[what]!, ...(this.is.minimised && what !== 'minimise' && { focused: true }) })
   }
 
   place(bounds: Bounds): void {
