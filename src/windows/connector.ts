@@ -11,7 +11,8 @@ import { originOf } from '../guards/web-guard.ts'
 import { CONNECTOR_ORIGIN } from '../guards/who-may-call.ts'
 
 const STARTED_MS = 300
-const LOAD_TRIES = 10
+/** A minute: on a busy machine the program takes long to start. */
+const LOAD_TRIES = 200
 const ENDED_MS = 2000
 
 /** What the window shows until its page has come, by the theme of the page that opened it. */
