@@ -59,8 +59,10 @@ test('a folder that is made on the way', async () => {
 })
 
 test('the folder that is shown when a file in it is picked', async () => {
-  const chosen = choosing({ what: 'folder', button: 'Use it' }, 'sees house.png', 'types house')
-  const chooser = await person.window('Choose sees house.png types house')
+  const chosen = open.desktop.choose({ what: 'folder', start: folder, button: 'Use it', title: 'Where the house is' })
+  const chooser = await person.window('Where the house is')
+  await chooser.sees('house.png')
+  await chooser.type('house')
   expect(await chooser.text()).not.toContain('New folder')
   await chooser.click('Use it')
   expect(await chosen).toEqual([folder])
