@@ -68,9 +68,10 @@ test('two people change one file: both versions are kept, shown, viewed three wa
   // What Bob goes on writing is his version's, and travels as such.
   bob.write('a.txt', `${BOBS}six by bob\n`)
   const lost = () => bob.does(root => copyLoss(recordAt(root)!))
-  expect(await lost()).toContain('changed since the last save')
+  // The vault's word on what it took in may come a moment later.
+  await expect.poll(lost).toContain('changed since the last save')
   await save(bob, 'bob goes on')
-  expect(await lost()).toBeNull()
+  await expect.poll(lost).toBeNull()
   await sync(ann)
   expect([ann.read('a.txt'), ann.read(ASIDE)]).toEqual([ANNS, `${BOBS}six by bob\n`])
 
