@@ -24,8 +24,8 @@ export default defineConfig({
     projects: [project('alone', alone, true), project('together', together, false)],
     globalSetup: './test/support/one-temp-folder.ts',
     reporters: ['default', './tasks/closing-line.mjs'],
-    // Tests wait for programs of theirs more than they work.
-    maxWorkers: Math.max(1, Math.floor(availableParallelism() * 1.75)),
+    // Tests start programs of their own, which need room beside them: with more at once, waits run out.
+    maxWorkers: availableParallelism(),
     sequence: { sequencer: LongestFirst },
   },
 })
