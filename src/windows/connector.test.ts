@@ -34,7 +34,9 @@ test.skipIf(process.platform === 'win32')(
       `#!${process.execPath}
     require('http').createServer((asked, answer) => {
       answer.end(process.argv.slice(2).join(' ') + ' ' + asked.url)
-      if (asked.method === 'POST' && asked.url === '/api/shutdown') process.exit()
+      // Every Velloran that ends says so here, those of other tests, too.
+      const mayEnd = require('fs').existsSync(__dirname + '/closed')
+      if (mayEnd && asked.method === 'POST' && asked.url === '/api/shutdown') process.exit()
     }).listen(Number(process.argv[2]), '127.0.0.1')`,
     )
     chmodSync(program, 0o755)
@@ -52,6 +54,7 @@ test.skipIf(process.platform === 'win32')(
     connectorHandlers.maximize()
     expect(acts).toEqual(['focus', 'unmaximise'])
 
+    writeFileSync(join(folder, 'closed'), '')
     opened[0]!.changed!('closed')
     const isUp = () =>
       fetch('http://127.0.0.1:9147/').then(
