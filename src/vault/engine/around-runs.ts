@@ -1,7 +1,6 @@
-import { cloneDestination } from './clone-destination.ts'
 import { announceMoved, forgetMovedBy } from './history-moved.ts'
 import { type KelmResult, notRun } from './kelm-result.ts'
-import { type Verb, verbOf } from './verbs.ts'
+import { cloneDestination, type Verb, verbOf } from './verbs.ts'
 
 export type EngineRun = Verb & {
   root: string

@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { staleWaitMs } from '../cloud/stale-wait.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
-import { cloneDestination } from './clone-destination.ts'
 import { fromAbove } from './from-above.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
 import { LOCAL_HISTORY_ONLY } from './output/sync-output.ts'
 import { STALE_TOKEN } from './output/why-stopped.ts'
 import { traceStale } from './trace.ts'
+import { cloneDestination } from './verbs.ts'
 
 type Minted = ReadyInvocation['minted']
 type Attempt = { result: KelmResult; minted?: Minted }

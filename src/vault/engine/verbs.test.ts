@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { cloneDestination } from './clone-destination.ts'
 import { transferKindOf } from './live-transfers.ts'
-import { merges, movesFiles, movesHistory, verbIndex, verbOf } from './verbs.ts'
+import { cloneDestination, merges, movesFiles, movesHistory, verbIndex, verbOf } from './verbs.ts'
 
 test.each([
   [['--identity', 'me', 'commit'], 2],

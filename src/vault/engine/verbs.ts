@@ -1,3 +1,5 @@
+import { resolve } from 'node:path'
+
 const VALUE_FLAGS = new Set(['--identity', '--identity-token', '--access-token', '--log-level'])
 
 /** The verbs before which the never-share essentials of a copy are written afresh. */
@@ -45,4 +47,12 @@ export function movesFiles({ verb, sub }: Verb): boolean {
 /** A run that can merge two lines of saves. */
 export function merges({ verb, sub }: Verb): boolean {
   return verb === 'sync' || (verb === 'branch' && sub === 'merge')
+}
+
+/** The folder that a clone writes, or nothing when the arguments are no clone's. */
+export function cloneDestination(cwd: string, args: readonly string[]): string | undefined {
+  const at = verbIndex(args)
+  if (args[at] !== 'clone') return undefined
+  const folder = args.slice(at + 1).filter(arg => !arg.startsWith('-'))[1]
+  return folder === undefined ? undefined : resolve(cwd, folder)
 }
