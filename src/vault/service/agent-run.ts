@@ -1,7 +1,7 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
-import { heardAgents, sessionKey } from './heard-agents.ts'
+import { heardAgents, sessionKey } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './running-service.ts'
 import { isPrompt, lastLines, lineOf, type TranscriptLine, timeOf } from './transcript-lines.ts'

@@ -1,263 +1,166 @@
-import { fieldsOf, words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
-import { pathKey } from '../../install/path-key.ts'
-import {
-  type AgentEvent,
-  carriesContext,
-  HOOK_TEXT_CAP,
-  hookDeadline,
-  normalize,
-  shaped,
-} from '../agents/agent-event.ts'
-import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
-import { placeAsListed } from '../agents/project-paths.ts'
-import { isHarnessId } from '../plovertack/harness-traits.ts'
-import type { HookAnswer } from '../plovertack/hook-answer.ts'
-import { firstTouches } from './first-touches.ts'
-import {
-  familyOf,
-  hasEndedQuietly,
-  hear,
-  heardAgents,
-  mayBeLast,
-  mcpQuietMs,
-  quietEndMs,
-  sessionKey,
-  sessionsHeard,
-} from './heard-agents.ts'
-import { type HeldContext, heldContext, joined } from './held-context.ts'
-import { sayPresence, sayPresenceIn } from './presence.ts'
-import { checkClaims } from './renew-claims.ts'
-import { fine, type RouteAnswer, refusal } from './route-answer.ts'
+import type { AgentEvent } from '../agents/agent-event.ts'
+import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
+import { traitsById } from '../plovertack/harness-traits.ts'
+import { filesOf } from '../plovertack/hook-event.ts'
+import { agentModels } from './agent-models.ts'
 import type { RunningService } from './running-service.ts'
+import { type TranscriptNews, transcripts } from './transcripts.ts'
 
-/** What the service's status tells of the agents it has heard. */
-export type AgentsHeard = {
-  /** Copies of every kept session. */
-  sessions: AgentSession[]
-  /** How many hook events came in. */
-  hooks: number
-  /** How many characters of answers went out. */
-  hookChars: number
+/** A session that nobody heard for this long has ended. */
+const SESSION_MS = 24 * 3_600_000
+const EDITED_MOST = 200
+const TOUCHED_MOST = 500
+
+/** The agents' sessions that a running service has heard. */
+type HeardAgents = {
+  /** By `sessionKey`. */
+  sessions: Map<string, AgentSession>
+  files: Map<string, SessionFiles>
+  transcripts: ReturnType<typeof transcripts>
+  models: ReturnType<typeof agentModels>
 }
 
-type Answering = {
-  hooks: number
-  hookChars: number
-  held: HeldContext
-  isFirstTouch: ReturnType<typeof firstTouches>
-  /** The last answer took long: the vault is slow, and no agent is to wait for it again and again. */
-  isSlow: boolean
-}
+const heard = new WeakMap<RunningService, HeardAgents>()
 
-/** So much sooner than the hook's own end an answer must be on its way. */
-const MARGIN_MS = 2000
-const SLOW_MS = 2500
-const WAIT_WHEN_SLOW_MS = 300
-/** No agent at work says nothing for so long. */
-const SILENT_MS = 3_600_000
-/** Just after a session has ended quietly. */
-const AFTER_QUIET_MS = 50
-
-const answering = new WeakMap<RunningService, Answering>()
-
-function answeringOf(service: RunningService): Answering {
-  let state = answering.get(service)
-  if (!state) {
-    state = { hooks: 0, hookChars: 0, held: heldContext(), isFirstTouch: firstTouches(), isSlow: false }
-    answering.set(service, state)
-  }
-  return state
-}
-
-export function agentsHeard(service: RunningService): AgentsHeard {
-  const { hooks, hookChars } = answeringOf(service)
-  return { sessions: structuredClone(sessionsHeard(service)), hooks, hookChars }
-}
-
-/**
- * `POST /v1/hook/<key>/<client>/<event>`: an agent's own HTTP hook, once its key has let it in. A text is sent as it
- * is, with status 200; anything else is a refusal.
- */
-export async function answerHttpHook(
-  service: RunningService,
-  { client, event }: { client: string; event: string },
-  payload: string,
-): Promise<string | RouteAnswer> {
-  if (!isHarnessId(client)) return refusal(404, 'not an agent tool whose hooks Velloran writes')
-  if (service.host.presenceOn?.() === false) return '{}'
-  const answer = await answerHook(service, client, event, fieldsOf(payload))
-  return answer.trim().startsWith('{') ? answer : '{}'
-}
-
-/** `POST /v1/hook-cmd`: an event that the command-line tool passes on. */
-export async function answerHookCommand(
-  service: RunningService,
-  body: Record<string, unknown>,
-  gone?: AbortSignal,
-): Promise<RouteAnswer> {
-  const { client, event, payload = {} } = body
-  return fine({ stdout: await answerHook(service, words(client) ?? '', words(event) ?? '', payload, gone) })
-}
-
-/** `POST /v1/agent`: a session that is known through its MCP calls. */
-export function hearMcpSession(service: RunningService, body: Record<string, unknown>): RouteAnswer {
-  const client = mcpClient(words(body.client) ?? '')
-  const session = words(body.session) ?? ''
-  const cwd = words(body.cwd)
-  if (!client || !/^[A-Za-z0-9._:-]{1,128}$/.test(session) || !cwd) return refusal(400, 'client, session and cwd')
-  const kind = body.kind === 'start' || body.kind === 'end' ? body.kind : 'tool'
-  if (kind !== 'end' && isHooked(service, client, cwd)) return fine({ session: null, hooked: true })
-
-  const told = hearAndSay(service, { client, harness: client, event: `mcp:${kind}`, kind, session, cwd })
-  if (kind === 'end') return fine({ session: null })
-  told.via = 'mcp'
-  sayPresenceLater(service, cwd, mcpQuietMs())
-  return fine({ session: structuredClone(told) })
-}
-
-/** Hears an agent's event and answers the text that its hook prints. */
-async function answerHook(
-  service: RunningService,
-  client: string,
-  eventName: string,
-  payload: unknown,
-  gone?: AbortSignal,
-): Promise<string> {
-  const state = answeringOf(service)
-  const told = normalize(client, eventName, payload)
-  if (!told) return ''
-  const event = asListed(service, told)
-  const key = sessionKey(event)
-  const { files } = heardAgents(service)
-  // What a session has edited still counts when it has ended, but at its start an agent hears who works there now.
-  const counts = (other: AgentSession) => event.kind !== 'start' || worksNow(other)
-  const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key && counts(other)))
-  try {
-    hearAndSay(service, event)
-    state.hooks++
-    if (event.kind === 'end') state.held.drop(key)
-    if (event.kind === 'model') return ''
-    checkClaims(service)
-    const answer = await answerInTime(service, event, {
-      sessions: others,
-      own: listenerOf(event, files.get(key)),
-      rings: root => service.projectAround(root)?.rings ?? 0,
-      firstTouch: state.isFirstTouch(event),
-    })
-    const left = withHeld(state.held, event, answer)
-    // Whoever asked waits no longer.
-    if (gone?.aborted && event.kind !== 'end') {
-      state.held.hold(key, left.context ?? '')
-      return ''
+export function heardAgents(service: RunningService): HeardAgents {
+  let agents = heard.get(service)
+  if (!agents) {
+    agents = {
+      sessions: new Map(),
+      files: new Map(),
+      transcripts: transcripts(),
+      models: agentModels(() => service.host.dataDir()),
     }
-    const text = shaped(event, left)
-    state.hookChars += text.length
-    return text
-  } catch (error) {
-    service.host.say(`a hook answer failed: ${(error as Error).message}`)
-    return ''
+    heard.set(service, agents)
   }
+  return agents
 }
 
-/** An agent that was killed says no end, either. */
-function worksNow(session: AgentSession): boolean {
-  return !mayBeLast(session) && !hasEndedQuietly(session) && isRecent(session.at, SILENT_MS)
+/** Every session that has not ended, as far as was heard. */
+export function sessionsHeard(service: RunningService): AgentSession[] {
+  const agents = heardAgents(service)
+  dropOld(agents, Date.now())
+  return [...agents.sessions.values()]
 }
 
-/** The record of who hears the answer: the session's own, or that of a helper of its agent. */
-function listenerOf({ subagent }: AgentEvent, session?: SessionFiles): SessionFiles | undefined {
-  if (!session || !subagent) return session
-  session.subagents ??= new Map()
-  const own = session.subagents.get(subagent) ?? { touched: session.touched }
-  session.subagents.set(subagent, own)
-  return own
+export function sessionKey({ client, session }: { client: string; session: string }): string {
+  return `${client}:${session}`
 }
 
-function asListed({ projects }: RunningService, event: AgentEvent): AgentEvent {
-  const roots = [...projects.values()].map(({ p }) => p.path)
-  const { cwd, file, files } = event
-  const listed = (place: string) => placeAsListed(place, roots)
-  return { ...event, cwd: listed(cwd), ...(file && { file: listed(file) }), ...(files && { files: files.map(listed) }) }
-}
-
-/** What there is to say by the time the agent's hook must end. What comes later is held for the next event. */
-async function answerInTime(service: RunningService, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
-  if (!service.host.hook) return {}
-  const state = answeringOf(service)
-  const limit = state.isSlow ? WAIT_WHEN_SLOW_MS : hookDeadline(event.client, event.event) - MARGIN_MS
-  const began = Date.now()
-  let timer: NodeJS.Timeout | undefined
-  let isLate = false
-  const late = new Promise<HookAnswer>(resolve => {
-    timer = setTimeout(() => {
-      isLate = true
-      // At the end nothing is asked of the vault.
-      state.isSlow ||= event.kind !== 'end'
-      resolve({})
-    }, limit)
-  })
-  const answer = service.host.hook(event, context).then(answer => {
-    state.isSlow = Date.now() - began > SLOW_MS
-    if (isLate && event.kind !== 'end') state.held.hold(sessionKey(event), answer.context ?? '')
-    return answer
-  })
-  // Its failure is told by whoever waits for it; nobody does once it is late.
-  answer.catch(() => {})
-  try {
-    return await Promise.race([answer, late])
-  } finally {
-    clearTimeout(timer)
-  }
-}
-
-/** The answer with what could not be told before; what this event cannot carry, or not both, is held for the next. */
-function withHeld(held: HeldContext, event: AgentEvent, { context = '', message }: HookAnswer): HookAnswer {
-  const rest = message === undefined ? {} : { message }
+/** Takes an event into what is known of its session, and tells the linked processes. */
+export function hear(service: RunningService, event: AgentEvent): AgentSession {
+  const now = Date.now()
+  const agents = heardAgents(service)
+  dropOld(agents, now)
   const key = sessionKey(event)
-  if (carriesContext(event)) {
-    const before = event.subagent ? '' : held.take(key)
-    const both = joined(before, context)
-    if (!before || both.length <= HOOK_TEXT_CAP) return { ...rest, context: both }
-    held.hold(key, context)
-    return { ...rest, context: before }
+  const session: AgentSession = agents.sessions.get(key) ?? {
+    session: event.session,
+    client: event.client,
+    cwd: event.cwd,
+    status: 'running',
+    files: [],
+    startedAt: now,
+    at: now,
   }
-  if (event.kind !== 'end') held.hold(key, context)
-  return rest
-}
-
-function hearAndSay(service: RunningService, event: AgentEvent): AgentSession {
-  const session = hear(service, event)
-  sayPresenceIn(service, session.cwd)
-  if (mayBeLast(session)) sayPresenceLater(service, session.cwd, quietEndMs())
+  const waited = session.status === 'waiting'
+  session.at = now
+  session.cwd = event.cwd || session.cwd
+  takeStatus(session, event)
+  if (event.kind === 'edit') for (const file of filesOf(event)) addFile(session.files, file, EDITED_MOST)
+  if (event.model && event.model !== session.model) {
+    session.model = event.model
+    agents.models.note(key, event.model)
+  }
+  takeWork(session, event, agents.transcripts.read(key, event.transcript, now), waited, now)
+  if (event.kind === 'end') {
+    forget(agents, key)
+    agents.transcripts.forget(key)
+  } else {
+    const files = agents.files.get(key) ?? { touched: [] }
+    for (const file of filesOf(event)) addFile(files.touched, file, TOUCHED_MOST)
+    agents.files.set(key, files)
+    agents.sessions.set(key, session)
+  }
+  service.tell({ kind: 'session', session: structuredClone(session), ended: event.kind === 'end' })
   return session
 }
 
-/** Once more when the session has ended quietly, so that it is said no longer. */
-function sayPresenceLater(service: RunningService, folder: string, quietMs: number): void {
-  setTimeout(() => {
-    const around = service.projectAround(folder)
-    if (around) sayPresence(service, pathKey(around.p.path))
-  }, quietMs + AFTER_QUIET_MS).unref()
+/** Whether this may be the last that is heard of a session. */
+export function mayBeLast({ client, status }: AgentSession): boolean {
+  return status === 'done' && traitsById(client)?.leavesUnsaid === true
 }
 
-/** Whether the agent behind an MCP client is heard through its hooks already. */
-function isHooked(service: RunningService, client: string, cwd: string): boolean {
-  const project = service.projectAround(cwd)
-  return sessionsHeard(service).some(
-    session =>
-      session.via !== 'mcp' &&
-      familyOf(session.client) === familyOf(client) &&
-      service.projectAround(session.cwd) === project &&
-      !hasEndedQuietly(session),
-  )
+/** Whether a session ended without saying so, as far as its silence tells. */
+export function hasEndedQuietly(session: AgentSession): boolean {
+  const quietMs = Date.now() - session.at
+  return (mayBeLast(session) && quietMs >= quietEndMs()) || (session.via === 'mcp' && quietMs >= mcpQuietMs())
 }
 
-function mcpClient(name: string): string {
-  return name
-    .trim()
+export function quietEndMs(): number {
+  return Number(process.env.VELLORAN_QUIET_END_MS) || 45_000
+}
+
+export function mcpQuietMs(): number {
+  return Number(process.env.VELLORAN_MCP_QUIET_MS) || 300_000
+}
+
+/** One word for an agent's hooks and its MCP client. */
+export function familyOf(client: string): string {
+  return client
     .toLowerCase()
-    .replace(/[^a-z0-9._@-]+/g, '-')
-    .replace(/^-+|-+$/g, '')
-    .slice(0, 40)
+    .replace(/[-_ ]*(?:mcp[-_ ])?client$/, '')
+    .replace(/[-_ ]mcp$/, '')
+}
+
+function dropOld(agents: HeardAgents, now: number): void {
+  for (const [key, { at }] of agents.sessions) if (now - at >= SESSION_MS) forget(agents, key)
+}
+
+function forget(agents: HeardAgents, key: string): void {
+  agents.sessions.delete(key)
+  agents.files.delete(key)
+}
+
+function takeStatus(session: AgentSession, { kind, note, event }: AgentEvent): void {
+  // Heard through its hooks, it is no longer known by its MCP calls alone.
+  if (!event.startsWith('mcp:')) delete session.via
+  if (kind === 'model') return
+  if (kind === 'notify') {
+    session.status = 'waiting'
+    if (note) session.note = note
+    return
+  }
+  session.status = kind === 'stop' ? 'done' : 'running'
+  delete session.note
+}
+
+function takeWork(
+  session: AgentSession,
+  { kind, step, plan }: AgentEvent,
+  { title, promptAt }: TranscriptNews,
+  waited: boolean,
+  now: number,
+): void {
+  const work = { ...session.work }
+  if (step) Object.assign(work, { step, stepAt: now })
+  if (plan) work.plan = plan
+  if (title) work.title = title
+  const begin = (at: number) => {
+    work.turnAt = at
+    delete work.turnEndAt
+  }
+  if (kind === 'prompt') begin(now)
+  else if (kind === 'stop' || kind === 'notify') {
+    if (work.turnAt && !work.turnEndAt) work.turnEndAt = now
+  } else if (kind === 'tool' || kind === 'edit') {
+    if (waited) begin(now)
+    else if (!work.turnAt) work.turnAt = promptAt ?? now
+  }
+  if (Object.keys(work).length > 0) session.work = work
+}
+
+function addFile(files: string[], file: string, most: number): void {
+  if (files.includes(file)) return
+  files.push(file)
+  if (files.length > most) files.splice(0, files.length - most)
 }

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pathKey } from '../../install/path-key.ts'
-import { hear } from './heard-agents.ts'
+import { hear } from './agent-sessions.ts'
 import { projectAround } from './heard-projects.ts'
 import { mergePresence, sayPresence, sayPresenceIn } from './presence.ts'
 import type { HeldProject, RunningService, Subproject } from './running-service.ts'

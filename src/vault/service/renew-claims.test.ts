@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { hear } from './heard-agents.ts'
+import { hear } from './agent-sessions.ts'
 import { checkClaims, keepClaim } from './renew-claims.ts'
 import type { RunningService } from './running-service.ts'
 

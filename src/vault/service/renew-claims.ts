@@ -1,7 +1,7 @@
 import { words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import { familyOf, sessionsHeard } from './heard-agents.ts'
+import { familyOf, sessionsHeard } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './running-service.ts'
 

@@ -1,7 +1,7 @@
 import type { AgentSession } from '../agents/agent-session.ts'
 import { accountInForce } from '../cloud/credential.ts'
-import type { AgentsHeard } from './agent-sessions.ts'
 import type { CommandCalls } from './command-calls.ts'
+import type { AgentsHeard } from './hook-calls.ts'
 import type { PushLine } from './push-line.ts'
 import type { HeldProject, RunningService } from './running-service.ts'
 

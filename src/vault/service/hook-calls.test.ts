@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DOT } from '../engine/vault-paths.ts'
 import type { HookAnswer } from '../plovertack/hook-answer.ts'
-import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './agent-sessions.ts'
+import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
 import type { HeldProject, RunningService } from './running-service.ts'
 import type { ServiceHost } from './service-host.ts'
 
