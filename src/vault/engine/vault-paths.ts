@@ -2,8 +2,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { keptOrigins } from '../cloud/origins.ts'
+import { KELM_DIR, QUARN_DIR } from '../rules/always-left-out.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
-import { KELM_DIR, QUARN_DIR } from '../rules/never-share-rules.ts'
 
 /** The folder in a project that makes it a copy. */
 export const DOT = QUARN_DIR

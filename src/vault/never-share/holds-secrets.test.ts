@@ -7,7 +7,7 @@ import { type SharedCopy, sharedProject } from '../../../test/support/shared-pro
 import { saveNow } from '../copy/cycle/save-cycle.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
-import { NOTHING_MARKER } from '../rules/never-share-rules.ts'
+import { NOTHING_MARKER } from '../rules/always-left-out.ts'
 import { startVault } from '../start.ts'
 import { lockEssentials } from './lock-block.ts'
 

@@ -1,5 +1,6 @@
+import { KELM_OWN, SECRET_AND_VCS } from '../rules/always-left-out.ts'
 import { IGNORE_PRESETS } from '../rules/ignore-presets.ts'
-import { ignoreTest, KELM_OWN, type PathTest, SECRET_AND_VCS } from '../rules/never-share-rules.ts'
+import { ignoreTest, type PathTest } from '../rules/never-share-rules.ts'
 import { neverShareLines } from './never-share-list.ts'
 
 /** What the programs of each preset leave behind; the secrets that each begins with are no such thing. */

@@ -1,4 +1,4 @@
-import { IGNORE_ESSENTIALS, NOTHING_MARKER } from './never-share-rules.ts'
+import { IGNORE_ESSENTIALS, NOTHING_MARKER } from './always-left-out.ts'
 
 /** A never-share list to begin with. A combination of several has no group and shows nothing. */
 export type IgnorePreset = {

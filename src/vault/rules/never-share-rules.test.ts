@@ -1,13 +1,6 @@
 import { expect, test } from 'vitest'
-import {
-  dropNeverShared,
-  IGNORE_ESSENTIALS,
-  ignoreTest,
-  isNothingMarked,
-  locksFor,
-  NOTHING_MARKER,
-  rulesOfText,
-} from './never-share-rules.ts'
+import { IGNORE_ESSENTIALS, NOTHING_MARKER } from './always-left-out.ts'
+import { dropNeverShared, ignoreTest, isNothingMarked, locksFor, rulesOfText } from './never-share-rules.ts'
 
 test.each([
   [['*.log', '!keep.log'], 'a/keep.log', false],
