@@ -3,14 +3,14 @@ import { Command, InvalidArgumentError } from 'commander'
 import { processAlive } from '../../src/base/process-alive.ts'
 import { dataFolder } from '../../src/base/program-folders.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
-import { invitation } from './invitation-lines.ts'
+import { invite } from './invite.ts'
 import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
-import { type CloudState, openCloudState, readSetting } from './state/cloud-state.ts'
+import { type CloudState, openCloudState } from './state/cloud-state.ts'
 import { publishInterface, retireInterfaceKey } from './state/interfaces.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './state/projects.ts'
 import { makeEnrollCode } from './state/runners.ts'
-import { addMember, BADGES, type Badge, badgeOf, makeTeam, teamById, teamByName } from './state/teams.ts'
+import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from './state/teams.ts'
 
 type Invite = { data: string; name?: string; team?: true }
 
@@ -83,17 +83,9 @@ program
   )
   .option('--data <folder>', DATA, USUAL_DATA)
   .action((named: string, email: string, role: string | undefined, options: Invite) => {
-    change(options.data, state => {
-      if (!email.includes('@')) throw new Error(`${email} is no e-mail address`)
-      const project = projectNamed(state, named)
-      const { account, credential } = makeAccount(state, options.name ?? email.split('@', 1)[0]!, email)
-      const may = roleNamed(role ?? 'write')
-      shareProject(state, project.id, account.id, may)
-      const isNew = badgeOf(state, project.team, account.id) === undefined
-      if (options.team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
-      const invited = { person: account.name, project: project.displayName, key: credential }
-      return invitation(Number(readSetting(state, 'port')), invited)
-    })
+    change(options.data, state =>
+      invite(state, projectNamed(state, named), email, { ...options, may: roleNamed(role ?? 'write') }),
+    )
   })
 
 program

@@ -3,17 +3,9 @@ import { now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { bearer, byAccount, type Route } from '../http/routes.ts'
 import { passwordRefusal, verifyAddress } from '../sign-in.ts'
-import {
-  type Account,
-  accountByEmail,
-  changeAccount,
-  credentialId,
-  credentialsOf,
-  deleteAccount,
-  endCredential,
-  newCredential,
-} from '../state/accounts.ts'
+import { type Account, accountByEmail, changeAccount, deleteAccount } from '../state/accounts.ts'
 import { isMailAddress } from '../state/address.ts'
+import { credentialId, credentialsOf, endCredential, newCredential } from '../state/credentials.ts'
 import { hasPassword, passwordHolds, setPassword } from '../state/passwords.ts'
 import { projectsOf } from '../state/projects.ts'
 import {

@@ -12,7 +12,7 @@ import {
   sendCode,
   session,
 } from '../sign-in.ts'
-import { credentialId, endCredential } from '../state/accounts.ts'
+import { credentialId, endCredential } from '../state/credentials.ts'
 
 /** How programs sign in. Each way ends with a credential, or with a ticket that a second factor turns into one. */
 export const signIn: Route[] = [

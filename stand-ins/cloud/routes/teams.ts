@@ -3,8 +3,8 @@ import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { type Account, accountByEmail } from '../state/accounts.ts'
 import { isMailAddress } from '../state/address.ts'
-import { dropInvitation, invitationsOf, invite } from '../state/invitations.ts'
 import { projectsOfTeam, unshareProject } from '../state/projects.ts'
+import { dropInvitation, invitationsOf, inviteToTeam } from '../state/team-invitations.ts'
 import { addMember, badgeOf, removeMember, setSwarm, teamById, teamsOf } from '../state/teams.ts'
 
 export const teams: Route[] = [
@@ -49,7 +49,7 @@ function letIn(cloud: Cloud, ask: Ask, account: Account): Answer {
   if (!isMailAddress(email)) return refuse(400, 'bad_request', 'that is no e-mail address')
   const guest = accountByEmail(cloud.state, email)
   if (!guest?.verified) {
-    invite(cloud.state, team, email)
+    inviteToTeam(cloud.state, team, email)
     return ok({ waits: true })
   }
   if (!badgeOf(cloud.state, team, guest.id)) addMember(cloud.state, team, guest.id, 'editor')

@@ -1,7 +1,6 @@
-import { createHash, randomBytes } from 'node:crypto'
 import { type CloudState, newId } from './cloud-state.ts'
-import { takeInvitations } from './invitations.ts'
-import { withOwnKey } from './own-proof.ts'
+import { credentialId, newCredential } from './credentials.ts'
+import { takeInvitations } from './team-invitations.ts'
 import { addMember, makeTeam } from './teams.ts'
 
 export type Account = {
@@ -53,38 +52,8 @@ export function proveAddress(state: CloudState, id: string, name?: string): Acco
   return accountById(state, id)!
 }
 
-/** One more credential of an account: a sign-in, or with a label a key that the person made for a program. */
-export function newCredential(state: CloudState, account: string, label?: Pick<Credential, 'kind' | 'label'>): string {
-  const credential = withOwnKey(state, randomBytes(32).toString('hex'))
-  const hash = credentialHash(credential)
-  state.prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)').run(hash, account, Date.now())
-  if (label) {
-    state
-      .prepare('INSERT INTO credential_labels (hash, kind, label) VALUES (?, ?, ?)')
-      .run(hash, label.kind, label.label)
-  }
-  return credential
-}
-
-type Credential = { id: string; kind: 'session' | 'key'; label: string; made: number }
-
-/** What opens an account now. An id names a credential without telling it. */
-export function credentialsOf(state: CloudState, account: string): Credential[] {
-  const rows = state.prepare(
-    `SELECT hash AS id, coalesce(kind, 'session') AS kind, coalesce(label, '') AS label, made
-     FROM credentials LEFT JOIN credential_labels USING (hash) WHERE account = ? ORDER BY made DESC`,
-  )
-  return rows.all(account) as Credential[]
-}
-
-export const credentialId = credentialHash
-
-export function endCredential(state: CloudState, account: string, id: string): boolean {
-  return state.prepare('DELETE FROM credentials WHERE account = ? AND hash = ?').run(account, id).changes > 0
-}
-
 export function accountOfCredential(state: CloudState, credential: string): Account | undefined {
-  const hash = credentialHash(credential)
+  const hash = credentialId(credential)
   const id = state.prepare('SELECT account FROM credentials WHERE hash = ?').pluck().get(hash) as string | undefined
   return id === undefined ? undefined : accountById(state, id)
 }
@@ -142,10 +111,6 @@ function insertAccount(state: CloudState, name: string, email: string): Account 
     .run(id, name, email.trim(), team.id)
   addMember(state, team.id, id, 'owner')
   return accountById(state, id)!
-}
-
-function credentialHash(credential: string): string {
-  return createHash('sha256').update(credential).digest('hex')
 }
 
 function account(row: unknown): Account | undefined {

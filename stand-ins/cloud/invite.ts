@@ -1,5 +1,22 @@
 import { hostname, userInfo } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
+import { makeAccount } from './state/accounts.ts'
+import { type CloudState, readSetting } from './state/cloud-state.ts'
+import { type Project, shareProject } from './state/projects.ts'
+import { addMember, badgeOf } from './state/teams.ts'
+
+type Invite = { name?: string; may: 'read' | 'write'; team?: true }
+
+/** Shares a project with somebody, who gets an account, and answers what they type to take it. */
+export function invite(state: CloudState, project: Project, email: string, { name, may, team }: Invite): string {
+  if (!email.includes('@')) throw new Error(`${email} is no e-mail address`)
+  const { account, credential } = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
+  shareProject(state, project.id, account.id, may)
+  const isNew = badgeOf(state, project.team, account.id) === undefined
+  if (team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
+  const invited = { person: account.name, project: project.displayName, key: credential }
+  return invitation(Number(readSetting(state, 'port')), invited)
+}
 
 type Invited = { person: string; project: string; key: string }
 

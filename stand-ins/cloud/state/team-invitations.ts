@@ -2,7 +2,7 @@ import type { CloudState } from './cloud-state.ts'
 import { addMember, badgeOf } from './teams.ts'
 
 /** Keeps a place on the team for whoever shows that the address is theirs. */
-export function invite(state: CloudState, team: string, email: string): void {
+export function inviteToTeam(state: CloudState, team: string, email: string): void {
   state.prepare('INSERT OR IGNORE INTO invitations (team, email) VALUES (?, ?)').run(team, email)
 }
 
