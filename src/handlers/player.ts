@@ -1,6 +1,6 @@
 import type { playerChannels } from '../channels/player.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { FilmPlayers } from '../media/player/film-players.ts'
+import type { FilmPlayers } from '../media/mpv/film-players.ts'
 
 export const playerHandlers = (films: FilmPlayers) =>
   ({

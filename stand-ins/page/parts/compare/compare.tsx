@@ -8,6 +8,7 @@ import { Icon } from '../icon.tsx'
 import { later } from '../load-later.tsx'
 import { Ghosts, Unread } from '../note.tsx'
 import { comparing } from './compare-ways.tsx'
+import { Film } from './film.tsx'
 import { LongText } from './long-text.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
 import { type Hue, type Side, SideName } from './side.tsx'
@@ -94,20 +95,7 @@ function One({ content, side, hue }: { content: Content; side: Side; hue: Hue })
     return <PictureSide src={content.src} side={side} name={name} hue={hue} />
   }
   if (content.kind === 'film' && content.src !== unplayed) {
-    return (
-      <div class="side">
-        <SideName side={side} hue={hue} />
-        <div class="view pic">
-          {/* biome-ignore lint/a11y/useMediaCaption: a person's own film brings its captions, if it has any */}
-          <video
-            src={content.src}
-            controls
-            aria-label={`${name}, ${side.title}`}
-            onError={() => setUnplayed(content.src)}
-          />
-        </div>
-      </div>
-    )
+    return <Film src={content.src} side={side} name={name} hue={hue} onError={() => setUnplayed(content.src)} />
   }
   return (
     <div class="side">
