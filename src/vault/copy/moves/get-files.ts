@@ -13,7 +13,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { besideNameFor, numberedSibling } from '../record/copy-names.ts'
+import { besideNameFor, numberedSibling } from '../record/names-beside.ts'
 import {
   emptyRecord,
   parseRecord,

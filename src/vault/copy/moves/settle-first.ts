@@ -16,7 +16,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
-import { besidePath } from '../record/copy-names.ts'
+import { besidePath } from '../record/names-beside.ts'
 import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
 import {
   endSettleFirst,

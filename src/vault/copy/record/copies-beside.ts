@@ -5,7 +5,7 @@ import { commonAncestor } from '../../history/common-ancestor.ts'
 import { fileAt } from '../files/file-at.ts'
 import { savedHere } from '../files/saved-here.ts'
 import { copyInto, dropTmp, tmpIn } from '../files/scratch.ts'
-import { besidePath } from './copy-names.ts'
+import { besidePath } from './names-beside.ts'
 import type { ClashEntry, OtherVersion } from './superposition-record.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 

@@ -3,7 +3,7 @@ import { dirname } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fileSha256 } from '../../../base/file-sha256.ts'
 import { insideCopy, savedPlace } from '../../../base/stored-path.ts'
-import { keptPath } from './copy-names.ts'
+import { keptPath } from './names-beside.ts'
 import { readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
 /**

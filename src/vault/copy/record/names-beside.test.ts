@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { besideNameFor, besidePath, numberedSibling, versionPath } from './copy-names.ts'
+import { besideNameFor, besidePath, numberedSibling, versionPath } from './names-beside.ts'
 
 test('copies take the first free name, also where only the letter case differs', () => {
   const root = tempFolder('names')
