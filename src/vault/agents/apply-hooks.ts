@@ -83,9 +83,11 @@ export function hooksStatus(home: string): HookStatusRow[] {
 
 /** Our command lines begin with a look for what they run. */
 function lacksProgram(text: string): boolean {
-  const looks = text.match(/test -x [^"]*? \|\| exit 0; [^"]*?--velloran-hook/g) ?? []
-  const programs = looks.flatMap(line => [...line.matchAll(/test -[xf] (?:'([^']+)'|(\S+))/g)])
-  return programs.some(([, quoted, plain]) => !existsSync(quoted ?? plain!))
+  const lines = text.match(/"(?:[^"\\]|\\.)*--velloran-hook"/g) ?? []
+  const looks = /(?:test -[xf]|if exist|-LiteralPath) (?:'([^']+)'|"([^"]+)"|([^\s)]+))/g
+  return lines
+    .flatMap(line => [...line.replace(/\\(.)/g, '$1').matchAll(looks)])
+    .some(([, single, double, plain]) => !existsSync(single ?? double ?? plain!))
 }
 
 /** Whether any agent calls a service by this key. */

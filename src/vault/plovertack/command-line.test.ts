@@ -1,9 +1,9 @@
-import { execFileSync } from 'node:child_process'
+import { spawnSync } from 'node:child_process'
 import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { commandLine, guard, lineFor, quoteArg } from './command-line.ts'
+import { commandLine, lineFor, quoteArg } from './command-line.ts'
 
 test.each([
   ['share', 'share', 'share', 'share', 'share'],
@@ -21,37 +21,47 @@ test.each([
   expect(quoteArg(word, 'win-any')).toBe(any)
 })
 
-test('sh runs the line with its words as they were, and ends well when the program is gone', () => {
+test.each([
+  ['bash', ['a b', '$HOME', "'", '', 'x;y']],
+  ['win-any', ['a b', 'x;y', '']],
+] as const)('sh runs a line for %s with its words as they were, and ends well without its program', (shell, given) => {
   const folder = mkdtempSync(join(tmpdir(), "it's a "))
   try {
     const program = join(folder, 'my tool')
-    const words = [program, 'a b', '$HOME', "'", '', 'x;y']
-    const run = () => execFileSync('sh', ['-c', commandLine(words, 'bash', 'linux')], { encoding: 'utf8' })
-    expect(run()).toBe('')
-    writeFileSync(program, '#!/bin/sh\nprintf "[%s]" "$@"\n')
+    const run = () => spawnSync('sh', ['-c', commandLine([program, ...given], shell)], { encoding: 'utf8' })
+    expect(run()).toMatchObject({ status: 0, stdout: '', stderr: '' })
+    writeFileSync(program, '#!/bin/sh\nprintf "[%s]" "$@"\nexit 3\n')
     chmodSync(program, 0o755)
-    expect(run()).toBe("[a b][$HOME]['][][x;y]")
+    expect(run()).toMatchObject({ status: 3, stdout: given.map(word => `[${word}]`).join('') })
   } finally {
     rmSync(folder, { recursive: true })
   }
 })
 
+const TOOL = ['C:\\node.exe', 'C:\\My T\\cli.cjs', 'hook']
+
 test.each([
-  [['tool', 'hook'], 'command -v tool >/dev/null 2>&1 || exit 0; '],
+  [['tool', 'hook'], 'bash', 'command -v tool >/dev/null 2>&1 || exit 0; tool hook'],
   [
     ['/usr/bin/env', 'A=1', '/opt/run', '/opt/cli.py', 'cli.py'],
-    'test -x /usr/bin/env && test -x /opt/run && test -f /opt/cli.py || exit 0; ',
+    'bash',
+    'test -x /usr/bin/env && test -x /opt/run && test -f /opt/cli.py || exit 0; /usr/bin/env A=1 /opt/run /opt/cli.py cli.py',
   ],
-  [['/usr/bin/env', '-S', 'tool'], 'test -x /usr/bin/env || exit 0; '],
-])('the programs of %j are looked for first', (words, tests) => {
-  expect(guard(words, 'bash', 'linux')).toBe(tests)
-  expect(guard(words, 'bash', 'win32')).toBe('')
-  expect(guard(words, 'split', 'linux')).toBe('')
+  [['/usr/bin/env', '-S', 'tool'], 'bash', 'test -x /usr/bin/env || exit 0; /usr/bin/env -S tool'],
+  [TOOL, 'cmd', 'if exist C:\\node.exe if exist "C:\\My T\\cli.cjs" C:\\node.exe "C:\\My T\\cli.cjs" hook'],
+  [
+    TOOL,
+    'powershell',
+    "if (!(Test-Path -LiteralPath 'C:\\node.exe')) { exit 0 }; if (!(Test-Path -LiteralPath 'C:\\My T\\cli.cjs')) { exit 0 }; & 'C:\\node.exe' 'C:\\My T\\cli.cjs' hook",
+  ],
+  [['/opt/tool', 'hook'], 'split', '/opt/tool hook'],
+] as const)('the programs of %j are looked for first by %s', (words, shell, line) => {
+  expect(commandLine([...words], shell)).toBe(line)
 })
 
 test('a line is written for the shell that the agent has on this system', () => {
   const target = { command: ['/opt/tool'], mark: '--mytool-hook' }
   const on = (platform: string) => lineFor(target, 'cursor', 'stop', { home: '/', env: {}, platform }, 'powershell')
-  expect(on('win32')).toBe('& /opt/tool cursor stop --mytool-hook')
+  expect(on('win32')).toContain('& /opt/tool cursor stop --mytool-hook')
   expect(on('darwin')).toBe('test -x /opt/tool || exit 0; /opt/tool cursor stop --mytool-hook')
 })

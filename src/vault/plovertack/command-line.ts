@@ -10,11 +10,7 @@ export function lineFor(
   context: HarnessContext,
   windowsShell: Shell,
 ): string {
-  return lineIn([...target.command, harness, event, markOf(target)], windowsShell, context)
-}
-
-function lineIn(words: string[], windowsShell: Shell, context: HarnessContext): string {
-  return commandLine(words, shellFor(windowsShell, context), context.platform)
+  return commandLine([...target.command, harness, event, markOf(target)], shellFor(windowsShell, context))
 }
 
 function shellFor(windowsShell: Shell, context: HarnessContext): Shell {
@@ -22,10 +18,27 @@ function shellFor(windowsShell: Shell, context: HarnessContext): Shell {
   return windowsShell === 'split' ? 'split' : 'bash'
 }
 
-export function commandLine(words: string[], shell: Shell, platform: string = process.platform): string {
+/** It ends quietly when what it runs has gone away, so that a removed tool never disturbs the agent. */
+export function commandLine(words: string[], shell: Shell): string {
   const line = words.map(word => quoteArg(word, shell)).join(' ')
-  // Without the call operator PowerShell prints a quoted program's path in place of running it.
-  return shell === 'powershell' ? `& ${line}` : guard(words, shell, platform) + line
+  const files = words.filter((word, at) => /[\\/]/.test(word) && (at === 0 || isScript(word)))
+  const looks = (look: (quoted: string) => string) => files.map(file => look(quoteArg(file, shell))).join('')
+  switch (shell) {
+    case 'bash':
+      return `${shTests(words).join(' && ')} || exit 0; ${line}`
+    case 'cmd':
+      return looks(file => `if exist ${file} `) + line
+    case 'powershell':
+      // Without the call operator PowerShell prints a quoted program's path in place of running it.
+      return `${looks(file => `if (!(Test-Path -LiteralPath ${file})) { exit 0 }; `)}& ${line}`
+    case 'win-any': {
+      // Up to the hash it is for sh, and cmd takes that for a variable's text; the rest is for cmd, and a comment in sh.
+      const forSh = `${looks(file => `if test -e ${file}; then `)}${line}${'; fi'.repeat(files.length)}`
+      return `set sh=; ${forSh} # & ${commandLine(words, 'cmd')}`
+    }
+    case 'split':
+      return line
+  }
 }
 
 const PLAIN = /^[A-Za-z0-9_./=:@%+-]+$/
@@ -42,21 +55,20 @@ export function quoteArg(word: string, shell: Shell): string {
   return `'${word.replaceAll("'", shell === 'powershell' ? "''" : "'\\''")}'`
 }
 
-/** Ends the line quietly when its program has gone away, so that a removed tool never disturbs the agent. */
-export function guard(words: string[], shell: Shell, platform: string = process.platform): string {
-  const [program, ...rest] = words
-  if (shell !== 'bash' || platform === 'win32' || program === undefined) return ''
+function shTests([program = '', ...rest]: string[]): string[] {
   const tests = [programTest(program)]
   if (/(^|\/)env$/.test(program)) {
     const run = rest.find(word => !word.includes('='))
     if (run && !run.startsWith('-')) tests.push(programTest(run))
   }
-  for (const word of rest)
-    if (/\/.*\.(js|cjs|mjs|ts|py|sh)$/s.test(word)) tests.push(`test -f ${quoteArg(word, 'bash')}`)
-  return `${tests.join(' && ')} || exit 0; `
+  return [...tests, ...rest.filter(isScript).map(word => `test -f ${quoteArg(word, 'bash')}`)]
 }
 
 function programTest(word: string): string {
   const quoted = quoteArg(word, 'bash')
-  return word.includes('/') ? `test -x ${quoted}` : `command -v ${quoted} >/dev/null 2>&1`
+  return /[\\/]/.test(word) ? `test -x ${quoted}` : `command -v ${quoted} >/dev/null 2>&1`
+}
+
+function isScript(word: string): boolean {
+  return /[\\/].*\.(js|cjs|mjs|ts|py|sh)$/s.test(word)
 }

@@ -61,18 +61,21 @@ test('on Windows each agent gets a line for its own shell', () => {
   for (const id of ['claude-code', 'codex', 'copilot', 'devin', 'goose']) install(TARGET, only(id, windows))
   expect(json(at('.claude/settings.json')).hooks.Stop[0].hooks[0]).toEqual({
     type: 'command',
-    command: "& 'C:\\My Tool\\mytool.exe' hook claude-code Stop --mytool-hook",
+    command: expect.stringMatching(/^if .* & 'C:\\My Tool\\mytool.exe' hook claude-code Stop --mytool-hook$/),
     timeout: 10,
     shell: 'powershell',
   })
   const codex = json(at('.codex/hooks.json')).hooks.Stop[0].hooks[0]
-  expect(codex.command).toBe('"C:\\My Tool\\mytool.exe" hook codex Stop --mytool-hook')
+  const program = '"C:\\My Tool\\mytool.exe"'
+  expect(codex.command).toBe(`if exist ${program} ${program} hook codex Stop --mytool-hook`)
   expect(codex.commandWindows).toBe(codex.command)
   const copilot = json(at('.copilot/hooks/mytool-hook.json')).hooks.Stop[0]
-  expect(copilot.powershell).toMatch(/^& 'C:/)
-  expect(copilot.bash).toMatch(/^command -v .* \|\| exit 0; /)
-  expect(json(at('AppData/Roaming/devin/config.json')).hooks.Stop[0].hooks[0].command).toMatch(/^"C:\/My Tool/)
-  expect(json(at('.agents/plugins/mytool-hook/hooks/hooks.json')).hooks.Stop[0].hooks[0].command).toMatch(/^'C:/)
+  expect(copilot.powershell).toContain("}; & 'C:")
+  expect(copilot.bash).toMatch(/^test -x .* \|\| exit 0; /)
+  expect(json(at('AppData/Roaming/devin/config.json')).hooks.Stop[0].hooks[0].command).toMatch(/^set .*"C:\/My Tool/)
+  expect(json(at('.agents/plugins/mytool-hook/hooks/hooks.json')).hooks.Stop[0].hooks[0].command).toMatch(
+    /^test -x 'C:/,
+  )
 })
 
 test('Codex runs what it trusts, and the status tells', () => {
