@@ -3,7 +3,7 @@ export type ListedCommand = {
   name: string
   does: string
   group: string
-  /** It only reads, which a small part of the vault is enough for: a program of its own, in `reads/`. */
+  /** It only reads, which a small part of the vault is enough for: `reading.ts` runs it. */
   reads?: true
   /** It goes on until it is stopped, with this first word or with any, so it keeps engines of its own. */
   stays?: true | string
@@ -336,8 +336,8 @@ const LISTED = [
 ] as const satisfies readonly ListedCommand[]
 
 type Listed = (typeof LISTED)[number]
-/** The names of those that only read, each of which has its program in `reads/`. */
-type ReadingName = Extract<Listed, { reads: true }>['name']
+/** The names of those that only read, which `reading.ts` runs. */
+export type ReadingName = Extract<Listed, { reads: true }>['name']
 /** The names of all others, which `changing-commands.ts` must know. */
 export type ChangingName = Exclude<Listed['name'], ReadingName>
 /** The names of those among them that are asked for all the time: `saving.ts` runs them where no service does. */

@@ -1,5 +1,5 @@
-// What `quarn` loads first. Commands that only read are small programs of their own, which start sooner than one with all
-// commands. Those that save are run by the background service, which has everything loaded; without one, a program does.
+// What `quarn` loads first. Commands that only read have a small program, which starts sooner than one with all commands.
+// Those that save are run by the background service, which has everything loaded; without one, a program does.
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { askService } from '../ask-service.ts'
@@ -33,8 +33,8 @@ async function throughService(command: ListedCommand): Promise<void> {
 }
 
 function runHere(command: ListedCommand | undefined): void {
-  // Any of them can print the list of commands.
-  if (!command || command.reads) require(join(__dirname, `${command?.name ?? 'log'}.cjs`))
+  // It can also print the list of commands.
+  if (!command || command.reads) require(join(__dirname, 'reading.cjs'))
   else if (command.quick) require(join(__dirname, 'saving.cjs'))
   else void import(pathToFileURL(join(__dirname, 'everything.js')).href)
 }

@@ -1,0 +1,12 @@
+// What people and scripts ask for all the time, without the parts of the vault that change projects.
+import { startReading } from '../../src/vault/start-reading.ts'
+import type { ReadingName } from '../command-list.ts'
+import { diff } from '../commands/diff.ts'
+import { list } from '../commands/list.ts'
+import { log } from '../commands/log.ts'
+import { show } from '../commands/show.ts'
+import { status } from '../commands/status.ts'
+import type { Commands } from '../program.ts'
+import { run } from '../run.ts'
+
+void run({ diff, list, log, show, status } satisfies Record<ReadingName, Commands[string]>, startReading)
