@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action } from './action.ts'
-import { getFiles } from './holdings.ts'
+import { getFiles } from './get-files.ts'
 import { openProject } from './open-project.ts'
 import { go, project } from './place.ts'
 import { projects, refreshProjects } from './projects.ts'

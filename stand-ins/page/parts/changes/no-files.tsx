@@ -1,4 +1,4 @@
-import { getFiles, toGet } from '../../state/holdings.ts'
+import { getFiles, toGet } from '../../state/get-files.ts'
 import { size } from '../../words.ts'
 import { Empty, Refusal } from '../note.tsx'
 
