@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { saveNow } from '../src/vault/copy/cycle/asked-saves.ts'
 import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
 import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'

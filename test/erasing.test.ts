@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
+import { saveNow } from '../src/vault/copy/cycle/asked-saves.ts'
 import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { obliterateFile } from '../src/vault/copy/moves/obliterate.ts'

@@ -1,6 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { saveNow } from '../src/vault/copy/cycle/asked-saves.ts'
 import { setQuietTime } from '../src/vault/copy/cycle/quiet-time.ts'
-import { saveNow } from '../src/vault/copy/cycle/save-cycle.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { setAutoPush } from '../src/vault/projects/project-fields.ts'
 import { lastPushOf } from '../src/vault/projects/push-records.ts'

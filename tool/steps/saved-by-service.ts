@@ -1,4 +1,4 @@
-import type { SaveResult } from '../../src/vault/copy/cycle/save-cycle.ts'
+import type { SaveResult } from '../../src/vault/copy/cycle/asked-saves.ts'
 import { readSaves } from '../../src/vault/history/read-saves.ts'
 import { BROKEN_OFF } from '../ask-service.ts'
 

@@ -9,7 +9,7 @@ import { compileModule, runModule } from '../../../test/support/module-process.t
 import { become } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { saveNow } from '../copy/cycle/save-cycle.ts'
+import { saveNow } from '../copy/cycle/asked-saves.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { restoreFile } from '../copy/moves/restore-file.ts'

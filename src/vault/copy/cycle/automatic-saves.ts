@@ -3,9 +3,9 @@ import { runtime } from '../../turns/runtime.ts'
 import { readPick } from '../saving/staging-file.ts'
 import { isStaging } from '../saving/staging-list.ts'
 import { type CycleOutcome, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
+import { versionCycle } from './one-save.ts'
 import { addChanges, armTimer, dropTimer, isOverdue, namesTellAll, takeChanges } from './quiet-time.ts'
 import { automaticSaveMessage } from './save-message.ts'
-import { versionCycle } from './version-cycle.ts'
 
 /** Gathers changed names until the folder is quiet, then saves. */
 export function scheduleCycle(root: string, names: Iterable<string>): void {

@@ -11,8 +11,8 @@ import { readSuperposed } from '../record/superposition-record.ts'
 import { restorePartialBackups } from '../saving/files-in-part.ts'
 import { goneBack } from '../saving/gone-back.ts'
 import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
+import { saveNow } from './asked-saves.ts'
 import { catchUp } from './catch-up.ts'
-import { saveNow } from './save-cycle.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 

@@ -4,7 +4,7 @@ import { scrubKelm } from '../../engine/output/scrub.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { secretInTheWay } from '../saving/secret-in-the-way.ts'
-import { saveNow } from './save-cycle.ts'
+import { saveNow } from './asked-saves.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
 export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {

@@ -5,8 +5,8 @@ import { recordAt } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { isStaging } from '../saving/staging-list.ts'
+import { versionCycle } from './one-save.ts'
 import { armTimer, noteReadWhole } from './quiet-time.ts'
-import { versionCycle } from './version-cycle.ts'
 
 /** Saves what changed in a folder while nobody watched it, unless a staging list says what the next save takes. */
 export async function saveChangesWhileAway(path: string): Promise<void> {

@@ -13,7 +13,7 @@ import { readSwaps } from '../record/swaps-record.ts'
 import { namedChanges, nameKey } from '../saving/named-changes.ts'
 import { inRoot } from '../saving/staging-file.ts'
 import { heldOutWhy } from '../saving/why-held-out.ts'
-import { nothingToSave, type SaveResult, saveCycle } from './save-cycle.ts'
+import { nothingToSave, type SaveResult, saveCycle } from './asked-saves.ts'
 
 /** The save a person asks for: of the changed files that the names select, or of what is staged. */
 export async function commitPaths(

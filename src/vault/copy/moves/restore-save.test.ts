@@ -6,7 +6,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { readPosition } from '../../history/position.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { NOTHING_MARKER } from '../../rules/always-left-out.ts'
-import { saveNow } from '../cycle/save-cycle.ts'
+import { saveNow } from '../cycle/asked-saves.ts'
 import { fileAt } from '../files/file-at.ts'
 import { writePick } from '../saving/staging-file.ts'
 import { restoreAsSave } from './restore-save.ts'

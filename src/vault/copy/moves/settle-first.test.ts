@@ -5,7 +5,7 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { createBranch } from '../../history/branches/create-branch.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { startVault } from '../../start.ts'
-import { saveNow } from '../cycle/save-cycle.ts'
+import { saveNow } from '../cycle/asked-saves.ts'
 import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { endOldSettleFirst, readSettleFirst, writeSettleFirst } from '../record/settle-first-record.ts'
 import { readSuperposed } from '../record/superposition-record.ts'

@@ -9,11 +9,11 @@ import { changeProject } from '../../projects/projects-file.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { writePick } from '../saving/staging-file.ts'
+import { saveNow } from './asked-saves.ts'
 import { scheduleCycle } from './automatic-saves.ts'
 import { saveChangesWhileAway } from './changes-while-away.ts'
+import { versionCycle } from './one-save.ts'
 import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
-import { saveNow } from './save-cycle.ts'
-import { versionCycle } from './version-cycle.ts'
 
 const ann = newPerson('Ann')
 become(ann)

@@ -21,8 +21,8 @@ import { type HeldOut, heldOutWhy } from '../saving/why-held-out.ts'
 import { scheduleCycle } from './automatic-saves.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
 import { massDeleteWords } from './mass-delete.ts'
+import { versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
-import { versionCycleHeld } from './version-cycle.ts'
 
 /** The answer of a save that a person or another operation asked for. */
 export type SaveResult = {

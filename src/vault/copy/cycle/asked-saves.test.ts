@@ -15,9 +15,9 @@ import { neverShareVerdict } from '../saving/never-share-verdict.ts'
 import { stagePick } from '../saving/stage-blocks.ts'
 import { readPick } from '../saving/staging-file.ts'
 import { stagePaths } from '../saving/staging-list.ts'
+import { saveNow } from './asked-saves.ts'
 import { saveChangesWhileAway } from './changes-while-away.ts'
 import { commitPaths } from './commit-paths.ts'
-import { saveNow } from './save-cycle.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
