@@ -1,11 +1,13 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
+import { branchGraph } from '../../src/vault/history/branches/branch-list.ts'
+import { readPosition } from '../../src/vault/history/position.ts'
+import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { type Answer, advise, answer, refuseCall, shown } from '../answers/answer.ts'
+import { type Answer, advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject } from '../asked/project-named.ts'
-import { wayBackTo } from '../steps/deleted-branch.ts'
 import { tellingOfRules } from '../steps/dropped-rules.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 
@@ -79,4 +81,15 @@ function line({ name, current, remote, from, moved }: BranchEntry): string {
   const notes = [from && `from ${shown(from)}`, remote && 'only in the cloud', moved && 'differs from the cloud']
   const said = notes.filter(Boolean).join(', ')
   return `${current ? '*' : ' '} ${shown(name)}${said ? `  (${said})` : ''}`
+}
+
+/** How a branch comes back that is about to be deleted, when it has saves that the copy's own branch lacks. */
+async function wayBackTo({ root, project }: Asked, branch: string): Promise<string | undefined> {
+  const latest = (await branchGraph(root).catch(() => undefined))?.get(branch)?.latest
+  const position = latest ? await readPosition(root) : null
+  const apart = latest && position ? await savesApart(root, position.tip, latest, { localOnly: true }) : null
+  if (!latest || !position || !apart || apart.other.length === 0) return undefined
+  const name = shellWord(project.name)
+  const back = `quarn restore ${name} --save ${latest.slice(0, 12)} --reset`
+  return `it had ${count(apart.other.length, 'save')} that ${position.branchName} lacks: \`${back}\` and then \`quarn branch ${name} new ${shellWord(branch)}\` bring it back`
 }

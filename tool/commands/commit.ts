@@ -6,16 +6,17 @@ import type { SaveResult } from '../../src/vault/copy/cycle/asked-saves.ts'
 import { commitPaths } from '../../src/vault/copy/cycle/commit-paths.ts'
 import { type GoneBack, goneBack } from '../../src/vault/copy/saving/gone-back.ts'
 import { stagedChanges } from '../../src/vault/copy/saving/staging-list.ts'
+import { readSaves } from '../../src/vault/history/read-saves.ts'
 import { advise, answer, count, shown } from '../answers/answer.ts'
 import { callFor } from '../answers/call-for.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import { outsideWords } from '../answers/outside-words.ts'
 import { drawProgress } from '../answers/progress-line.ts'
 import { unheldWords } from '../answers/unsavable-words.ts'
+import { BROKEN_OFF } from '../ask-service.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
-import { savedByService } from '../steps/saved-by-service.ts'
 import { whyUnchanged } from '../steps/why-unchanged.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
@@ -85,4 +86,15 @@ function messageHint(asked: Asked, paths: string[] = [], message = ''): string |
   return /\s/.test(text) && !/\s/.test(message) && !arePaths
     ? `  a message goes behind -m, in quotes: ${callFor(asked, 'commit', '-m', shellWord(text))}`
     : undefined
+}
+
+/** The save that the background service had made for this command before it was gone: what changed is in there. */
+async function savedByService(root: string, result: SaveResult): Promise<SaveResult> {
+  const began = Number(process.env[BROKEN_OFF])
+  if (result.saved || !began) return result
+  const { rows } = await readSaves(root, { count: 1 }, { offline: true })
+  const [newest] = rows
+  // Its time is in whole seconds.
+  if (!newest || Date.parse(newest.date) < began - 1000) return result
+  return { ok: true, saved: true, number: newest.version, signature: newest.signature }
 }

@@ -1,13 +1,14 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { isInFolder, realPlace } from '../../src/install/path-key.ts'
+import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, shown } from '../answers/answer.ts'
 import { unheldWords } from '../answers/unsavable-words.ts'
+import { agreed } from '../asked/agreed.ts'
 import { makeProject } from '../steps/make-project.ts'
-import { takesHistory } from '../steps/takes-history.ts'
 
 export function init(command: Command): void {
   command
@@ -40,4 +41,10 @@ function ignoredWords(root: string): string | undefined {
   const ignored = ignoredIn(root)
   if (ignored.length === 0) return undefined
   return `left out, as ${DOT_IGNORE} there says: ${firstFew(ignored.map(shown), 8)}`
+}
+
+/** Whether a folder may become a project with the history that it brings, if any. */
+async function takesHistory(folder: string, yes?: true): Promise<boolean> {
+  const question = `${shown(folder)} brings a history that was made elsewhere, which this opens: only for somebody you trust`
+  return !hasStrangeHistory(folder) || agreed(question, yes)
 }

@@ -3,9 +3,12 @@ import type { Command } from 'commander'
 import { fmtSize } from '../../src/base/sizes.ts'
 import { vaultTipOf } from '../../src/vault/copy/moves/move-weight.ts'
 import type { PullResult } from '../../src/vault/copy/moves/pull-result.ts'
+import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
+import { saveSignature } from '../../src/vault/history/save-signature.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { accessWords } from '../../src/vault/publishing/access-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
+import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { erasedWords } from '../answers/erased-words.ts'
 import { keptWords } from '../answers/kept-words.ts'
@@ -13,7 +16,6 @@ import { leftOutWords } from '../answers/left-out-words.ts'
 import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
-import { notInSave } from '../steps/not-in-save.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
 
@@ -100,4 +102,22 @@ function pulledWords({ changed, taken, erased }: PullResult, revision?: string):
 async function tellOfMissingFiles({ root, project }: Asked): Promise<void> {
   const holds = await copyHolds(root)
   if (holds.none) advise(accessWords(project.name, holds.toGet))
+}
+
+/**
+ * Which of these names a save has nothing of, and of which nothing was taken either, as what it lacks is taken away: a
+ * slip of the pen would look like a file that doesn't differ. None when that can't be told.
+ */
+async function notInSave(
+  root: string,
+  names: readonly string[],
+  save: string,
+  taken: readonly string[] = [],
+): Promise<string[]> {
+  const signature = await saveSignature(root, save).catch(() => null)
+  const paths = names.map(name => pathInProject(name))
+  const held = signature ? await pathKinds(root, paths, signature) : null
+  const isKnown = (path: string) =>
+    path === '.' || held?.has(path) || taken.some(file => file === path || file.startsWith(`${path}/`))
+  return held ? names.filter((_, at) => !isKnown(paths[at]!)) : []
 }

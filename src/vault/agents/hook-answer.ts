@@ -11,10 +11,11 @@ import { filesOf } from '../plovertack/hook-event.ts'
 import { projectRootOf } from '../projects/project-root-of.ts'
 import { saidName } from '../team/agent-text.ts'
 import { threadsUphill } from '../team/thread-read.ts'
-import type { AgentEvent } from './agent-event.ts'
+import { type AgentEvent, shaped } from './agent-event.ts'
 import type { HookContext } from './agent-session.ts'
 import { capped } from './capped.ts'
 import { editNews, gistOf } from './edit-news.ts'
+import { hookOutput } from './hook-output.ts'
 import { newsFor } from './news-for.ts'
 import { pathUnder } from './project-paths.ts'
 import { startNews } from './start-news.ts'
@@ -136,4 +137,14 @@ function toldOnce(context: HookContext, lines: string[]): string[] {
 
 function noteTold({ own }: HookContext, lines: string[]): void {
   if (own) own.told = [...(own.told ?? []), ...lines].slice(-TOLD_MOST)
+}
+
+/** What an agent's hook prints when no background service answers: only what can be told without its memory. */
+export async function localHookAnswer(event: AgentEvent): Promise<string> {
+  return shaped(event, await hookAnswer(event, { sessions: [] }))
+}
+
+/** What an agent's hook prints, asked of the background service or built here. It never throws. */
+export function runHookCommand(client: string, eventName: string, payload: string): Promise<string> {
+  return hookOutput(client, eventName, payload, localHookAnswer)
 }

@@ -9,7 +9,6 @@ import { removeWhole } from '../../base/remove-whole.ts'
 import { moveFolder } from '../../base/replace-file.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { isOsClutter } from '../projects/os-clutter.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
@@ -19,6 +18,8 @@ import { copyForGood, deleteCopied } from './copy-whole.ts'
 import { renewProjectCaches } from './forget-project.ts'
 import { movedInRegistry } from './moved-in-registry.ts'
 import { isInside } from './root-clash.ts'
+
+const OS_CLUTTER = new Set(['desktop.ini', 'thumbs.db', '.ds_store'])
 
 const SLOT_WAIT_MS = 15_000
 const BLOCKERS_SHOWN = 6
@@ -172,4 +173,9 @@ function resume(record: ProjectRecord, path: string): void {
 /** Paths that differ in letter case alone count as one place on every platform. */
 function folded(path: string): string {
   return resolve(path).toLowerCase()
+}
+
+/** Whether an entry is one that systems leave in folders, which then still count as empty. */
+function isOsClutter(name: string): boolean {
+  return OS_CLUTTER.has(name.toLowerCase())
 }

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { carrySwappedEdits } from '../copy/record/swapped-edits.ts'
 import { readSwaps } from '../copy/record/swaps-record.ts'
-import { remoteRevision } from '../copy/transfer/remote-revision.ts'
 import { unsavedOutside } from '../copy/view/unsaved-outside.ts'
+import { copyStatus } from '../engine/copy-status.ts'
 import { type Unheld, unheldWhy } from '../engine/output/unsavable.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { branchGraph, readBranchListVault } from '../history/branches/branch-list.ts'
@@ -158,4 +158,9 @@ export function offloadRefusal({
   }
   if (!local || !remote) return NOT_CONFIRMED
   return isSameSave(local, remote) || localOnRemote ? null : NOT_SENT
+}
+
+/** The vault's save of the copy's branch as the engine's online status reports it. */
+async function remoteRevision(root: string): Promise<string | null> {
+  return (await copyStatus(root, { offline: false })).vault ?? null
 }

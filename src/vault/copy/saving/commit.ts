@@ -4,7 +4,9 @@ import { firstFew } from '../../../base/first-few.ts'
 import { lastLine } from '../../../base/last-line.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { SLASHES_AT_END } from '../../../base/text-ends.ts'
+import { agentName } from '../../../install/agent-names.ts'
 import { commitIdentity } from '../../../install/author.ts'
+import { aiTag } from '../../../install/detected-agent.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -20,7 +22,6 @@ import { hasUnreadHeld, setUnreadHeld } from '../../never-share/unread-held.ts'
 import { filledTest } from '../../projects/links.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { holdPrivateKeys } from './private-keys.ts'
-import { saveTag } from './save-tag.ts'
 
 type CommitOptions = {
   timeoutMs?: number
@@ -182,4 +183,9 @@ async function releaseUnread(root: string, holdId: string): Promise<void> {
     setUnreadHeld(root, holdId, [])
     await lockEssentials(root)
   } catch {}
+}
+
+/** The metadata by which a save made in this process says whether a person or an agent made it, and which agent. */
+function saveTag(): Record<string, string> {
+  return aiTag(process.env, agentName) ?? {}
 }
