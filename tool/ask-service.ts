@@ -7,7 +7,7 @@ import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/se
 import { clearProgress, drawProgress } from './answers/progress-line.ts'
 import { comparedEnvironment } from './compared-environment.ts'
 import { outputsHere } from './outputs.ts'
-import { signInIdentity } from './steps/sign-in-identity.ts'
+import { signInIdentity } from './sign-in/sign-in-identity.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000

@@ -9,7 +9,7 @@ import { clearToken, findLogin, keepLogin, readStored, storedLogins, unshelve } 
 
 export { loginInBrowser, openInBrowser } from './sign-in/browser-sign-in.ts'
 export { clearToken, findLogin, readStored, setLook, unshelve } from './sign-in/logins.ts'
-export { signInCode, signInPassword } from './sign-in/sign-in.ts'
+export { signInCode, signInPassword } from './sign-in/password-sign-in.ts'
 
 export const loadToken = (): Login | undefined => readStored()
 

@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { hiddenLine, inputLine } from '../asked/input-line.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { accountOf, signInWith, signOut } from '../steps/sign-in.ts'
+import { accountOf, signInWith, signOut } from '../sign-in/key-sign-in.ts'
 
 export function auth(command: Command): void {
   command

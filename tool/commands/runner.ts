@@ -8,7 +8,7 @@ import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
 import { advise, answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
 import { atPlace } from '../asked/action-place.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
-import { accountOf } from '../steps/sign-in.ts'
+import { accountOf } from '../sign-in/key-sign-in.ts'
 
 const SOON_MS = 200
 

@@ -6,7 +6,7 @@ import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { callRunner } from '../call-runner.ts'
 import { comparedEnvironment } from '../compared-environment.ts'
-import { signInIdentity } from '../steps/sign-in-identity.ts'
+import { signInIdentity } from '../sign-in/sign-in-identity.ts'
 
 export function service(command: Command): void {
   command

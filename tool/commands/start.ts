@@ -17,9 +17,9 @@ import { forgetCaller } from '../../src/vault/service/call-environment.ts'
 import { autostartScript } from '../../src/vault/service/push-queued.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
 import { keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
+import { signedInAs, signInWith } from '../sign-in/key-sign-in.ts'
 import { makeProject } from '../steps/make-project.ts'
 import { runWithWindow } from '../steps/run-with-window.ts'
-import { signedInAs, signInWith } from '../steps/sign-in.ts'
 import { tellSaves } from '../steps/tell-saves.ts'
 
 /** How the address of an account of the cloud on this machine ends. */

@@ -11,8 +11,8 @@ import {
 import { slugFor, takeAddress } from '../../src/vault/projects/cloud-address.ts'
 import { answer, refuse, shown } from '../answers/answer.ts'
 import type { Asked } from '../asked/project-named.ts'
+import { readAccount } from '../sign-in/key-sign-in.ts'
 import { adviseOn } from './refusal-advice.ts'
-import { readAccount } from './sign-in.ts'
 
 /** What a person may choose for a project's new cloud copy. */
 export type Placing = { team?: string; public?: true; region?: string; as?: string }

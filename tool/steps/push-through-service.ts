@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { lastPushOf, pushQueued } from '../../src/vault/index.ts'
-import { signInIdentity } from './sign-in-identity.ts'
+import { signInIdentity } from '../sign-in/sign-in-identity.ts'
 
 /** So long a person waits to hear how the push went; the service goes on without them. */
 const HEAR_MS = 10_000
