@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
@@ -31,6 +32,21 @@ test('the window shows what a terminal does, also with projects that this makes,
   await page.sees('on draft')
   await page.click('.sync')
   await page.sees('Everything sent')
+
+  // A list that is read here already keeps what the terminal puts on it.
+  await page.press('Ctrl+,')
+  await page.click('Never saved')
+  await expect.poll(() => page.run('document.querySelector("textarea")?.value')).toContain('.quarn/')
+  writeAt(join(terminal.home, 'plans/mine.txt'), 'mine\n')
+  await terminal.quarn('ignore plans mine.txt')
+  await page.click('textarea')
+  await page.press('Ctrl+Home')
+  await page.type('x.tmp')
+  await page.press('Enter')
+  await page.click('Keep this list')
+  const list = () => readFileSync(join(terminal.home, 'plans/.quarnignore'), 'utf8')
+  await expect.poll(list).toMatch(/^x\.tmp\n.*mine\.txt\n/s)
+  await page.press('Escape')
 
   await terminal.quarn('move plans pumps')
   await expect

@@ -14,7 +14,7 @@ export function NeverSaved() {
   useEffect(() => setText(undefined), [kept])
   const isNew = text !== undefined && text !== kept
   const keep = async () => {
-    await setRules((text ?? '').split('\n'))
+    await setRules((text ?? '').split('\n'), new Set(answer?.rules))
     if (!setRules.refused.value) again()
   }
   return (
@@ -42,4 +42,9 @@ export function NeverSaved() {
   )
 }
 
-const setRules = action((lines: string[]) => velloran.vaultSetIgnoreRules(project.peek()!, lines))
+/** What a terminal or somebody else has put on the list since it was read here stays on it: that would be shared. */
+const setRules = action(async (lines: string[], read: Set<string>) => {
+  const root = project.peek()!
+  const { rules } = await velloran.vaultIgnoreRules(root)
+  return velloran.vaultSetIgnoreRules(root, [...lines, ...rules.filter(rule => !read.has(rule))])
+})
