@@ -221,6 +221,37 @@ test.each([
 )
 
 test.each([
+  ['Getting', 'hers', syncNow, 'hers'],
+  ['Sending', 'hers', pushNow, 'hers'],
+  ['Same', 'by bob', syncNow, 'bob again'],
+])(
+  'what somebody keeps to themself stops nothing and is not shared, although others share a file of that name: %s',
+  async (name, hers, does, after) => {
+    const [ann, bob] = (await sharedProject(cloud, name, { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    ann.write('.quarnignore', 'own.cfg\n')
+    ann.write('x/own.cfg', hers)
+    if (does === pushNow) expect(await ann.does(root => saveNow(root, 'hers'))).toMatchObject({ ok: true })
+    bob.write('x/own.cfg', 'by bob')
+    bob.write('a.txt', 'aa')
+    await save(bob, 'bob shares his')
+    const { ok, aside } = await ann.does(root => does(root))
+    expect({ ok, aside }).toEqual({
+      ok: true,
+      aside: hers === 'hers' ? expect.stringContaining('x/own.cfg') : undefined,
+    })
+    expect([ann.read('x/own.cfg'), ann.read('a.txt')]).toEqual([hers, 'aa'])
+    ann.write('a.txt', 'by ann')
+    await save(ann, 'ann saves all')
+    await sync(bob)
+    expect(bob.read('x/own.cfg')).toBe('by bob')
+    bob.write('x/own.cfg', 'bob again')
+    await save(bob, 'bob edits')
+    await sync(ann)
+    expect(ann.read('x/own.cfg')).toBe(after)
+  },
+)
+
+test.each([
   ['this copy', 'kept', 'mine', ['kept the saved version', 'kept mine']],
   ['this copy', 'theirs', 'theirs', ['kept theirs', 'kept theirs']],
   ['the vault', 'kept', 'mine', ['kept the saved version', 'kept mine']],

@@ -3,7 +3,6 @@ import { REMOTE_GONE, TAKEN_DOWN_CODE } from '../../cloud/gone-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
-import { setAsideWords } from '../../downloads/set-aside.ts'
 import { cutKelm } from '../../engine/output/scrub.ts'
 import { remoteBranchGone } from '../../engine/remote-branch-gone.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
@@ -90,8 +89,7 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
     // A sync that met a clash has failed, but where that was kept, all of the vault's saves are here.
     if (!pin && read.ok && !sync.ok) noteUpToDate(root)
     const isUnknown = revision !== '' && !signature && !read.ok && !read.code && sync.lacksPiece
-    const aside = sync.setAside && { aside: setAsideWords(sync.setAside) }
-    return isUnknown ? notPulled(unknown) : { ...read, ...aside }
+    return isUnknown ? notPulled(unknown) : { ...read, ...(sync.aside && { aside: sync.aside }) }
   })
   if (!pulled) return notPulled(`${basename(root)} is still working`)
   const waiting = pulled.ok ? clashesWaiting(root) : undefined

@@ -3,7 +3,6 @@ import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { UNREACHABLE, unreachablePush } from '../../cloud/vault-words.ts'
-import { setAsideWords } from '../../downloads/set-aside.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
@@ -42,7 +41,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
     if (push.unreachable) return unreachable(root, runtime)
     const counted = {
       ...(push.ahead !== undefined && { pushed: push.ahead }),
-      ...(push.setAside && { aside: setAsideWords(push.setAside) }),
+      ...(push.aside && { aside: push.aside }),
     }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
     return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }

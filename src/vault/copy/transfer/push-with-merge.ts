@@ -1,4 +1,3 @@
-import type { SetAsideRun } from '../../downloads/set-aside.ts'
 import { type CutOff, cutOffUnreached } from '../../engine/cut-off-unreached.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { lastOutputLine } from '../../engine/output/last-output-line.ts'
@@ -29,8 +28,8 @@ export type PushResult = PushRun & {
   /** It met a clash that waits for the person. */
   clash?: WaitingClash
   unreachable?: boolean
-  /** What a sync during the push moved out of the way. */
-  setAside?: SetAsideRun | undefined
+  /** What a sync during the push told of files in its way. */
+  aside?: string | undefined
   /** Not pushed: the sign-in that asked for it has ended. */
   waiting?: boolean
   /** Why the branch that this one began on did not go there first, and what to do. */
@@ -55,15 +54,15 @@ export async function pushWithMerge(
 
   let merged = false
   let notSynced: SyncResult | undefined
-  let setAside: SetAsideRun | undefined
+  let aside: string | undefined
   for (let round = 0; round < PUSH_ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
     const sync = await syncOnce(root, { mayTell })
     merged ||= sync.merged
-    setAside ??= sync.setAside
+    aside ??= sync.aside
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
     if (clash?.found === 'waiting') {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
-      return { ...pushRun({ ok: false, out: sync.out }), clash, setAside }
+      return { ...pushRun({ ok: false, out: sync.out }), clash, aside }
     }
     notSynced = sync.ok ? undefined : sync
     if (notSynced?.edits) break
@@ -80,10 +79,9 @@ export async function pushWithMerge(
   )
   if (push.ok && merged) noteUpToDate(root)
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
-  if (push.fastForwarded && !push.accepted)
-    setAside ??= (await syncOnce(root, { mayTell }).catch(() => undefined))?.setAside
+  if (push.fastForwarded && !push.accepted) aside ??= (await syncOnce(root, { mayTell }).catch(() => undefined))?.aside
   if (push.accepted) markPending(root, push.save ?? (await localRevision(root)))
-  return { ...push, merged, setAside }
+  return { ...push, merged, aside }
 }
 
 async function pushOnce(root: string, cutOff?: CutOff): Promise<PushRun> {

@@ -1,4 +1,3 @@
-import type { SetAsideRun } from '../../downloads/set-aside.ts'
 import { cutOffUnreached } from '../../engine/cut-off-unreached.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
@@ -28,8 +27,8 @@ export type SyncResult = SyncRun & {
   /** The copy was on the vault's save already, but the vault's branch holds none, or it did not know the project. */
   mayBeGone?: boolean
   unreachable?: boolean
-  /** What lay here and is shared no more, where others' files have come now. */
-  setAside?: SetAsideRun | undefined
+  /** Tells of files here that no save takes, where others' files were to come. */
+  aside?: string | undefined
 }
 
 /** One sync with the vault. The caller holds the project's cycle slot. */
@@ -38,7 +37,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
   const runs = () => runSync(root, options, repository, onlyFollow)
-  const { run, unreached, setAside }: Synced = await (options.mayTell ? pastUnshared(root, runs) : runs())
+  const { run, unreached, aside } = await pastUnshared(root, runs, options.mayTell === true)
 
   if (onlyFollow && !run.ok && run.notMergedYet) {
     if (!(await pendingLanded(root))) {
@@ -48,7 +47,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
     clearPending(root)
     return syncOnce(root, options)
   }
-  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false, setAside }
+  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false, aside }
   if (!sync.ok) {
     early?.drop()
     return unreached && !run.ok ? { ...sync, merged: false, unreachable: true } : sync
@@ -63,7 +62,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   return { ...sync, mayBeGone: run.branchEmpty || tags === null || tags?.status === 404 || tags?.status === 410 }
 }
 
-type Synced = { run: SyncRun; unreached: boolean; setAside?: SetAsideRun }
+type Synced = { run: SyncRun; unreached: boolean }
 
 async function runSync(
   root: string,
