@@ -1,4 +1,4 @@
-import type { RunCommand } from '../../src/vornide/service/run-hidden.ts'
+import type { RunCommand } from '../../src/base/run-hidden.ts'
 import type { TestVornide } from './vornide.ts'
 
 /** What a Windows would answer to the commands of the search client, with the stand-in as its service. */

@@ -8,6 +8,7 @@ import { writeFileAtomic } from '../../base/replace-file.ts'
 import { systemProgram, windowsFolder } from '../../base/system-program.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/identity.ts'
+import { macAppTransient } from '../../install/mac-app-transient.ts'
 import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
 import { autostartEntry, type LoginEntry, launchAgentPlist, runValue, userUnit } from './login-texts.ts'
 
@@ -124,16 +125,6 @@ async function setLaunchAgent(
     loaded = await load()
   }
   return { ok: true, where, loaded }
-}
-
-/** Why no entry may name a macOS application here: it will not stay where it runs now. */
-export function macAppTransient(program: string): string | null {
-  const then = 'drag it to Applications, open it from there, and the engine starts at sign-in'
-  if (program.startsWith('/Volumes/')) return `the app is running from its disk image: ${then}`
-  if (program.includes('/AppTranslocation/')) {
-    return `macOS is running a moved copy of the app (it was opened straight from Downloads): ${then}`
-  }
-  return null
 }
 
 async function setAutostart(entry: LoginEntry | null, run: RunToEnd, home: string): Promise<LoginEntrySet> {

@@ -1,11 +1,11 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { readableText } from '../../base/readable-text.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
-import { appImageFile, shimDir, writeShims } from '../../install/appimage-shims.ts'
-import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { macAppTransient } from '../../vault/service/login-entry.ts'
+import { appImageFile, shimDir, writeShims } from '../appimage-shims.ts'
+import { getBaseDataDir } from '../base-data-folder.ts'
+import { macAppTransient } from '../mac-app-transient.ts'
 import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
 
 const TOOLS = ['quarn', 'velloran-mcp']
@@ -39,7 +39,8 @@ function placeTools(resources: string, shareCli: string | null): void {
       console.log(`[Vornide] ${tool} not placed: its script was not found near ${resources}`)
       return false
     }
-    copyNewer(source, join(bin, tool), 0o755)
+    copyNewer(source, join(bin, tool))
+    chmodSync(join(bin, tool), 0o755)
     writeIfOther(join(links, tool), `#!/bin/sh\nexec ${shellQuoted(join(bin, tool))} "$@"\n`, 0o755)
     return true
   })

@@ -4,7 +4,6 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HOUSE } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { setSurroundings } from '../service/surroundings.ts'
 import { ensurePosixCli, posixCliDir, resetForTests as resetPosix } from './posix-commands.ts'
 import { ensureMcpLauncher, ensureQuarnCli, resetForTests as resetWindows } from './windows-commands.ts'
 
@@ -25,7 +24,6 @@ beforeEach(() => {
 afterEach(() => {
   resetPosix()
   resetWindows()
-  setSurroundings({})
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
 })
@@ -86,7 +84,6 @@ test.runIf(process.platform === 'linux')('from an AppImage the file itself runs 
 
 test("on Windows the tools are copied, and the person's path is asked to hold their folder once", () => {
   const run = vi.fn().mockResolvedValue({ status: 0, out: '', errors: '' })
-  setSurroundings({ platform: 'win32', run })
   const local = join(home, 'Local')
   vi.stubEnv('LOCALAPPDATA', local)
   const bin = join(local, 'Velloran', 'bin')
@@ -94,8 +91,8 @@ test("on Windows the tools are copied, and the person's path is asked to hold th
   writeFileSync(join(bin, 'quarn.cmd'), '')
   for (const name of ['quarn.exe', 'velloran-mcp.exe', 'vornide-mcp.js']) writeFileSync(join(tools, name), name)
 
-  ensureQuarnCli(join(tools, 'VelloranFiles.exe'))
-  ensureMcpLauncher(join(tools, 'VelloranFiles.exe'))
+  ensureQuarnCli(join(tools, 'VelloranFiles.exe'), run)
+  ensureMcpLauncher(join(tools, 'VelloranFiles.exe'), run)
   expect(['quarn.exe', 'velloran-mcp.exe'].map(name => readFileSync(join(bin, name), 'utf8'))).toEqual([
     'quarn.exe',
     'velloran-mcp.exe',
@@ -103,7 +100,7 @@ test("on Windows the tools are copied, and the person's path is asked to hold th
   expect(() => statSync(join(bin, 'quarn.cmd'))).toThrow('ENOENT')
   writeFileSync(join(tools, 'quarn.exe'), 'a newer one')
   resetWindows()
-  ensureQuarnCli(join(tools, 'VelloranFiles.exe'))
+  ensureQuarnCli(join(tools, 'VelloranFiles.exe'), run)
   expect(readFileSync(join(bin, 'quarn.exe'), 'utf8')).toBe('a newer one')
   expect(readdirSync(bin).filter(name => name.startsWith('quarn'))).toEqual(['quarn.exe'])
   expect(run).toHaveBeenCalledTimes(1)

@@ -1,15 +1,17 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { powerShell, powerShellText } from '../../base/power-shell.ts'
-import { windowsToolFolder } from '../../install/installed-quarn.ts'
-import { surroundings } from '../service/surroundings.ts'
+import { renameOver } from '../../base/replace-file.ts'
+import { type RunCommand, runHidden } from '../../base/run-hidden.ts'
+import { windowsToolFolder } from '../installed-quarn.ts'
 import { copyNewer, mcpScriptNear, writeIfOther } from './placing.ts'
 
 let quarnCliEnsured = false
 let mcpLauncherEnsured = false
 
 /** Puts the command-line tool that lies beside the search program on the person's path, once per run. */
-export function ensureQuarnCli(engine: string): void {
+export function ensureQuarnCli(engine: string, run = runHidden): void {
   if (quarnCliEnsured) return
   quarnCliEnsured = true
   const source = join(dirname(engine), 'quarn.exe')
@@ -17,10 +19,10 @@ export function ensureQuarnCli(engine: string): void {
   try {
     const bin = commandFolder()
     const copy = join(bin, 'quarn.exe')
-    const isCopied = copyNewer(source, copy)
+    const isCopied = copyNewer(source, copy, replaceRunning)
     // An earlier version's, which Windows would start first in some shells.
     rmSync(join(bin, 'quarn.cmd'), { force: true })
-    addToPath(bin)
+    addToPath(bin, run)
     console.log(`[Vornide] quarn CLI ready on PATH: ${copy}${isCopied ? ' (copied)' : ''}`)
   } catch (error) {
     console.log(`[Vornide] quarn CLI setup skipped: ${error}`)
@@ -28,7 +30,7 @@ export function ensureQuarnCli(engine: string): void {
 }
 
 /** The same for what AI agents start. */
-export function ensureMcpLauncher(engine: string): void {
+export function ensureMcpLauncher(engine: string, run = runHidden): void {
   if (mcpLauncherEnsured) return
   mcpLauncherEnsured = true
   const source = join(dirname(engine), 'velloran-mcp.exe')
@@ -41,14 +43,31 @@ export function ensureMcpLauncher(engine: string): void {
   try {
     const bin = commandFolder()
     const copy = join(bin, 'velloran-mcp.exe')
-    copyNewer(source, copy)
+    copyNewer(source, copy, replaceRunning)
     writeIfOther(join(bin, 'mcp-js-path.txt'), script)
     writeIfOther(join(bin, 'node-runtime.txt'), process.execPath)
-    addToPath(bin)
+    addToPath(bin, run)
     console.log(`[Vornide] MCP launcher ready on PATH: ${copy} -> ${script}`)
   } catch (error) {
     console.log(`[Vornide] MCP launcher shim skipped: ${error}`)
   }
+}
+
+/** Windows neither replaces nor deletes a program that runs, but lets it have another name: it goes with a later copy. */
+function replaceRunning(from: string, to: string): void {
+  const old = `${to}.${Date.now()}.old`
+  const isThere = existsSync(to)
+  if (isThere) renameSync(to, old)
+  try {
+    renameOver(from, to)
+  } catch (error) {
+    if (isThere) renameSync(old, to)
+    throw error
+  }
+  for (const { name } of entriesOf(dirname(to)))
+    try {
+      if (name.endsWith('.old')) rmSync(join(dirname(to), name))
+    } catch {}
 }
 
 function commandFolder(): string {
@@ -57,10 +76,10 @@ function commandFolder(): string {
   return folder
 }
 
-function addToPath(folder: string): void {
+function addToPath(folder: string, run: RunCommand): void {
   const known = (process.env.PATH ?? '').split(delimiter).filter(Boolean)
   if (known.some(entry => entry.toLowerCase() === folder.toLowerCase())) return
-  void surroundings().run(powerShell(userPathScript(folder)))
+  void run(powerShell(userPathScript(folder)))
   process.env.PATH = [...known, folder].join(delimiter)
 }
 
