@@ -62,8 +62,8 @@ export {
 export { newsFirstFor, setNewsFirst } from './agents/news-first.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { accountApi } from './cloud/account-api.ts'
+export { resolveAuthors } from './cloud/account-names.ts'
 export { accountSummary } from './cloud/account-summary.ts'
-export { resolveAuthors } from './cloud/accounts.ts'
 export { setUploadTokenSource, uploadToken } from './cloud/credential.ts'
 export {
   notOnItHow,
