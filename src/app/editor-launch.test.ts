@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { editorVouched, readChosen, rememberChosen, windowsLaunch } from './editor-launch.ts'
-import { type Disk, detectEditors } from './editors.ts'
+import { type Disk, detectEditors } from './find-editors.ts'
 import { macLaunch } from './open-in-editor.ts'
 import { copyCommand } from './outside-programs.ts'
 

@@ -6,7 +6,7 @@ import { replaceFile } from '../base/replace-file.ts'
 import type { Person } from '../channels/person.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { editorVouched, isFullPath, isLine, readChosen, rememberChosen, windowsLaunch } from './editor-launch.ts'
-import { detectEditors } from './editors.ts'
+import { detectEditors } from './find-editors.ts'
 import { startProgram } from './start-program.ts'
 
 type Opened = { ok: true } | { ok: false; code: 'invalid' | 'not_chosen' }

@@ -1,6 +1,6 @@
 import { makeDir, movePath, trashPath, writeFile } from '../app/change-files.ts'
 import { isFullPath } from '../app/editor-launch.ts'
-import { detectEditors } from '../app/editors.ts'
+import { detectEditors } from '../app/find-editors.ts'
 import { grantFolder } from '../app/granted-folders.ts'
 import { openFile } from '../app/open-file.ts'
 import { openExternal } from '../app/open-in-browser.ts'

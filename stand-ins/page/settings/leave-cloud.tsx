@@ -1,0 +1,56 @@
+import { velloran } from '../bridge.ts'
+import { Refusal } from '../parts/note.tsx'
+import { action } from '../state/action.ts'
+import { project } from '../state/place.ts'
+import { current, refreshProjects } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
+import { longDay } from '../words.ts'
+import { Option } from './option.tsx'
+
+/** The copy in the cloud goes; the folder stays. */
+export function LeaveCloud() {
+  const { name, cloudDeletedAt, cloudDeletedUntil } = current.value!
+  return (
+    <section>
+      <h2>Leaving</h2>
+      {cloudDeletedAt ? (
+        <Option
+          title="The copy in the cloud is deleted"
+          about={cloudDeletedUntil ? `It can be brought back until ${longDay(cloudDeletedUntil)}.` : false}
+        >
+          <button type="button" disabled={bringBack.busy.value} onClick={() => bringBack()}>
+            {bringBack.busy.value ? 'Bringing it back' : 'Bring it back'}
+          </button>
+        </Option>
+      ) : (
+        <Option
+          title="Delete the copy in the cloud"
+          about="The folder here stays as it is, and the copy can be brought back for a while."
+        >
+          <button type="button" disabled={deleteThere.busy.value} onClick={() => askToDelete(name)}>
+            {deleteThere.busy.value ? 'Deleting it' : 'Delete…'}
+          </button>
+        </Option>
+      )}
+      <Refusal of={deleteThere} />
+      <Refusal of={bringBack} />
+    </section>
+  )
+}
+
+async function askToDelete(name: string): Promise<void> {
+  const text = 'Nobody can get or send saves then. The folder here stays as it is.'
+  if (await sure(`Delete the copy of ${name} in the cloud?`, text, 'Delete it')) await deleteThere()
+}
+
+const deleteThere = action(async () => {
+  const answer = await velloran.vaultDeleteFromCloud(project.peek()!)
+  await refreshProjects()
+  return answer
+})
+
+const bringBack = action(async () => {
+  const answer = await velloran.vaultRestoreFromVault(project.peek()!)
+  await refreshProjects()
+  return answer
+})
