@@ -47,7 +47,15 @@ test('what somebody began to write is there after another project was open, and 
   const { page } = ann
   writeFileSync(join(plans, 'pump.txt'), 'brass, 3 inches\n')
   await page.sees('Save 1 file')
+  // Whoever writes right after they chose a file goes on writing when the window draws that late.
+  await page.run(`{
+    const [late, draw] = [[], requestAnimationFrame]
+    window.requestAnimationFrame = it => late.push(it)
+    window.drawNow = () => new Promise(done => [...late, done].forEach(it => draw(it)))
+  }`)
+  await page.click('.file [title="pump.txt"]')
   await page.click('.save input')
+  await page.run('drawNow()')
   await page.type('wider')
   await page.press('Ctrl+p')
   await page.click('Other plans')

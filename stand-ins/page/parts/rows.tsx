@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { focusSoon } from '../focus-soon.ts'
 import { pointedAt } from './steady.ts'
 
 type Given<T> = {
@@ -81,7 +82,7 @@ export function Rows<T>({
       current.scrollTop = at + height - current.clientHeight
     // Whoever goes through the list by keys goes on from the chosen one.
     if (current.contains(document.activeElement)) {
-      requestAnimationFrame(() => current.querySelector<HTMLElement>('[aria-current] button')?.focus())
+      focusSoon(() => current.querySelector('[aria-current] button'))
     }
   }, [shown, columns, step, height])
 

@@ -1,4 +1,5 @@
 import { useRef, useState } from 'preact/hooks'
+import { focusSoon } from '../../focus-soon.ts'
 import { counts, tag, tagged, tags } from '../../state/talk.ts'
 import { Icon } from '../icon.tsx'
 import { Refusal } from '../note.tsx'
@@ -26,7 +27,7 @@ export function Tags({ path }: { path: string }) {
               const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
               add(false)
               // Another one may follow.
-              requestAnimationFrame(() => button.current?.focus())
+              focusSoon(() => button.current)
               if (word) tag(path, [word], [])
             }}
           >
