@@ -109,7 +109,8 @@ test('gets what the other one changed, and settles three files in two versions, 
   await page.press('Ctrl+Shift+S')
   await page.sees('In two versions')
   await page.sees('3 files')
-  // Their save is here, and nothing waits to be got.
+  // Files in two versions are shown while the rest still comes. Then their save is here, and nothing waits to be got.
+  await expect.poll(() => page.text()).not.toContain('Getting')
   const incoming = 'velloranAPI.vaultProjectsState().then(({ projects }) => projects[0].incoming)'
   expect(await page.run(incoming)).toEqual([])
   await isSound(page)
