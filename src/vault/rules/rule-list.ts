@@ -1,5 +1,5 @@
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
-import { compileGlob, type Glob, globMatches } from './glob-match.ts'
+import { compileGlob, type Glob, globMatches } from './never-share-glob.ts'
 
 /** Whether the last rule that matches a path, or a folder above it, keeps it out. */
 export function lastRuleTest(lines: readonly string[]): (path: string, isFolder: boolean) => boolean {

@@ -2,8 +2,8 @@ import { readSaves } from '../../history/read-saves.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pushMade } from '../transfer/auto-push.ts'
+import { pushFailDetail } from '../transfer/push-failure.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
-import { pushFailDetail } from '../transfer/push-words.ts'
 
 /** Pushes a save that ended a clash. One that does not go through is owed, and the project's status says why. */
 export async function pushClashSave(root: string, runtime: ProjectRuntime): Promise<PushResult> {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { selectChanges } from './named-changes.ts'
+import { globRegex, selectChanges } from './named-changes.ts'
 
 const FILES = ['src/Main.c', 'src/deep/a.c', 'top.c', 'pages/[id].tsx', 'pages/i.tsx', 'app/[slug]/page.tsx', ' lead']
 const CHANGES = FILES.map(rel => ({
@@ -27,4 +27,20 @@ test.each([
   const { byRoot, unknown } = await selectChanges(CHANGES, [name])
   expect(byRoot.get('/copy') ?? []).toEqual(selected)
   expect(unknown).toEqual(selected.length > 0 ? [] : [name])
+})
+
+test.each([
+  ['*.c', 'main.c', true],
+  ['*.c', 'src/main.c', false],
+  ['**/*.c', 'main.c', true],
+  ['**/*.c', 'src/deep/main.c', true],
+  ['src/**', 'src/deep/main.c', true],
+  ['?.md', '/.md', false],
+  ['[^a]*.md', 'b1.md', true],
+  ['[^a]*.md', 'a1.md', false],
+  ['a[b', 'a[b', true],
+  ['a+(b)', 'a+(b)', true],
+  ['[z-a]', 'z', undefined],
+])('the glob %s on %s: %s', (pattern, path, matches) => {
+  expect(globRegex(pattern)?.test(path)).toBe(matches)
 })

@@ -2,7 +2,6 @@ import { isAbsolute, resolve, sep } from 'node:path'
 import { inSteps, pause } from '../../../base/pause.ts'
 import type { Unheld } from '../../engine/output/unsavable.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
-import { globRegex } from './glob.ts'
 
 /** The paths selected in each project folder, and the names that select nothing. */
 type SelectedChanges = { byRoot: Map<string, string[]>; unknown: string[] }
@@ -87,4 +86,20 @@ export function nameKey(path: string): string {
     .filter(part => part !== '' && part !== '.')
     .join('/')
     .toLowerCase()
+}
+
+/** An expression that matches a whole project path; nothing when the pattern is none (as "[z-a]" is). */
+export function globRegex(pattern: string): RegExp | undefined {
+  const source = pattern.replace(/\*\*\/|\*\*|\*|\?|\[[^\]]*\]|[.+^${}()|\\[\]]/g, piece => {
+    if (piece === '**/') return '(?:.*/)?'
+    if (piece === '**') return '.*'
+    if (piece === '*') return '[^/]*'
+    if (piece === '?') return '[^/]'
+    return piece.length > 1 ? piece : `\\${piece}`
+  })
+  try {
+    return new RegExp(`^${source}$`, 's')
+  } catch {
+    return undefined
+  }
 }

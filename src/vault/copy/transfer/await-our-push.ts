@@ -8,7 +8,7 @@ import { readPosition } from '../../history/position.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
 import { readServiceFile, serviceAlive } from '../../service-calls/service-file.ts'
-import { waitForVerdict } from './wait-for-verdict.ts'
+import { waitForVerdict } from './push-verdict.ts'
 
 const QUEUE_POLL_MS = 100
 const LANDED_POLL_MS = 1000

@@ -7,6 +7,7 @@ import { cutKelm } from '../../engine/output/scrub.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { goneOnVault, takenDownReason } from '../../projects/gone-on-vault.ts'
 import { markRemoteGone } from '../../projects/project-fields.ts'
+import { vaultReachable } from '../../projects/reachability.ts'
 import { whyGone } from '../../projects/why-gone.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import type { PushOutcome } from './push-outcome.ts'
@@ -14,6 +15,8 @@ import type { PushResult } from './push-with-merge.ts'
 import { saveFirstWords } from './save-first.ts'
 import { pushFailedAtWall } from './wall-refusal.ts'
 
+const RETRY_MS = 15_000
+const RETRY_MOST_MS = 600_000
 /** The cloud's keys begin like this, a sign-in's tokens do not. */
 const ACCESS_KEY = /^[a-z]{3}_/i
 
@@ -51,7 +54,7 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, push: P
 type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
 
 /** Who or what refused a push that trying again would not bring through. */
-export async function pushRefusal(root: string, push: PushRun): Promise<Refusal | undefined> {
+async function pushRefusal(root: string, push: PushRun): Promise<Refusal | undefined> {
   const refusal = refusedByRules(push) ?? (await refusedByCloud(root, push))
   if (refusal || !push.mayNotPush) return refusal
   const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
@@ -85,4 +88,28 @@ async function refusedByCloud(root: string, push: PushRun): Promise<Refusal | un
   if (!maybeGone || !(await goneOnVault(root))) return undefined
   markRemoteGone(root)
   return { outcome: 'gone', code: REMOTE_GONE, error: await whyGone(root), detail: push.out.slice(-600) }
+}
+
+/** The status words of a save made here whose push did not go through. */
+export async function pushFailDetail(root: string, push: PushResult): Promise<string> {
+  const said = push.out.replace(/\s+/g, ' ').trim()
+  if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
+  if (said === '') return 'saved here, the upload did not go through'
+  const refusal = push.parentStays ?? (await pushRefusal(root, push))?.error
+  if (refusal) return refusedWords(refusal)
+  if (push.vaultBusy) return 'saved here; the vault could not take it just now, and it goes up on the next try'
+  const wall = await pushFailedAtWall(root, push)
+  if (wall) return refusedWords(wall)
+  if (push.connectionLost) return 'saved here, uploads when the vault is reachable'
+  return refusedWords(said.replace(/\[Error\] /gi, '').slice(0, 200))
+}
+
+function refusedWords(why: string): string {
+  return `saved here, but the upload was refused: ${why}`
+}
+
+/** How long to wait before the next push is tried, or null when trying again is no use. */
+export function pushRetryAfter(tries: number, conflicted: boolean, refused: boolean): number | null {
+  if (conflicted || refused) return null
+  return Math.min(RETRY_MS * 2 ** (Math.max(1, tries) - 1), RETRY_MOST_MS)
 }

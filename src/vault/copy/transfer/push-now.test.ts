@@ -16,8 +16,8 @@ import { syncNow } from '../moves/pull.ts'
 import { pendingRevision } from './accepted-push.ts'
 import { awaitOurPush } from './await-our-push.ts'
 import { pushNow } from './push-now.ts'
+import { waitForVerdict } from './push-verdict.ts'
 import { syncOnce } from './sync-once.ts'
-import { waitForVerdict } from './wait-for-verdict.ts'
 
 const cloud = await startCloud()
 let ann: SharedCopy

@@ -9,7 +9,7 @@ import { NOTHING_MARKER } from '../../rules/always-left-out.ts'
 import { saveNow } from '../cycle/asked-saves.ts'
 import { fileAt } from '../files/file-at.ts'
 import { writePick } from '../saving/staging-file.ts'
-import { restoreAsSave } from './restore-save.ts'
+import { restoreAsSave } from './restore-as-save.ts'
 import { restoreVersion } from './restore-version.ts'
 import { takePart } from './take-part.ts'
 
