@@ -1,15 +1,15 @@
 import type { Route } from '../http/routes.ts'
 import { account } from './account.ts'
+import { accountNames } from './account-names.ts'
 import { addresses } from './addresses.ts'
 import { appPage } from './app-page.ts'
 import { board } from './board.ts'
 import { branches } from './branches.ts'
-import { census } from './census.ts'
 import { claims } from './claims.ts'
 import { cleanups } from './cleanups.ts'
 import { clientFloor } from './client-floor.ts'
+import { deleting } from './deleting.ts'
 import { interfaces } from './interfaces.ts'
-import { people } from './people.ts'
 import { placement } from './placement.ts'
 import { projectAccess } from './project-access.ts'
 import { projectList } from './project-list.ts'
@@ -39,7 +39,7 @@ export const ROUTES: Route[] = [
   ...signIn,
   ...signInPage,
   ...account,
-  ...people,
+  ...accountNames,
   ...projectAccess,
   ...projectList,
   ...placement,
@@ -50,6 +50,7 @@ export const ROUTES: Route[] = [
   // hub
   ...tokenMinting,
   ...usage,
+  ...deleting,
   // share site
   ...addresses,
   ...sharePage,
@@ -61,7 +62,6 @@ export const ROUTES: Route[] = [
   ...saves,
   ...sizes,
   ...tags,
-  ...census,
   ...claims,
   ...runs,
   ...cleanups,

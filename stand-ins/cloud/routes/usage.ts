@@ -1,17 +1,16 @@
-import { type Cloud, now } from '../cloud-context.ts'
-import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
-import { byAccountToken, type Route } from '../http/routes.ts'
+import type { Cloud } from '../cloud-context.ts'
+import { type Answer, type Ask, ok } from '../http/answer.ts'
+import { byAccountToken, open, type Route } from '../http/routes.ts'
 import type { Account } from '../state/accounts.ts'
-import { accessOf, markDeleted, markRestored, type Project, projectById, projectsOf } from '../state/projects.ts'
+import { projectsOf } from '../state/projects.ts'
 import { sizeOfMain } from './project-list.ts'
 
 export const usage: Route[] = [
   byAccountToken('GET', '/usage/mine', readUsage),
-  byAccountToken('POST', '/usage/forget', forget),
-  byAccountToken('POST', '/usage/restore', restore),
+  // The search service counts its own use, which nobody reads here.
+  open('api', 'POST', '/api/usage', (_, ask) => ok({ usageAccepted: typeof ask.body.usage === 'string' })),
 ]
 
-const RESTORABLE_MS = 30 * 24 * 60 * 60 * 1000
 const GIB = 1024 ** 3
 
 /** What the account has and may do. The facts that tests set stand over those counted here. */
@@ -30,42 +29,4 @@ function readUsage(cloud: Cloud, _ask: Ask, account: Account): Answer {
     push: allow ? { allow } : { allow, reason: account.pushRefused },
     ...account.usage,
   })
-}
-
-/** Deletes a project's cloud copy. Its history is kept until the restore window closes. */
-function forget(cloud: Cloud, ask: Ask, account: Account): Answer {
-  const found = ownedProject(cloud, ask, account)
-  if (!found.ok) return found.answer
-  const { project } = found
-  if (project.deletedAt !== null) return refuse(404, 'not_found', 'this project was deleted already')
-  if (text(ask.body.confirm).toLowerCase() !== project.address) {
-    return refuse(400, 'not_confirmed', "the deletion is confirmed with the project's address")
-  }
-  const until = cloud.switches.deletedForGood ? null : now(cloud) + RESTORABLE_MS
-  markDeleted(cloud.state, project.id, now(cloud), until)
-  cloud.bells.review()
-  return ok(until === null ? {} : { restore_until: Math.floor(until / 1000) })
-}
-
-function restore(cloud: Cloud, ask: Ask, account: Account): Answer {
-  const found = ownedProject(cloud, ask, account)
-  if (!found.ok) return found.answer
-  const { id, deletedAt, restoreUntil } = found.project
-  if (deletedAt !== null && (restoreUntil === null || restoreUntil < now(cloud))) {
-    return refuse(410, 'restore_closed', 'the time to restore this project has passed')
-  }
-  markRestored(cloud.state, id)
-  return ok()
-}
-
-function ownedProject(
-  cloud: Cloud,
-  ask: Ask,
-  account: Account,
-): { ok: true; project: Project } | { ok: false; answer: Answer } {
-  const project = projectById(cloud.state, text(ask.body.repository).toLowerCase())
-  const access = project && accessOf(cloud.state, project, account)
-  if (!project || !access?.reads) return { ok: false, answer: refuse(404, 'not_found', 'no such project') }
-  if (access.owns) return { ok: true, project }
-  return { ok: false, answer: refuse(403, 'rung_too_low', 'only the owner of its team deletes and restores a project') }
 }

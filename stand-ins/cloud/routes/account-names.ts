@@ -3,7 +3,7 @@ import { type Answer, type Ask, ok, texts } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { accountById, isDeletedAccount } from '../state/accounts.ts'
 
-export const people: Route[] = [byAccount('site', 'POST', '/api/accounts/resolve', resolve)]
+export const accountNames: Route[] = [byAccount('site', 'POST', '/api/accounts/resolve', resolve)]
 
 /** Who the people behind account ids are. */
 function resolve(cloud: Cloud, ask: Ask): Answer {
