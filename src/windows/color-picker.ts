@@ -5,7 +5,7 @@ import {
   openScreenColours,
   type ScreenColours,
 } from '../hdr-capture/screen-colours.ts'
-import { CAPTURE, PICKED, pickerPage } from './picker-page.ts'
+import { CAPTURE, PICKED, pickerPage } from './color-picker-page.ts'
 
 const LOOK_MS = 16
 

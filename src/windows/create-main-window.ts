@@ -13,11 +13,10 @@ import { connectingPage } from './connecting-page.ts'
 import { forceForeground } from './force-foreground.ts'
 import { mainWindow, maximisedChanged, setMainWindow } from './main-window.ts'
 import { mainWindowKeys } from './main-window-keys.ts'
-import { pageLeft } from './page-left.ts'
 import { type PageLoading, pageLoading } from './page-loading.ts'
 import { isQuitting } from './quitting.ts'
 import { summonFromOutside } from './summons.ts'
-import { windowChanged } from './window-changed.ts'
+import { pageLeft, windowChanged } from './window-events.ts'
 import { dropHandleFile, SUMMON_MESSAGE, writeHandleFile } from './window-handle-file.ts'
 
 const SETTLED_MS = 800

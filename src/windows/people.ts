@@ -3,7 +3,7 @@ import type { Windows } from '../channels/register.ts'
 import type { Caller, Desktop, Window } from '../desktop/desktop.ts'
 import { boxInTurn } from './box-turns.ts'
 import { mainWindow } from './main-window.ts'
-import { pageLeft } from './page-left.ts'
+import { pageLeft } from './window-events.ts'
 
 /** What the channels need of the windows: who sits before each, and how its page is told something. */
 export function windowsOf(desktop: Desktop): Windows {

@@ -6,7 +6,7 @@ import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from
 import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
 import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from '../hdr-capture/encoder.ts'
 import type { Bgra } from '../hdr-capture/screen-duplication.ts'
-import { CANCELLED, REGION, snipPage } from './snip-page.ts'
+import { CANCELLED, REGION, snipPage } from './part-of-screen-page.ts'
 
 const RAW_QUALITY = 92
 const PLATFORM_QUALITY = 85
