@@ -11,8 +11,8 @@ import {
 } from '../agents/agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
+import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { isHarnessId } from '../plovertack/harness-traits.ts'
-import type { HookAnswer } from '../plovertack/hook-answer.ts'
 import {
   familyOf,
   hasEndedQuietly,

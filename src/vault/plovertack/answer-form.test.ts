@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { shape } from './hook-answer.ts'
+import { shape } from './answer-form.ts'
 import { parseEvent } from './hook-event.ts'
 
 const NEWS = { context: ' news ' }
