@@ -26,13 +26,16 @@ type BrowserSettings = {
 /** One page as the browser has it; without a window nobody can see it. */
 export type Target = { id: string; session: Session; window?: Promise<SeenWindow> }
 
+/** Wider than any title bar. */
+const BLANK = ' '.repeat(1000)
 /**
  * Each new page starts at an address of its own, by which it is known, and has nothing on it. Until it has a title, the
- * window's title bar shows that address up to the question mark.
+ * title bar of the browser's first window shows "_" and the address up to the question mark: both of its ends are blank
+ * there, and the rest has no room.
  */
-const START = 'data:text/html,<?desktop-'
+const START = `data:${BLANK}text/html;${BLANK}_?desktop-`
 const startOf = (name: string | number, title: string, colourScheme: string, background = ''): string =>
-  `${START}${name}${encodeURIComponent(`><title>${title}</title><meta name=color-scheme content="${colourScheme}"><body bgcolor="${background}">`)}`
+  `${START}${name},${encodeURIComponent(`<title>${title}</title><meta name=color-scheme content="${colourScheme}"><body bgcolor="${background}">`)}`
 export const isStart = (address: string): boolean => address.startsWith(START)
 
 /** For the first moments of its life the browser opens no page without a window. */
