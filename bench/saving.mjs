@@ -167,7 +167,7 @@ function seeded(seed) {
 const SAVING = `
   export { diff3Merge } from './src/vault/rules/three-way-merge.ts'
   export { ignoreTest } from './src/vault/rules/never-share-rules.ts'
-  import { saveNow } from './src/vault/copy/cycle/asked-saves.ts'
+  import { saveNow } from './src/vault/copy/saves/asked-saves.ts'
   import { startVault } from './src/vault/start.ts'
   const project = process.argv[1] === import.meta.filename && process.argv[2]
   if (project) {

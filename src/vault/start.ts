@@ -1,6 +1,6 @@
 import { AROUND_ENGINE_RUNS } from './around-engine-runs.ts'
-import { pushOwed } from './copy/cycle/cycle-events.ts'
-import { stopQuietTimes } from './copy/cycle/quiet-time.ts'
+import { pushOwed } from './copy/saves/cycle-events.ts'
+import { stopQuietTimes } from './copy/saves/quiet-time.ts'
 import { clearRefusedClone } from './downloads/partial-downloads.ts'
 import { setAroundRuns } from './engine/around-runs.ts'
 import { joinFromAbove } from './engine/from-above.ts'

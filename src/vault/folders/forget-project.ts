@@ -1,4 +1,4 @@
-import { forgetQuietTime } from '../copy/cycle/quiet-time.ts'
+import { forgetQuietTime } from '../copy/saves/quiet-time.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
 import { forgetHistoryCache } from '../history/history-cache.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { quietTimeNow } from '../copy/cycle/quiet-time.ts'
+import { quietTimeNow } from '../copy/saves/quiet-time.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { isFollowed } from '../watching/follow-tick.ts'

@@ -1,4 +1,4 @@
-import { setQuietTime } from '../copy/cycle/quiet-time.ts'
+import { setQuietTime } from '../copy/saves/quiet-time.ts'
 import { type FieldSet, IDLE_CEIL_MS, IDLE_FLOOR_MS, NO_PROJECT } from '../projects/project-fields.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { watchAs } from '../watching/folder-watch.ts'

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
-import { saveNow } from '../copy/cycle/asked-saves.ts'
+import { saveNow } from '../copy/saves/asked-saves.ts'
 import { startReading } from '../start-reading.ts'
 import { renewNeverShare } from './never-share-of-save.ts'
 import { setViewRules } from './view-rules-file.ts'

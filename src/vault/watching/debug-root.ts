@@ -1,4 +1,4 @@
-import { quietTimeNow } from '../copy/cycle/quiet-time.ts'
+import { quietTimeNow } from '../copy/saves/quiet-time.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
 import { runtime } from '../turns/runtime.ts'
 import { isFollowed } from './follow-tick.ts'

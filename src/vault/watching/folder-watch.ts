@@ -1,8 +1,8 @@
 import { type BigIntStats, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
-import { scheduleCycle } from '../copy/cycle/automatic-saves.ts'
-import { saveChangesWhileAway } from '../copy/cycle/changes-while-away.ts'
+import { scheduleCycle } from '../copy/saves/automatic-saves.ts'
+import { saveChangesWhileAway } from '../copy/saves/changes-while-away.ts'
 import {
   changesAreHeard,
   IDLE_CEIL_MS,
@@ -12,7 +12,7 @@ import {
   persistedIdleFor,
   setQuietTime,
   stopQuietTimer,
-} from '../copy/cycle/quiet-time.ts'
+} from '../copy/saves/quiet-time.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { runtimeOf } from '../turns/runtime.ts'

@@ -16,7 +16,7 @@ import { changeProject, isPublished, projectOf, projectsNow } from '../../projec
 import { briefly, unreachedRefusal } from '../../projects/reachability.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { pastLeftStaged } from '../saving/left-staged.ts'
+import { pastLeftStaged } from '../commit/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
 import { switchSize } from './move-weight.ts'

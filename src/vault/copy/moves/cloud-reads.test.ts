@@ -6,7 +6,7 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { startVault } from '../../start.ts'
-import { saveNow } from '../cycle/asked-saves.ts'
+import { saveNow } from '../saves/asked-saves.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { commitFilesAt, fileAtRev } from './cloud-reads.ts'
 

@@ -14,6 +14,7 @@ import { type ChangedFile, projectStatusQuiet } from '../../history/project-stat
 import { parseHistoryJson } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { commitVersion } from '../commit/commit.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { besidePath } from '../record/names-beside.ts'
@@ -24,7 +25,6 @@ import {
   type SettleFirstRecord,
   writeSettleFirst,
 } from '../record/settle-first-record.ts'
-import { commitVersion } from '../saving/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import type { PushOutcome } from '../transfer/push-outcome.ts'
 import { vaultDiff, vaultSaves } from './vault-saves.ts'

@@ -10,7 +10,7 @@ import { walkFiles } from '../../never-share/local-walk.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { ignoreTest } from '../../rules/never-share-rules.ts'
-import { type SaveResult, saveCycle } from '../cycle/asked-saves.ts'
+import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
 import { savedHashes } from '../view/saved-files.ts'
 
 /** `left` are the files that were shared until now. */

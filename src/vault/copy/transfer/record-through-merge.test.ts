@@ -3,9 +3,9 @@ import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { sharedProject } from '../../../../test/support/shared-project.ts'
 import { startVault } from '../../start.ts'
-import { saveNow } from '../cycle/asked-saves.ts'
 import { syncNow } from '../moves/pull.ts'
 import { type OtherVersion, readSuperposed, writeSuperposed } from '../record/superposition-record.ts'
+import { saveNow } from '../saves/asked-saves.ts'
 import { pushNow } from './push-now.ts'
 
 const cloud = await startCloud()

@@ -8,6 +8,8 @@ import { verbIndex } from '../../engine/verbs.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
+import { commitVersion } from '../commit/commit.ts'
+import { commitRefusal } from '../commit/commit-words.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { recordAt } from '../record/record-at.ts'
@@ -23,8 +25,6 @@ import {
   type SuperpositionRecord,
   writeSuperposed,
 } from '../record/superposition-record.ts'
-import { commitVersion } from '../saving/commit.ts'
-import { commitRefusal } from '../saving/commit-words.ts'
 
 /**
  * The copy's newest save before a run in which the engine may merge the superposition record as an ordinary file, and so

@@ -4,7 +4,7 @@ import { refreshVersionCount } from '../../history/version-count.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
-import { isStaging } from '../saving/staging-list.ts'
+import { isStaging } from '../commit/staging-list.ts'
 import { versionCycle } from './one-save.ts'
 import { armTimer, noteReadWhole } from './quiet-time.ts'
 

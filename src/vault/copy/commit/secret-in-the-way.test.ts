@@ -7,9 +7,9 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { startVault } from '../../start.ts'
-import { saveNow } from '../cycle/asked-saves.ts'
-import { catchUp } from '../cycle/catch-up.ts'
 import { syncNow } from '../moves/pull.ts'
+import { saveNow } from '../saves/asked-saves.ts'
+import { catchUp } from '../saves/catch-up.ts'
 import { pushNow } from '../transfer/push-now.ts'
 
 const cloud = await startCloud()

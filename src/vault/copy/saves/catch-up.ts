@@ -3,7 +3,7 @@ import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { secretInTheWay } from '../saving/secret-in-the-way.ts'
+import { secretInTheWay } from '../commit/secret-in-the-way.ts'
 import { saveNow } from './asked-saves.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */

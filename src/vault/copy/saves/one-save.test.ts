@@ -8,7 +8,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { changeProject } from '../../projects/projects-file.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
-import { writePick } from '../saving/staging-file.ts'
+import { writePick } from '../commit/staging-file.ts'
 import { saveNow } from './asked-saves.ts'
 import { scheduleCycle } from './automatic-saves.ts'
 import { saveChangesWhileAway } from './changes-while-away.ts'

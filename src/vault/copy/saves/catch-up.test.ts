@@ -7,10 +7,10 @@ import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { compileModule, runModule } from '../../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { restorePartialBackups } from '../commit/files-in-part.ts'
+import { goneBack } from '../commit/gone-back.ts'
+import { keepRewound, putBackRewound } from '../commit/rewound-files.ts'
 import { readSuperposed } from '../record/superposition-record.ts'
-import { restorePartialBackups } from '../saving/files-in-part.ts'
-import { goneBack } from '../saving/gone-back.ts'
-import { keepRewound, putBackRewound } from '../saving/rewound-files.ts'
 import { saveNow } from './asked-saves.ts'
 import { catchUp } from './catch-up.ts'
 
@@ -71,7 +71,7 @@ test('where a process is killed while the copy moves to the newest save, the nex
   writeFileSync(whole, 'g and more')
   writeFileSync(`${whole}.partial-sha256`, createHash('sha256').update('g').digest('hex'))
   const killed = compileModule(`
-    import { keepRewound } from './src/vault/copy/saving/rewound-files.ts'
+    import { keepRewound } from './src/vault/copy/commit/rewound-files.ts'
     await keepRewound(process.argv[2])
     process.kill(process.pid, 'SIGKILL')
   `)
