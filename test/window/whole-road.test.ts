@@ -39,7 +39,7 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
   await expect.poll(() => page.run('document.title')).toBe('birds.md – Marsh – Velloran')
   await expect.poll(() => marked(page, '.doc del')).toEqual(['stands'])
   expect(await marked(page, '.doc ins')).toEqual(['waits'])
-  await page.click('.file [title="cover.png"]')
+  await page.click('.file:has([title="cover.png"]) .thumb')
   await shows(page, '.two .pic img', 2)
 
   await page.press('Ctrl+s')
