@@ -6,7 +6,7 @@ import { statAt } from '../../src/base/stat-at.ts'
 import type { Unheld } from '../../src/vault/engine/output/unsavable.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import { calledHere } from '../../src/vault/folders/called-here.ts'
-import { SAVED_ELSEWHERE } from '../../src/vault/folders/import-root.ts'
+import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
 import { movedHere } from '../../src/vault/folders/moved-in-registry.ts'
 import {
   addFolder,

@@ -30,11 +30,11 @@ import { isWatched } from '../watching/watched.ts'
 import { addFolder } from './add-folder.ts'
 import { createProject } from './create-project.ts'
 import { relocateProject } from './move-project.ts'
-import { setIdleThreshold } from './own-saves.ts'
 import { getProjectsState } from './projects-state.ts'
 import { removeProject } from './remove-project.ts'
 import { renameProject } from './rename-project.ts'
 import { rootClash } from './root-clash.ts'
+import { setIdleThreshold } from './save-by-itself.ts'
 
 const ann = newPerson('Ann')
 

@@ -15,7 +15,7 @@ import { repoIdOf } from '../projects/repo-id.ts'
 import { isWatched } from '../watching/watched.ts'
 import { addFromLink } from './add-from-link.ts'
 import { deleteFolder } from './delete-folder.ts'
-import { installFromVault } from './install.ts'
+import { installFromVault } from './get-a-copy.ts'
 import { previewLink } from './preview-link.ts'
 
 // The engine's own floor would stop a small disk first.

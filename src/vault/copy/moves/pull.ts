@@ -30,11 +30,11 @@ import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/save-first.ts'
 import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
+import { takePart } from './get-part-of-save.ts'
 import { pullWeight } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
 import { pastAddedRules } from './past-added-rules.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
-import { takePart } from './take-part.ts'
 
 /** From how many waiting versions on a person is told of them. */
 export const SUPERPOSED_NOTICE = 1000

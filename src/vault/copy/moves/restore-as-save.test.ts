@@ -9,9 +9,9 @@ import { NOTHING_MARKER } from '../../rules/always-left-out.ts'
 import { writePick } from '../commit/staging-file.ts'
 import { fileAt } from '../files/file-at.ts'
 import { saveNow } from '../saves/asked-saves.ts'
+import { takePart } from './get-part-of-save.ts'
 import { restoreAsSave } from './restore-as-save.ts'
 import { restoreVersion } from './restore-version.ts'
-import { takePart } from './take-part.ts'
 
 vi.mock('../files/file-at.ts', { spy: true })
 

@@ -10,10 +10,10 @@ import { QUARN_DIR } from '../../rules/always-left-out.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import { saveTheseFiles } from '../saves/asked-saves.ts'
 import { pushNow } from '../transfer/push-now.ts'
+import { takePart } from './get-part-of-save.ts'
 import { inViewTest } from './in-view.ts'
 import { movingCopy } from './moving-copy.ts'
 import { RESTORE_OF_A_SAVE } from './restore-version.ts'
-import { takePart } from './take-part.ts'
 
 type SaveRestored =
   | {

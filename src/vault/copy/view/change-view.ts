@@ -3,7 +3,7 @@ import { cleanViewRules, explicitRule, rulePathsOf, viewMeaning } from '../../ru
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { narrowOrWiden } from './narrow-view.ts'
-import type { ViewChange } from './view-change.ts'
+import type { ViewChange } from './view-answer.ts'
 import { BOTH_WAYS_WORDS } from './view-dry-run.ts'
 import { intersectionRules, type ViewJudgement, viewChangeByKelm, viewChangeOf } from './view-judgement.ts'
 import { viewInTurn } from './view-turns.ts'

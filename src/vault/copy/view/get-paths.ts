@@ -20,7 +20,7 @@ import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { fileOnTheWay } from '../files/file-on-the-way.ts'
 import { changeViewNow } from './change-view.ts'
 import { pathKinds } from './saved-files.ts'
-import type { ViewChange, ViewRefused } from './view-change.ts'
+import type { ViewChange, ViewRefused } from './view-answer.ts'
 import { viewInTurn } from './view-turns.ts'
 
 type PathsGot =

@@ -8,7 +8,7 @@ import { explicitRule, literalViewPath, viewMeaning } from '../../rules/view-lin
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { recordNarrowed } from './narrowed-record.ts'
-import type { ViewChange, ViewRefused } from './view-change.ts'
+import type { ViewChange, ViewRefused } from './view-answer.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 import { stillWorking, widenView } from './widen-view.ts'
 

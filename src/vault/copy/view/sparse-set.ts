@@ -11,7 +11,7 @@ import {
 import { changeViewNow } from './change-view.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
 import { pathKinds } from './saved-files.ts'
-import type { ViewChange, ViewRefused } from './view-change.ts'
+import type { ViewChange, ViewRefused } from './view-answer.ts'
 import { viewInTurn } from './view-turns.ts'
 
 export type SparseOptions = {

@@ -31,7 +31,7 @@ import { enteringLinksWeight } from './entering-links.ts'
 import { sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
 import { clearNarrowed } from './narrowed-record.ts'
 import { diskHashes, savedHashes } from './saved-files.ts'
-import type { ViewChange, ViewRefused } from './view-change.ts'
+import type { ViewChange, ViewRefused } from './view-answer.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
 
 const SET_ASIDE_ROUNDS = 4

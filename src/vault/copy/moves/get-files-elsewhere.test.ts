@@ -5,7 +5,7 @@ import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { getFiles } from './get-files.ts'
+import { getFiles } from './get-files-elsewhere.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })

@@ -3,7 +3,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
-import { takePart } from './take-part.ts'
+import { takePart } from './get-part-of-save.ts'
 
 vi.mock('../files/file-at.ts', { spy: true })
 

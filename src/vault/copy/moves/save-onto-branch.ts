@@ -35,7 +35,7 @@ import { viewRulesFor } from '../../rules/view-lines.ts'
 import { commitVersion, stageTargets } from '../commit/commit.ts'
 import { savedHashes } from '../view/saved-files.ts'
 import { branchNamed } from './branch-named.ts'
-import { everyChange, pushToFiles } from './push-to-files.ts'
+import { everyChange, pushToFiles } from './files-for-branch.ts'
 import { restoreFile } from './restore-file.ts'
 
 const LEFT_BEHIND_MS = 24 * 60 * 60_000
