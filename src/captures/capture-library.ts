@@ -7,10 +7,10 @@ import { isStoredNow } from './blob-files.ts'
 import type { CaptureCaps } from './caps.ts'
 import { hasImage } from './captures.ts'
 import { closeVault, openVault } from './database.ts'
-import { type EvictionResult, runEviction } from './eviction.ts'
 import { initVaultKey } from './fetch-key.ts'
 import { forgetCachedKey } from './library-key.ts'
 import { vaultPaths } from './places.ts'
+import { type EvictionResult, runEviction } from './remove-old-captures.ts'
 
 const FIRST_PASS_MS = 30_000
 /** Nobody knows when the next attempt comes. */

@@ -13,10 +13,10 @@ import {
   updateCapture,
 } from '../captures/captures.ts'
 import { closeVault, openVault } from '../captures/database.ts'
-import { runEviction } from '../captures/eviction.ts'
 import { exportToDownloads } from '../captures/export-to-downloads.ts'
 import { importCaptureBackup, importImageFiles, type LookAtPicture } from '../captures/import-captures.ts'
 import { vaultPaths } from '../captures/places.ts'
+import { runEviction } from '../captures/remove-old-captures.ts'
 import { getStorageStats } from '../captures/storage-stats.ts'
 import { overCap, storeImage } from '../captures/store-image.ts'
 import type { captureLibraryChannels } from '../channels/capture-library.ts'

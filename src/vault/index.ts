@@ -301,13 +301,13 @@ export {
   projectTagMarks,
   refreshProjectTags,
 } from './tags/project-tag-reads.ts'
-export { setProjectTags, tagDefaults } from './tags/project-tags.ts'
 export { changeProjectPins, onPinsChanged, pinsChangeOf, projectPins } from './tags/save-pins.ts'
-export { projectSaveTags, savesNamed } from './tags/save-tags.ts'
 export { sendWaitingTags } from './tags/send-waiting-tags.ts'
 export { drainSaveTags, projectStickyTags } from './tags/sticky-tags.ts'
 export { projectTagColour } from './tags/tag-colours.ts'
+export { setProjectTags, tagDefaults } from './tags/tag-files.ts'
 export { expandTagTargets } from './tags/tag-paths.ts'
+export { projectSaveTags, savesNamed } from './tags/tag-saves.ts'
 export { boardOfProject, boardOfTeam } from './team/board-header.ts'
 export { boardConcerns, THREAD_PINS, threadEntryGone } from './team/board-records.ts'
 export { applyThreadRing } from './team/board-ring.ts'

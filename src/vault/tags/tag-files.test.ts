@@ -24,11 +24,11 @@ import {
   resetForTests,
   TAGS_FRESH_MS,
 } from './project-tag-reads.ts'
-import { setProjectTags } from './project-tags.ts'
 import { takeRefusedCalls } from './refused-calls.ts'
-import { projectSaveTags } from './save-tags.ts'
 import { sendWaitingTags } from './send-waiting-tags.ts'
 import { changeCopy, readCopy } from './tag-copy.ts'
+import { setProjectTags } from './tag-files.ts'
+import { projectSaveTags } from './tag-saves.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')

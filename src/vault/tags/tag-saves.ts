@@ -4,8 +4,8 @@ import { tagSession } from '../../install/detected-agent.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { saveAt } from '../history/save-at.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
-import { agentNow } from './project-tags.ts'
 import { setTags } from './set-tags.ts'
+import { agentNow } from './tag-files.ts'
 import { tagIO } from './tag-link.ts'
 
 /** How far back a save is found by the beginning of its id. */
