@@ -1,10 +1,10 @@
 // What `quarn` loads first. Commands that only read have a small program, which starts sooner than one with all commands.
 // Those that save are run by the background service, which has everything loaded; without one, a program does.
 import { join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { askService } from '../ask-service.ts'
 import { wordsAsked } from '../asked/words-asked.ts'
 import { COMMANDS, type ListedCommand } from '../command-list.ts'
+import { importProgram, loadProgram } from '../load-program.ts'
 
 /** The script that this is a part of, whichever program has loaded it. */
 process.argv[1] = join(__dirname, 'share-cli.js')
@@ -34,7 +34,7 @@ async function throughService(command: ListedCommand): Promise<void> {
 
 function runHere(command: ListedCommand | undefined): void {
   // It can also print the list of commands.
-  if (!command || command.reads) require(join(__dirname, 'reading.cjs'))
-  else if (command.quick) require(join(__dirname, 'saving.cjs'))
-  else void import(pathToFileURL(join(__dirname, 'everything.js')).href)
+  if (!command || command.reads) loadProgram(join(__dirname, 'reading.cjs'))
+  else if (command.quick) loadProgram(join(__dirname, 'saving.cjs'))
+  else importProgram(join(__dirname, 'everything.js'))
 }

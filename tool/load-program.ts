@@ -1,0 +1,68 @@
+import { createHash } from 'node:crypto'
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import * as modules from 'node:module'
+import { basename, dirname, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { cachedDataVersionTag } from 'node:v8'
+import { constants, Script } from 'node:vm'
+import { isRecent } from '../src/base/recent.ts'
+import { replaceFile } from '../src/base/replace-file.ts'
+import { vaultHost } from '../src/install/vault-host.ts'
+
+/**
+ * What the platform compiled of each program at its first start, behind a hash: to compile it takes longer than most commands
+ * do. Each version of the platform, started with other options or not, needs its own.
+ */
+const folder = () => join(vaultHost().userDataDir(), 'compiled')
+const HASH_BYTES = 32
+/** After this long all of it is made anew, as some is of versions that are gone. */
+const KEPT_MS = 30 * 86_400_000
+
+/** Runs a program that consists of one file of the older module form. */
+export function loadProgram(file: string): void {
+  const kept = join(folder(), `${basename(file)}-${cachedDataVersionTag()}`)
+  const source = readFileSync(file, 'utf8')
+  const cachedData = readCompiled(kept, source)
+  const importModuleDynamically = constants.USE_MAIN_CONTEXT_DEFAULT_LOADER
+  const script = new Script(modules.Module.wrap(source), { filename: file, cachedData, importModuleDynamically })
+  // At the end, as functions are compiled when they are first called.
+  if (!cachedData || script.cachedDataRejected) process.once('exit', () => keepCompiled(kept, source, script))
+  const module = { exports: {} }
+  script.runInThisContext()(module.exports, modules.createRequire(file), module, file, dirname(file))
+}
+
+/** Runs a program of modules. Newer platforms keep what they compile of those themselves, and older ones do not. */
+export function importProgram(file: string): void {
+  const platform: typeof modules & { enableCompileCache?(folder: string): void } = modules
+  platform.enableCompileCache?.(folder())
+  void import(pathToFileURL(file).href)
+}
+
+function readCompiled(kept: string, source: string): Buffer | undefined {
+  try {
+    const bytes = readFileSync(kept)
+    const compiled = bytes.subarray(HASH_BYTES)
+    return hashOf(source, compiled).equals(bytes.subarray(0, HASH_BYTES)) ? compiled : undefined
+  } catch {
+    return undefined
+  }
+}
+
+function keepCompiled(kept: string, source: string, script: Script): void {
+  try {
+    const compiled = script.createCachedData()
+    mkdirSync(dirname(kept), { recursive: true })
+    replaceFile(kept, Buffer.concat([hashOf(source, compiled), compiled]), { flush: false })
+    for (const name of readdirSync(folder())) {
+      const place = join(folder(), name)
+      if (!isRecent(statSync(place).mtimeMs, KEPT_MS)) rmSync(place, { recursive: true, force: true })
+    }
+  } catch {
+    // Without it the next start takes as long as this one.
+  }
+}
+
+/** The platform itself looks neither for another text of the same length nor for damage, and would run either. */
+function hashOf(source: string, compiled: Buffer): Buffer {
+  return createHash('sha256').update(source).update(compiled).digest()
+}
