@@ -132,7 +132,8 @@ async function commitHoldingKeys(
   message: string,
   options: CommitOptions,
 ): Promise<CommitRun> {
-  const held = await holdPrivateKeys(root, holdId)
+  // Asked at once for what the save itself needs to know next.
+  const [held] = await Promise.all([holdPrivateKeys(root, holdId), readPosition(root)])
   return held.ok ? commitStaged(root, message, options) : held
 }
 

@@ -7,7 +7,7 @@ import { saveAt } from '../../history/save-at.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { recordAt } from '../../projects/projects-file.ts'
 import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { underSaveLock } from '../../turns/save-lock.ts'
@@ -91,8 +91,8 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     takeAway(root, options.leaving)
     const toSave = { message: message.trim() || 'saved by you', namedPaths, leaving: options.leaving, yes: options.yes }
     const outcome = await versionCycleHeld(root, project, toSave).finally(() => putBackWhole(root))
-    // The cycle knows the number of its save; a push may have moved the copy on.
-    if (isPublished(root) || project.versionCount === undefined) await refreshVersionCount(root)
+    // The cycle knows the number of its save; the push that follows in some projects may have moved the copy on.
+    if (recordAt(root)?.autoPush || project.versionCount === undefined) await refreshVersionCount(root)
     const result = await resultOf(root, outcome, asked)
     return heldOut.length > 0 ? { ...result, heldOut } : result
   }
