@@ -13,9 +13,9 @@ const DONE = { ok: true } as const
 
 // Each acts on the path that the guard has judged: to the system, `..` behind a link leads elsewhere.
 
-export async function writeFile(person: Person, path: string, text: string | undefined): Promise<void> {
+export async function writeFile(person: Person, path: string, text: string | undefined, was?: string): Promise<void> {
   if (text === undefined) throw new Error("not saved: the editor's text did not arrive")
-  const saved = await writeChecked(path, text, guardDeps(person))
+  const saved = await writeChecked(path, text, guardDeps(person), was)
   if (!saved.ok) throw new Error(saved.error)
 }
 

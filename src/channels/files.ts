@@ -16,7 +16,8 @@ export const filesChannels = {
   readFileBase64: request('velloran:read-file-base64', [textOrEmpty]),
   statFile: request('velloran:stat-file', [textOrEmpty]),
   readFileRange: request('velloran:read-file-range', [textOrEmpty, number, number]),
-  writeFile: request('velloran:write-file', [person, textOrEmpty, textIfText]),
+  /** With a third text, only in the place of that one. */
+  writeFile: request('velloran:write-file', [person, textOrEmpty, textIfText, textIfText]),
   makeDir: request('velloran:make-dir', [person, textOrEmpty]),
   movePath: request('velloran:move-path', [person, textOrEmpty, textOrEmpty]),
   trashPath: request('velloran:trash-path', [person, textOrEmpty]),

@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import { chmod, rm, stat, writeFile } from 'node:fs/promises'
 import { posix, win32 } from 'node:path'
 import { fittedName } from '../base/fitted-name.ts'
@@ -9,12 +10,17 @@ import { type GuardDeps, whenAllowed } from './write-guard.ts'
 
 /**
  * Saves a text where the page asked for it, if the guard and the person allow it. It goes to the place that they were
- * shown: a link that is exchanged meanwhile leads nowhere.
+ * shown: a link that is exchanged meanwhile leads nowhere. With `was`, it only takes the place of that text.
  */
-export function writeChecked(path: string, text: string, deps: GuardDeps): Promise<{ ok: true } | Refused> {
+export function writeChecked(
+  path: string,
+  text: string,
+  deps: GuardDeps,
+  was?: string,
+): Promise<{ ok: true } | Refused> {
   const { env, links } = deps
   return whenAllowed([{ op: 'write', path }], deps, () =>
-    replaceKeepingMode(realOf(path, links, env.platform), text, env.platform),
+    replaceKeepingMode(realOf(path, links, env.platform), text, env.platform, was),
   )
 }
 
@@ -24,6 +30,7 @@ async function replaceKeepingMode(
   file: string,
   text: string,
   platform: NodeJS.Platform,
+  was: string | undefined,
 ): Promise<{ ok: true } | Refused> {
   const { basename, dirname, join } = platform === 'win32' ? win32 : posix
   // Two saves of one moment need two names.
@@ -38,6 +45,9 @@ async function replaceKeepingMode(
     await flushToDisk([beside])
     if (realOf(dirname(file), undefined, platform) !== dirname(file))
       throw new Error('its folder was exchanged meanwhile; save again')
+    // The disk took its time until now, in which another program may have written.
+    if (was !== undefined && readFileSync(file, 'utf8') !== was)
+      throw new Error('the file was changed meanwhile. Look at it once more')
     renameOver(beside, file)
     return { ok: true }
   } catch (error) {

@@ -174,6 +174,18 @@ test('a saved file keeps its rights and the links to it, and nothing is left bes
   expect(readdirSync(at('project'))).toEqual(['link', 'run.sh'])
 })
 
+test('a text that is to replace another one leaves what was typed since', async () => {
+  const { deps, at } = home()
+  writeFileSync(at('project/a.txt'), 'read')
+  const saved = writeChecked(at('project/a.txt'), 'new', deps, 'read')
+  // It waits for the disk by now.
+  writeFileSync(at('project/a.txt'), 'typed')
+  expect(await saved).toMatchObject({ ok: false, error: /changed meanwhile/ })
+  expect(readFileSync(at('project/a.txt'), 'utf8')).toBe('typed')
+  expect(await writeChecked(at('project/a.txt'), 'new', deps, 'typed')).toEqual({ ok: true })
+  expect(readdirSync(at('project'))).toEqual(['a.txt'])
+})
+
 test('a folder is not written over, and a file whose name is as long as can be is saved', async () => {
   const { deps, at } = home()
   expect(await writeChecked(at('project'), 'x', deps)).toEqual({ ok: false, error: 'not saved: that is not a file' })

@@ -2,7 +2,7 @@ import { computed, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
 import { type Merged, mergeTexts } from '../merge-texts.ts'
 import { onDisk } from '../paths.ts'
-import { action } from './action.ts'
+import { action, messageOf } from './action.ts'
 import { type Choice, settle, settling } from './clash.ts'
 import { contentOf, NOT_THERE, type Version } from './content.ts'
 import { project } from './place.ts'
@@ -131,11 +131,12 @@ function resultOf({ parts, yours }: Together): string {
 export const keepText = action(async (path: string) => {
   const both = read.peek()
   if (!both || left.peek().length > 0) return undefined
-  const place = onDisk(project.peek()!, path)
-  if ((await velloran.readFile(place)) !== both.onPath) {
-    return { ok: false, error: 'the file was changed meanwhile: look at it once more, then keep it' }
+  try {
+    await velloran.writeFile(onDisk(project.peek()!, path), resultOf(both), both.onPath)
+  } catch (error) {
+    // Another try at once would keep a text that nobody has seen.
+    return { ok: false, error: messageOf(error) }
   }
-  await velloran.writeFile(place, resultOf(both))
   // It stays in sight until it is the file.
   void settle(path, 'file').then(() => {
     if (together.peek() === path) together.value = undefined
