@@ -53,7 +53,7 @@ test('what is tried apart stays out of the main line until it is brought in, and
 
   await page.click('Bring 2 files into the main line')
   await page.click('Send it')
-  await page.sees('2 files of Only night came into the main line.')
+  await page.sees('1 file of Only night came into the main line. birds.md is in two versions.')
   await page.click("Keep Only night's")
   await page.sees('Everything is saved.')
   await isBirds('The heron sleeps.\n')

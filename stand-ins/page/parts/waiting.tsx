@@ -1,8 +1,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { type Project, velloran } from '../bridge.ts'
-import { nameOf } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
-import { versionsTold } from '../state/clash.ts'
+import { areInVersions, versionsTold } from '../state/clash.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { openProject } from '../state/open-project.ts'
 import { choose, go } from '../state/place.ts'
@@ -34,10 +33,10 @@ export function Waiting({ above }: { above: string }) {
   const waits: Wait[] = latest.flatMap(({ path, name }, at) => {
     const open = clashes?.[at]?.open ?? []
     if (open.length === 0) return []
-    const text =
-      open.length === 1
-        ? `${nameOf(open[0]!.path)} is in ${versionsTold(open)}`
-        : `${count(open.length, 'file')} are in ${versionsTold(open)}`
+    const text = areInVersions(
+      open.map(clash => clash.path),
+      versionsTold(open),
+    )
     const act = () => {
       openProject(path)
       choose(open[0]!.path)

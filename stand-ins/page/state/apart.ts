@@ -2,7 +2,8 @@ import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { count, sentence } from '../words.ts'
 import { action } from './action.ts'
-import { changed } from './changes.ts'
+import { changed, refreshChanges } from './changes.ts'
+import { areInVersions } from './clash.ts'
 import { tell } from './notice.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { refreshProject } from './open-project.ts'
@@ -120,7 +121,7 @@ export const tryApart = action(async (name: string) => {
 
 /** Brings all of the line into the main one, and goes there. */
 export const bringIn = action(async () => {
-  const [root, from, many] = [project.peek()!, line.peek(), apart.peek()?.files.length ?? 0]
+  const [root, from, files] = [project.peek()!, line.peek(), apart.peek()?.files ?? []]
   if (!current.peek()?.vaultAt) {
     const text = 'Lines come together in the cloud. Nobody else sees the project there until you let them in.'
     if (!(await sure(`Send ${current.peek()?.name} first?`, text, 'Send it'))) return undefined
@@ -133,8 +134,17 @@ export const bringIn = action(async () => {
   // Where nothing came of it, one goes on as before.
   if (!answer.ok && answer.code !== 'merge_conflict') await switchTo(root, from)
   else refreshProject()
-  const aside = answer.aside && sentence(answer.aside)
-  if (answer.ok) tell([`${count(many, 'file')} of ${from} came into the main line.`, aside].filter(Boolean).join(' '))
+  if (!answer.ok) return answer
+  // What is in two versions is in sight when it is told.
+  await refreshChanges()
+  const both = answer.superposed ?? []
+  const came = files.filter(({ path }) => !both.includes(path)).length
+  const news = [
+    ...(came > 0 || both.length === 0 ? [`${count(came, 'file')} of ${from} came into the main line.`] : []),
+    ...(both.length > 0 ? [`${areInVersions(both)}.`] : []),
+    ...(answer.aside ? [sentence(answer.aside)] : []),
+  ]
+  tell(news.join(' '))
   return answer
 })
 

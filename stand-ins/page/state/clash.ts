@@ -74,6 +74,10 @@ export function versionsTold(all: Clash[]): string {
   return all.length === 1 ? `${most} versions` : 'several versions'
 }
 
+/** "plan.txt is in two versions", "3 files are in several versions" */
+export const areInVersions = (paths: string[], versions = 'two versions'): string =>
+  paths.length === 1 ? `${nameOf(paths[0]!)} is in ${versions}` : `${count(paths.length, 'file')} are in ${versions}`
+
 /** How many files wait for a choice is read out as they come and go. */
 const waiting = computed(() => clashes.value.length)
 effect(() => {
