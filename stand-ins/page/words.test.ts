@@ -52,7 +52,7 @@ test.each([
 test.each([
   [{ author: 'Ana Ruiz <ana@example.org>' }, 'Ana Ruiz'],
   [{ author: 'Ana', by: 'agent', agentName: 'maple-viper-83a' } as const, "Ana's AI agent maple-viper"],
-  [{ author: 'Ana', by: 'agent', agent: 'action:sort' } as const, 'Ana'],
+  [{ author: 'Ana', by: 'agent', agent: 'action:sort' } as const, "Ana's action sort"],
 ])('a save that tells %j is by %s', (made, name) => {
   expect(makerOf(made)).toBe(name)
 })
@@ -61,8 +61,9 @@ test('a filter finds a name however either writes its letters', () => {
   expect([
     has('Re\u0301sume\u0301.pdf', ' r\u00e9sum'),
     has('R\u00c9SUM\u00c9.pdf', 're\u0301'),
+    has('Re\u0301sume\u0301.pdf', 'resume'),
     has('resume.pdf', 'r\u00e9'),
-  ]).toEqual([true, true, false])
+  ]).toEqual([true, true, true, false])
 })
 
 test('whoever travels is soon told times as the clocks there show them', () => {

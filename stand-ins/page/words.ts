@@ -2,11 +2,17 @@ import { computed } from '@preact/signals'
 import type { Save } from './bridge.ts'
 import { minute } from './state/minute.ts'
 
-/** Whether a name has these letters in it, be they large or small. Some systems store "é" as two signs, "e" and its mark. */
+/**
+ * Whether a name has these letters in it, be they large or small. Some systems store "é" as two signs, "e" and its mark, and
+ * whoever types "e" may mean either letter.
+ */
 export function has(name: string, letters: string): boolean {
   const plain = (text: string) => text.normalize().toLowerCase()
-  return plain(name).includes(plain(letters.trim()))
+  const [whole, sought] = [plain(name), plain(letters.trim())]
+  return whole.includes(sought) || withoutMarks(whole).includes(sought)
 }
+
+const withoutMarks = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '')
 
 /** "3 saves", "1 save", "12,408 files". */
 export function count(many: number, word: string): string {
@@ -92,10 +98,12 @@ export function nameIn(author: string | undefined): string {
 
 type Made = Partial<Pick<Save, 'author' | 'by' | 'agent' | 'agentName'>>
 
-/** "Ben", or of a save that an AI agent made "Ben's AI agent maple-viper". */
+/** "Ben", "Ben's AI agent maple-viper" or "Ben's action sort" */
 export function makerOf({ author, by, agent, agentName }: Made): string {
-  // What an action makes is told as an agent's, too.
-  return by === 'agent' && !agent?.startsWith('action:') ? agentOf(agentName, nameIn(author)) : nameIn(author)
+  const name = nameIn(author)
+  const action = agent?.split(/^action:/)[1]
+  if (action) return `${name}'s action ${action}`
+  return by === 'agent' ? agentOf(agentName, name) : name
 }
 
 /** What an AI agent calls itself says neither what nor whose it is; the mark at its end is that of its session. */

@@ -58,4 +58,6 @@ test('what somebody else sets off is shown with its script, and runs on this com
   await page.sees('it made a save')
   await page.click('What it said')
   await page.sees('staged count.txt')
+  await page.press('Escape')
+  await page.sees("Ann's action count")
 })
