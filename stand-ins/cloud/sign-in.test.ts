@@ -100,10 +100,9 @@ test('a password, and the second factor behind it, can be guessed ten times an h
 test('codes can be guessed ten times an hour, however many are sent', async () => {
   const { state } = await openCloud()
   const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
-  const right = (at: number, code = newCode(state, 'sign in', id, at + 1000)) =>
-    takeCode(state, 'sign in', id, code, at)
+  const right = (at: number, code = newCode(state, 'sign in', id, at)) => takeCode(state, 'sign in', id, code, at)
   for (let wrong = 0; wrong < 9; wrong++) {
-    newCode(state, 'sign in', id, 1000)
+    newCode(state, 'sign in', id, 0)
     expect(right(0, 'wrong')).toBe(false)
   }
   expect(right(0)).toBe(true)

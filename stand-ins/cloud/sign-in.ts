@@ -7,10 +7,6 @@ import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTick
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
 import { writeLetter } from './write-letter.ts'
 
-const MINUTE_MS = 60_000
-const LETTER_MS = 10 * MINUTE_MS
-const STEP_MS = 5 * MINUTE_MS
-const ADDRESS_MS = 24 * 60 * MINUTE_MS
 const TEN_WRONG = 'after ten wrong ones, none counts for an hour'
 
 /** Somebody showed who they are; with a second factor they show one thing more, together with the ticket. */
@@ -42,7 +38,7 @@ export function sendCode(cloud: Cloud, purpose: 'sign in' | 'new password', emai
 }
 
 function writeCode(cloud: Cloud, purpose: keyof typeof USES, { id, email }: Account): void {
-  const code = newCode(cloud.state, purpose, id, now(cloud) + LETTER_MS)
+  const code = newCode(cloud.state, purpose, id, now(cloud))
   writeLetter(cloud, email, `Your code is ${code}`, `${USES[purpose]}, type ${code} within ten minutes.`)
 }
 
@@ -108,7 +104,7 @@ export function resetPassword(cloud: Cloud, email: string, code: string, passwor
 
 /** What a browser takes back to the program that opened it; only that one has the word behind the challenge. */
 export function browserTicket(cloud: Cloud, account: Account, challenge: string): string {
-  return newTicket(cloud.state, 'browser', { account: account.id, fields: { challenge } }, now(cloud) + STEP_MS)
+  return newTicket(cloud.state, 'browser', { account: account.id, fields: { challenge } }, now(cloud))
 }
 
 export function byBrowser(cloud: Cloud, ticket: string, challenge: string): Shown {
@@ -121,7 +117,7 @@ export function byBrowser(cloud: Cloud, ticket: string, challenge: string): Show
 
 /** Has the person show that letters to this address reach them; then it is the account's. */
 export function verifyAddress(cloud: Cloud, account: Account, email: string): void {
-  const ticket = newTicket(cloud.state, 'address', { account: account.id, fields: { email } }, now(cloud) + ADDRESS_MS)
+  const ticket = newTicket(cloud.state, 'address', { account: account.id, fields: { email } }, now(cloud))
   const text = `Open this within a day, and ${email} is the address of your account:\n${cloud.origin}/address/${ticket}`
   writeLetter(cloud, email, 'Is this your address?', text)
 }
@@ -135,5 +131,5 @@ export function session(cloud: Cloud, { id, name, email, image, verified }: Acco
 function shown(cloud: Cloud, account: Account): Shown {
   if (!hasSecondFactor(cloud.state, account.id)) return { ok: true, account }
   const proof = { account: account.id, fields: {} }
-  return { ok: true, account, ticket: newTicket(cloud.state, 'second factor', proof, now(cloud) + STEP_MS) }
+  return { ok: true, account, ticket: newTicket(cloud.state, 'second factor', proof, now(cloud)) }
 }

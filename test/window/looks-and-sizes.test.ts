@@ -66,7 +66,7 @@ test('search', async () => {
 })
 
 test.each([
-  'Sending and people',
+  'Saving and sharing',
   'Files on this computer',
   'Never saved',
   'What runs by itself',

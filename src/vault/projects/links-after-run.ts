@@ -3,10 +3,11 @@ import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm } from '../engine/kelm.ts'
+import { looksLikeOption } from '../engine/like-an-option.ts'
 import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { linkedHere, looksLikeOption, type ProjectLink, projectLinks } from './links.ts'
+import { linkedHere, type ProjectLink, projectLinks } from './links.ts'
 
 /** After a sync or clone of a copy: notes its locked links and fills those that are no longer locked. */
 export async function linksAfterTransfer(root: string, output: string): Promise<void> {

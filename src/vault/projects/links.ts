@@ -7,6 +7,7 @@ import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addLink } from '../engine/add-link.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
+import { looksLikeOption } from '../engine/like-an-option.ts'
 import { LINK_LOCKED_FLAG } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -106,11 +107,6 @@ export async function removeProjectLink(root: string, folder: string): Promise<{
 /** A link's folder as the engine names it. */
 export function linkFolder(folder: string): string {
   return folder.trim().replaceAll('\\', '/').replace(SLASHES_AROUND, '')
-}
-
-/** Links are named by other people too: one that begins with a dash would reach the engine as an option. */
-export function looksLikeOption(text: string): boolean {
-  return text.startsWith('-')
 }
 
 /** The link records in the engine's JSON output, wherever they stand in it, with their names in one spelling. */

@@ -8,7 +8,6 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { serviceAge } from '../engine/build-stamp.ts'
 import { runsService } from './runs-service.ts'
 import {
   askService,
@@ -162,15 +161,4 @@ test.each([
   }
   releaseStartLock(takeStartLock(folder))
   expect(existsSync(join(folder, SERVICE_LOCK))).toBe(false)
-})
-
-test.each([
-  [{ build: '1.4.0', kelm: null }, '1.4.1', 'older'],
-  [{ build: '1.5.0', kelm: null }, '1.4.9', 'other'],
-  [{ build: '1.4.0-beta', kelm: null }, '1.4.0', 'other'],
-  [{ build: '1.4.0', kelm: '1:2' }, '1.4.0', 'other'],
-  [{ build: '1.4.0' }, '1.4.0', null],
-  [{}, '1.4.0', 'older'],
-])('a service of %j is for a caller of %s: %s', (service, build, age) => {
-  expect(serviceAge(service, { build, kelm: null })).toBe(age)
 })

@@ -1,7 +1,6 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { BellMessage } from '../cloud/notification-socket.ts'
-import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
 import { tellLiveChanged, tellTreeChanged } from '../engine/tree-changes.ts'
 import { serviceEvents } from '../service-calls/service-events.ts'
@@ -13,6 +12,7 @@ import { openDoorbells, startDoorbell, stopDoorbell } from '../watching/project-
 import { watchedAt, watches } from '../watching/watched.ts'
 import { holdAppTeamBells, releaseAppTeamBells } from './app-team-bells.ts'
 import { onCopyMoved } from './copy-moved.ts'
+import { engineStamp, serviceAge } from './service-age.ts'
 import { serviceStart } from './service-start.ts'
 
 const REDIAL_MS = 2000

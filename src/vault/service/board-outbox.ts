@@ -2,8 +2,8 @@ import { drainThreadSpool, pendingThreadCalls } from '../team/outbox.ts'
 import { boardDirOf } from '../team/team-board.ts'
 import { postsNotSent } from '../team/waiting-posts.ts'
 import { outboxFailed, outboxNews } from './outbox-news.ts'
+import { type Slowing, slowing } from './retry-posts-and-tags.ts'
 import type { RingNews } from './service-host.ts'
-import { type Slowing, slowing } from './slowing.ts'
 
 /** Every project of a team looks for its board's posts at the same moments; a post just handed over waits longer. */
 const LOOK_MS = 500

@@ -1,11 +1,11 @@
 import { basename, resolve } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { insideDesktop } from '../engine/environment-switches.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { askService, type FoundService, findService } from '../service-calls/service-file.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'
+import { engineStamp, serviceAge } from './service-age.ts'
 import { serviceStart } from './service-start.ts'
 
 type QueuedPush = { queued: true } | { queued: false; why: string }

@@ -1,4 +1,4 @@
-import { serviceAge } from '../engine/build-stamp.ts'
+import { serviceAge } from './service-age.ts'
 import type { ServiceHost } from './service-host.ts'
 
 /** An answer of a route: a JSON object, `ok` among its fields. */

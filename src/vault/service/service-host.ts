@@ -1,8 +1,8 @@
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
 import type { BellMessage } from '../cloud/notification-socket.ts'
-import type { BuildStamp } from '../engine/build-stamp.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import type { HookEvent } from '../plovertack/hook-event.ts'
+import type { BuildStamp } from './service-age.ts'
 
 /** One published project that the service hears. */
 export type ServiceProject = {

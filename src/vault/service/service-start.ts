@@ -10,7 +10,6 @@ import { installedQuarn } from '../../install/installed-quarn.ts'
 import { needsRunAsScript, scriptEnvironment } from '../../install/run-as-script.ts'
 import { startEnvironment } from '../../install/start-environment.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { engineStamp, serviceAge } from '../engine/build-stamp.ts'
 import { runsService } from '../service-calls/runs-service.ts'
 import {
   askService,
@@ -22,6 +21,7 @@ import {
 } from '../service-calls/service-file.ts'
 import { withoutCaller } from './call-environment.ts'
 import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './login-entry.ts'
+import { engineStamp, serviceAge } from './service-age.ts'
 
 const LOOK_MS = 250
 const START_MS = 15_000

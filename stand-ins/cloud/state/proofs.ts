@@ -3,23 +3,27 @@ import { sameToken } from '../../../src/base/same-token.ts'
 import type { CloudState } from './cloud-state.ts'
 
 /** What somebody shows once, soon after they got it: a code of a letter, or a word that one page hands to the next. */
-type Purpose = 'sign in' | 'new password' | 'new account' | 'second factor' | 'browser' | 'address'
+type CodePurpose = 'sign in' | 'new password' | 'new account'
+type TicketPurpose = keyof typeof TICKET_MS
 type Proof = { account: string; fields: Record<string, string> }
 
 const TRIES = 5
 /** Across all codes of an address: each new one would bring new tries. */
 const WRONG_AN_HOUR = 10
-const HOUR_MS = 3_600_000
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const CODE_MS = 10 * MINUTE_MS
+const TICKET_MS = { 'second factor': 5 * MINUTE_MS, browser: 5 * MINUTE_MS, address: 24 * HOUR_MS }
 
 /** Six digits for a person to type. A new code ends the one before. */
-export function newCode(state: CloudState, purpose: Purpose, account: string, until: number): string {
+export function newCode(state: CloudState, purpose: CodePurpose, account: string, now: number): string {
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  keep(state, `${purpose} ${account}`, code, { account, fields: {} }, until)
+  keep(state, `${purpose} ${account}`, code, { account, fields: {} }, now + CODE_MS)
   return code
 }
 
 /** Whether it is the code. A few wrong ones end it, and some more all codes of this hour. */
-export function takeCode(state: CloudState, purpose: Purpose, account: string, code: string, now: number): boolean {
+export function takeCode(state: CloudState, purpose: CodePurpose, account: string, code: string, now: number): boolean {
   const name = `${purpose} ${account}`
   const isRight = guessed(state, name, now, () => readProof(state, name, code.replace(/\s/g, ''), now) !== undefined)
   if (isRight) drop(state, name)
@@ -36,27 +40,27 @@ export function guessed(state: CloudState, name: string, now: number, isRight: (
   return false
 }
 
-export function newTicket(state: CloudState, purpose: Purpose, proof: Proof, until: number): string {
+export function newTicket(state: CloudState, purpose: TicketPurpose, proof: Proof, now: number): string {
   const ticket = randomBytes(32).toString('hex')
-  keep(state, `${purpose} ${hashOf(ticket)}`, ticket, proof, until)
+  keep(state, `${purpose} ${hashOf(ticket)}`, ticket, proof, now + TICKET_MS[purpose])
   return ticket
 }
 
 /** What a ticket stands for. It opens as often as there are tries, until `dropTicket`. */
-export function readTicket(state: CloudState, purpose: Purpose, ticket: string, now: number): Proof | undefined {
+export function readTicket(state: CloudState, purpose: TicketPurpose, ticket: string, now: number): Proof | undefined {
   const name = `${purpose} ${hashOf(ticket)}`
   const proof = readProof(state, name, ticket, now)
   if (proof) countTry(state, name)
   return proof
 }
 
-export function takeTicket(state: CloudState, purpose: Purpose, ticket: string, now: number): Proof | undefined {
+export function takeTicket(state: CloudState, purpose: TicketPurpose, ticket: string, now: number): Proof | undefined {
   const proof = readTicket(state, purpose, ticket, now)
   dropTicket(state, purpose, ticket)
   return proof
 }
 
-export function dropTicket(state: CloudState, purpose: Purpose, ticket: string): void {
+export function dropTicket(state: CloudState, purpose: TicketPurpose, ticket: string): void {
   drop(state, `${purpose} ${hashOf(ticket)}`)
 }
 

@@ -14,9 +14,9 @@ import {
   whatHappened,
   whose,
 } from '../state/clash.ts'
-import type { Version } from '../state/content.ts'
 import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
+import type { Version } from '../state/version-content.ts'
 import { capital, count } from '../words.ts'
 import { Compare } from './compare/compare.tsx'
 import { comparing } from './compare/compare-ways.tsx'

@@ -1,6 +1,6 @@
+import { sentence } from '../refusal-words.ts'
 import { current } from '../state/projects.ts'
 import { get, send, standing } from '../state/sending.ts'
-import { sentence } from '../words.ts'
 import { Note } from './note.tsx'
 
 /** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */

@@ -1,8 +1,8 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect } from 'preact/hooks'
+import { sentence } from '../refusal-words.ts'
 import type { Action } from '../state/action.ts'
 import { isAside, screen } from '../state/place.ts'
-import { sentence } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 type Given = { icon: IconName; bad?: boolean; children: ComponentChildren }

@@ -1,7 +1,7 @@
 import { keyName } from '../keys.ts'
-import { progress } from '../state/progress.ts'
 import { current } from '../state/projects.ts'
 import { get, incoming, send, standing } from '../state/sending.ts'
+import { progress } from '../state/sending-progress.ts'
 import { newest } from '../state/time.ts'
 import { authorsOf, count } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'

@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
+import { sentence } from '../refusal-words.ts'
 import { action } from '../state/action.ts'
 import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
-import { sentence } from '../words.ts'
 import { Refusal } from './note.tsx'
 import { Over } from './over.tsx'
 

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { isFilm, isPdf, isPicture, isProse } from '../paths.ts'
-import { beginningOf, isShownPdf, placeForLook, type Version } from '../state/content.ts'
 import { inTurn } from '../state/in-turn.ts'
+import { beginningOf, isShownPdf, placeForLook, type Version } from '../state/version-content.ts'
 import { Icon } from './icon.tsx'
 
 type Small = { src: string } | { film: string } | { text: string }

@@ -1,10 +1,10 @@
 import type { ComponentChildren } from 'preact'
+import { sentence } from '../refusal-words.ts'
 import { addFolder, getNewCopy } from '../state/add.ts'
 import { refreshChanges, unknown } from '../state/changes.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { save } from '../state/saving.ts'
-import { sentence } from '../words.ts'
 import { Note, Refusal, Unread } from './note.tsx'
 
 /** Why the project can't be saved, as Velloran found when it last tried by itself. */

@@ -7,8 +7,8 @@ import { LookSettings } from '../settings/look.tsx'
 import { NameAndPlace } from '../settings/name-and-place.tsx'
 import { NeverSaved } from '../settings/never-saved.tsx'
 import { Runs } from '../settings/runs.tsx'
+import { SavingAndSharing } from '../settings/saving-and-sharing.tsx'
 import { ScreenKeySettings } from '../settings/screen-keys.tsx'
-import { SendingAndPeople } from '../settings/sending-and-people.tsx'
 import { Updates } from '../settings/updates.tsx'
 import { You } from '../settings/you.tsx'
 import { useAnswer } from '../state/answer.ts'
@@ -20,7 +20,7 @@ import { RUNS, settingsPart } from '../state/settings-part.ts'
 type Part = [label: string, Shown: () => preact.VNode | null]
 
 const OF_PROJECT: Part[] = [
-  ['Sending and people', SendingAndPeople],
+  ['Saving and sharing', SavingAndSharing],
   ['Files on this computer', FilesHere],
   ['Never saved', NeverSaved],
   [RUNS, Runs],

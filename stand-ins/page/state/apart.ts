@@ -1,6 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
-import { count, sentence } from '../words.ts'
+import { sentence } from '../refusal-words.ts'
+import { count } from '../words.ts'
 import { action } from './action.ts'
 import { changed, refreshChanges } from './changes.ts'
 import { areInVersions } from './clash.ts'

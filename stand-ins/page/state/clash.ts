@@ -4,7 +4,6 @@ import { nameOf } from '../paths.ts'
 import { called, count, listed } from '../words.ts'
 import { action } from './action.ts'
 import { clashes, refreshChanges } from './changes.ts'
-import type { Version } from './content.ts'
 import { isMyWord } from './me.ts'
 import { sayAloud } from './notice.ts'
 import { oneByOne } from './one-by-one.ts'
@@ -13,6 +12,7 @@ import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { checkCloud } from './sending.ts'
 import { authors, newest, refreshTime, shown } from './time.ts'
+import type { Version } from './version-content.ts'
 
 /** The chosen file, where it is in two versions. */
 export const openClash = computed(() =>

@@ -2,9 +2,9 @@ import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
 import { changed } from './changes.ts'
-import type { Version } from './content.ts'
 import { project } from './place.ts'
 import { newest } from './time.ts'
+import type { Version } from './version-content.ts'
 import { changes } from './versions.ts'
 
 /** What was just given to another program, which takes a moment to show it. */

@@ -1,6 +1,7 @@
 import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { count, sentence } from '../words.ts'
+import { sentence } from '../refusal-words.ts'
+import { count } from '../words.ts'
 import { action } from './action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'

@@ -1,6 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
-import { authorsOf, count, sentence } from '../words.ts'
+import { sentence } from '../refusal-words.ts'
+import { authorsOf, count } from '../words.ts'
 import { action, messageOf } from './action.ts'
 import { refreshChanges } from './changes.ts'
 import { sayAloud, tell } from './notice.ts'

@@ -1,10 +1,10 @@
 import { type Save, velloran } from '../bridge.ts'
 import { asCounted, isNote } from '../paths.ts'
 import { nameIn } from '../words.ts'
-import type { Version } from './content.ts'
 import { isMe } from './me.ts'
 import { project } from './place.ts'
 import { newest } from './time.ts'
+import type { Version } from './version-content.ts'
 
 /** A file that a save changed, or that was changed since the last one. */
 export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string }

@@ -4,8 +4,8 @@ import { type Merged, mergeTexts } from '../merge-texts.ts'
 import { onDisk } from '../paths.ts'
 import { action, messageOf } from './action.ts'
 import { type Choice, settle, settling } from './clash.ts'
-import { contentOf, NOT_THERE, type Version } from './content.ts'
 import { project } from './place.ts'
+import { contentOf, NOT_THERE, type Version } from './version-content.ts'
 
 /** The file in two versions that is shown with both changes in one text. */
 export const together = signal<string | undefined>()

@@ -2,10 +2,10 @@ import { resolve } from 'node:path'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { hasFailed } from '../../engine/kelm-result.ts'
+import { branchNameRefusal } from '../../engine/like-an-option.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
-import { branchNameRefusal } from './branch-name.ts'
 
 export async function createBranch(
   root: string,

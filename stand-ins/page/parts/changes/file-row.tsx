@@ -1,8 +1,8 @@
 import type { ComponentChildren } from 'preact'
 import { folderOf, nameOf, onDisk } from '../../paths.ts'
-import type { Version } from '../../state/content.ts'
 import { besideTold } from '../../state/past-clashes.ts'
 import { choose, file, project } from '../../state/place.ts'
+import type { Version } from '../../state/version-content.ts'
 import { Thumb } from '../thumb.tsx'
 
 type Given = {

@@ -1,4 +1,4 @@
-import type { Version } from '../../state/content.ts'
+import type { Version } from '../../state/version-content.ts'
 
 /** One of two versions, and how it is told from the other: "Save 209", "3 Dec, Ben". */
 export type Side = { of: Version; title: string; about: string }

@@ -1,10 +1,11 @@
 import { useEffect, useRef } from 'preact/hooks'
 import { type Entry, velloran } from '../../bridge.ts'
+import { sentence } from '../../refusal-words.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { isMe } from '../../state/me.ts'
 import { project } from '../../state/place.ts'
 import { talks, targetOf, unsent } from '../../state/talk.ts'
-import { agentOf, capital, sentence, when } from '../../words.ts'
+import { agentOf, capital, when } from '../../words.ts'
 import { LongText } from '../compare/long-text.tsx'
 import { Empty, Note, Unread } from '../note.tsx'
 

@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs'
 import { compareVersions } from '../cloud/client-floor.ts'
 import { clientVersion } from '../cloud/client-identity.ts'
-import { kelmBinaryPath } from './find-kelm.ts'
+import { kelmBinaryPath } from '../engine/find-kelm.ts'
 
 /** By which a caller and a running service tell whether they are of the same build. */
 export type BuildStamp = { build: string; kelm: string | null }

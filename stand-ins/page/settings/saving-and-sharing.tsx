@@ -1,17 +1,18 @@
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
+import { sentence } from '../refusal-words.ts'
 import { action } from '../state/action.ts'
 import { project } from '../state/place.ts'
 import { current, take } from '../state/projects.ts'
 import { send } from '../state/sending.ts'
-import { sentence, when } from '../words.ts'
+import { when } from '../words.ts'
 import { LeaveCloud } from './leave-cloud.tsx'
 import { Option, Switch } from './option.tsx'
 import { People } from './people.tsx'
 import { SaveByItself } from './save-by-itself.tsx'
 
 /** Saving and sending, who can open the project, and leaving the cloud. */
-export function SendingAndPeople() {
+export function SavingAndSharing() {
   const at = current.value
   if (!at) return null
   const isSent = at.vaultAt !== undefined

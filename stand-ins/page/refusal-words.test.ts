@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { sentence } from './refusal-words.ts'
+
+test.each([
+  ['sign in first (`quarn auth login`)', 'Sign in first.'],
+  ['overlaps a folder that is already a project', 'That folder lies in a project, or holds one.'],
+  ['push it first (`quarn push`), or force', 'Send it first.'],
+  ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
+  ['wait a moment. Or force to discard it.', 'Wait a moment.'],
+  ['the vault could not take this push just now', 'The cloud could not take anything just now.'],
+  ['they go up with the next push once it is back', 'They go up the next time you send once it is back.'],
+  ['the sign-in this push was asked with has ended', 'The sign-in that was to send this has ended.'],
+  ['saved here, not pushed yet: the push failed', 'Saved here, not sent yet: sending failed.'],
+  ['push.txt and a-push are kept', 'push.txt and a-push are kept.'],
+  ['that waits (or push it as yourself with `quarn push --wait`)', 'That waits.'],
+  ['fix them first (or say yes to keep them: quarn resolve ... --yes)', 'Fix them first.'],
+  [
+    'nothing was saved: if you meant it, say yes (`quarn commit --yes`); if not, `quarn restore <path>` puts it back.',
+    'Nothing was saved: if you meant it, say yes.',
+  ],
+  ['the vault cannot be reached right now (ECONNREFUSED)', 'The cloud cannot be reached right now.'],
+  ['the vault cannot be reached right now (UND_ERR_SOCKET)', 'The cloud cannot be reached right now.'],
+  ['could not save: ENOSPC: no space left on device, write', 'Could not save: the disk is full: make room there.'],
+  ['a merge waits here. Finish it with `quarn resolve <project> mine` first', 'A merge waits here.'],
+  ['a.txt is in superposition, with a copy beside it', 'a.txt is in two versions, with a copy beside it.'],
+  ['a version\'s name cannot begin with "-": -x', 'A line\'s name cannot begin with "-": -x.'],
+  ['pushing main: the vault does not answer', 'The cloud does not answer.'],
+  ['no disk is here (yet)', 'No disk is here (yet)'],
+])('%s: in the window, without the terminal’s commands', (told, shown) => {
+  expect(sentence(told)).toBe(shown)
+})

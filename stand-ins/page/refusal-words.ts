@@ -1,0 +1,36 @@
+/** The word alone, and not in a file's name. */
+const word = (text: string) => new RegExp(`(?<![\\w./\\\\-])${text}(?![\\w/\\\\-]|\\.\\w)`, 'g')
+
+/** What stands in Velloran's own sentences for terminals and logs. Here saves are sent, and the vault is called the cloud. */
+const PLAINLY: [RegExp, string][] = [
+  [/^overlaps a folder that is already a project$/, 'that folder lies in a project, or holds one'],
+  [/ \([^()]*\bquarn [^)]*\)/g, ''],
+  [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
+  [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
+  [/\bno space left on (?:device|this disk)\b/g, 'the disk is full: make room there'],
+  [/\b([Tt])he vault\b/g, '$1he cloud'],
+  [/\bin superposition\b/g, 'in two versions'],
+  [/^(pushing|switching to|returning to) [^:]+: /, ''],
+  [/\bbranch\b/g, 'line'],
+  [/\bversion('s name| called)\b/g, 'line$1'],
+  // The window has no way to throw unsaved work away.
+  [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
+  [/\buninstall your local copy\b/g, 'remove the copy on this computer'],
+  [/\btake this push\b/g, 'take anything'],
+  [/\bthis push was asked with\b/g, 'that was to send this'],
+  [/\bwith the next push\b/g, 'the next time you send'],
+  [/\b(?:the )?push failed\b/g, 'sending failed'],
+  [word('push'), 'send'],
+  [word('Push'), 'Send'],
+  [word('pushed'), 'sent'],
+]
+
+/** What a sentence of Velloran's own looks like at the beginning of a line. */
+export function sentence(words: string): string {
+  const plain = PLAINLY.reduce((text, [said, instead]) => text.replace(said, instead), words)
+  const [first = '', ...more] = plain.split(/(?=[:;] )|(?<=\.)(?= [A-Z])/)
+  const text = [first, ...more.filter(clause => !clause.includes('`quarn '))].join('').trim()
+  // A file keeps its name.
+  const told = /^\S*[./\\]\S/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
+  return /[.!?…)]$/.test(told) ? told : `${told}.`
+}
