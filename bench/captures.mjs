@@ -31,7 +31,7 @@ const READING = `
   import { getCaptureDateMarkers, insertCapture, paginateCaptures } from './src/captures/captures.ts'
   import { getDb, openVault } from './src/captures/database.ts'
   import { holdKey } from './src/captures/library-key.ts'
-  import { setVaultDirForTests } from './src/captures/places.ts'
+  import { setVaultDirForTests } from './src/captures/library-folder.ts'
   console.log = () => {}
   setVaultDirForTests(process.argv[2])
   holdKey(Buffer.alloc(32, 1))

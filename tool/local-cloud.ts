@@ -11,11 +11,11 @@ import {
   joinedFile,
   LOCAL_CLOUD,
   localCloudFolder,
-} from '../src/install/local-cloud.ts'
+} from '../src/install/local-cloud-address.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
 import { fetchFromCloud } from '../src/vault/cloud/fetch-from-cloud.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
-import { privateDir, writePrivate } from '../src/vault/cloud/private-files.ts'
+import { privateDir, writePrivate } from '../src/vault/cloud/owner-only-files.ts'
 
 const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
 const LOOK_MS = 2000

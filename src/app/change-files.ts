@@ -6,7 +6,7 @@ import { lstatAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
 import { writeChecked } from '../guards/write-checked.ts'
 import { whenAllowed } from '../guards/write-guard.ts'
-import { guardDeps } from './guarded-ops.ts'
+import { guardDeps } from './ask-before-changing.ts'
 
 type Done = Promise<{ ok: true } | Refused>
 const DONE = { ok: true } as const

@@ -2,7 +2,7 @@ import { eventList } from '../base/event-list.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Shortcuts } from '../desktop/desktop.ts'
 import type { Capture } from '../hdr-capture/capture-full-screen.ts'
-import { readAdvancedShortcutStatus } from './advanced-shortcuts.ts'
+import { readAdvancedShortcutStatus } from './command-shortcuts.ts'
 import { appSettings, type CaptureVerb } from './settings.ts'
 import { isSummonTheAgents } from './summon-shortcut.ts'
 

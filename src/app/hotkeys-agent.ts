@@ -7,7 +7,7 @@ import { powerShell, powerShellText } from '../base/power-shell.ts'
 import { systemProgram } from '../base/system-program.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/identity.ts'
-import { isEnabled, readAdvancedShortcuts } from './advanced-shortcuts.ts'
+import { isEnabled, readAdvancedShortcuts } from './command-shortcuts.ts'
 import { startProgram } from './start-program.ts'
 
 const AT_LOGIN = 'HKCU\\Software\\Microsoft\\Windows\\CurrentVersion\\Run'

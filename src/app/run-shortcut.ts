@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 import { isFolder } from '../base/is-folder.ts'
 import { systemProgram } from '../base/system-program.ts'
-import type { AdvancedShortcut } from './advanced-shortcuts.ts'
+import type { AdvancedShortcut } from './command-shortcuts.ts'
 import { startProgram } from './start-program.ts'
 
 /** Runs a shortcut's command at once, as the hotkeys agent does. Answers false where none can be run: off Windows. */

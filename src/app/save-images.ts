@@ -7,7 +7,7 @@ import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
 import { whenAllowed } from '../guards/write-guard.ts'
 import { managedRoot } from '../vault/projects/project-names.ts'
-import { guardDeps } from './guarded-ops.ts'
+import { guardDeps } from './ask-before-changing.ts'
 import { newFile, writeNewFile } from './new-file.ts'
 
 type Saved = { savedPath: string | null }

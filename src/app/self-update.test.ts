@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { Desktop, UpdaterEvents } from '../desktop/desktop.ts'
 import { updaterHandlers } from '../handlers/updater.ts'
-import { refusedByFloor, resetForTests } from '../vault/cloud/client-floor.ts'
+import { refusedByFloor, resetForTests } from '../vault/cloud/update-required.ts'
 import { selfUpdate, type UpdaterEvent, updaterEvent } from './self-update.ts'
 
 const said: string[] = []

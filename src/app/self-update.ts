@@ -7,7 +7,7 @@ import { paced } from '../base/pace.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import type { Desktop, Release } from '../desktop/desktop.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
-import { onUpdateRequired } from '../vault/cloud/client-floor.ts'
+import { onUpdateRequired } from '../vault/cloud/update-required.ts'
 
 const FIRST_MS = 30_000
 const HOURLY_MS = 3_600_000

@@ -1,11 +1,6 @@
 import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import {
-  type AdvancedShortcut,
-  isEnabled,
-  readAdvancedShortcuts,
-  writeAdvancedShortcuts,
-} from './advanced-shortcuts.ts'
+import { type AdvancedShortcut, isEnabled, readAdvancedShortcuts, writeAdvancedShortcuts } from './command-shortcuts.ts'
 import { getHotkeysAgentExePath } from './hotkeys-agent.ts'
 import { ownCommand } from './own-command.ts'
 

@@ -1,5 +1,5 @@
 import { asFields } from '../base/json-of.ts'
-import { compareVersions } from '../vault/cloud/client-floor.ts'
+import { compareVersions } from '../vault/cloud/update-required.ts'
 import { isSignedBy, keyId, manifestPayload, retiredPayload, type UiManifest } from '../vault/rules/signed-ui.ts'
 
 /** The public keys that are trusted: some sign interfaces, the root key only the list of keys that no longer may. */

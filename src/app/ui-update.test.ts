@@ -10,9 +10,9 @@ import { type Zipped, zipped } from '../../test/support/zip.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { resetForTests as forgetOrigins } from '../vault/cloud/origins.ts'
 import { keyId, signManifest, signRetired, type UiManifest } from '../vault/rules/signed-ui.ts'
-import { uiTrust } from './ui-keys.ts'
 import { chooseUiAtLaunch, noteUiBootSucceeded, resetForTests } from './ui-launch.ts'
 import { folderOf } from './ui-pointer.ts'
+import { uiTrust } from './ui-trusted-keys.ts'
 import { checkForUiUpdate, startUiUpdateLoop, stopUiUpdateLoop } from './ui-update.ts'
 
 const PAGE = [

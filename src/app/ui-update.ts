@@ -14,10 +14,10 @@ import { wholeText } from '../vault/cloud/ask-cloud.ts'
 import { clientHeaders, clientVersion } from '../vault/cloud/client-identity.ts'
 import { uiManifestUrl } from '../vault/cloud/origins.ts'
 import type { UiManifest } from '../vault/rules/signed-ui.ts'
-import { uiTrust } from './ui-keys.ts'
 import { servedUi } from './ui-launch.ts'
 import { manifestRefusal, retiredIds, rollbackRefusal, type UiTrust } from './ui-manifest.ts'
 import { activeBuildId, folderOf, isKnownBroken, writePointer } from './ui-pointer.ts'
+import { uiTrust } from './ui-trusted-keys.ts'
 import { extractZip } from './ui-zip.ts'
 
 const FIRST_CHECK_MS = 300_000

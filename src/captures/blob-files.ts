@@ -4,8 +4,8 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { inSteps } from '../base/pause.ts'
 import { replaceFile } from '../base/replace-file.ts'
+import { vaultPaths } from './library-folder.ts'
 import { getOrCreateMasterKey } from './library-key.ts'
-import { vaultPaths } from './places.ts'
 
 const NONCE_BYTES = 12
 const TAG_BYTES = 16

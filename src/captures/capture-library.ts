@@ -4,13 +4,13 @@ import { eventList } from '../base/event-list.ts'
 import { paced } from '../base/pace.ts'
 import { onVornideReady } from '../vornide/service/phases.ts'
 import { isStoredNow } from './blob-files.ts'
-import type { CaptureCaps } from './caps.ts'
 import { hasImage } from './captures.ts'
 import { closeVault, openVault } from './database.ts'
 import { initVaultKey } from './fetch-key.ts'
+import { vaultPaths } from './library-folder.ts'
 import { forgetCachedKey } from './library-key.ts'
-import { vaultPaths } from './places.ts'
 import { type EvictionResult, runEviction } from './remove-old-captures.ts'
+import type { CaptureCaps } from './size-limit.ts'
 
 const FIRST_PASS_MS = 30_000
 /** Nobody knows when the next attempt comes. */

@@ -1,8 +1,8 @@
 import { mkdirSync, statSync } from 'node:fs'
 import type Database from 'better-sqlite3-multiple-ciphers'
 import { openSqlite } from '../base/sqlite.ts'
+import { vaultPaths } from './library-folder.ts'
 import { getOrCreateMasterKey } from './library-key.ts'
-import { vaultPaths } from './places.ts'
 
 const MIGRATIONS = [
   {

@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import type { CaptureCaps } from './caps.ts'
 import { getCaptureByUuid, insertCapture } from './captures.ts'
 import type { KeptCapture } from './export-captures.ts'
+import type { CaptureCaps } from './size-limit.ts'
 import { storeImage } from './store-image.ts'
 
 /** `error` tells why the first of those that failed did. */

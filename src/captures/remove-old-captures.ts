@@ -1,8 +1,8 @@
 import { pause } from '../base/pause.ts'
 import { blobsTotalBytes, deleteBlob, gcOrphanedBlobs } from './blob-files.ts'
-import { type CaptureCaps, overBy } from './caps.ts'
 import { hasImage } from './captures.ts'
 import { getDb, getDbFileBytes } from './database.ts'
+import { type CaptureCaps, overBy } from './size-limit.ts'
 import { getStorageStats, type StorageStats } from './storage-stats.ts'
 
 const PICKS_KEPT_MS = 7 * 24 * 60 * 60 * 1000

@@ -1,7 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import { putBlob } from './blob-files.ts'
-import { type CapReading, type CaptureCaps, capReading, capRefusal, capWords } from './caps.ts'
 import { keepCaps } from './remove-old-captures.ts'
+import { type CapReading, type CaptureCaps, capReading, capRefusal, capWords } from './size-limit.ts'
 
 /** The library is larger than the person wanted, who decides what goes. */
 export const overCap = eventList<[reading: CapReading & { words: string }]>()

@@ -2,8 +2,8 @@ import { isDeviceName } from '../base/device-name.ts'
 import { type Links, realOf } from '../base/real-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { isInFolder, pathKey } from '../install/path-key.ts'
+import { type PersonsFolders, startPlaces } from './autostart-places.ts'
 import { PROGRAM_EXT, programExtOf } from './runs-on-open.ts'
-import { type PersonsFolders, startPlaces } from './start-places.ts'
 
 /** `root` makes a folder a project, or moves one there. */
 export type GuardOp = 'write' | 'move-from' | 'move-to' | 'trash' | 'mkdir' | 'root'

@@ -13,7 +13,7 @@ import {
   shutdownVault,
   startCaptureLibrary,
 } from '../captures/capture-library.ts'
-import { setVaultDirForTests } from '../captures/places.ts'
+import { setVaultDirForTests } from '../captures/library-folder.ts'
 import { overCap } from '../captures/store-image.ts'
 import type { Person } from '../channels/person.ts'
 import type { Desktop } from '../desktop/desktop.ts'

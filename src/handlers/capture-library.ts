@@ -1,7 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { appSettings } from '../app/settings.ts'
 import { countBlobsAnew, deleteBlob, getBlob } from '../captures/blob-files.ts'
-import type { CaptureCaps } from '../captures/caps.ts'
 import { evicted, libraryOpened } from '../captures/capture-library.ts'
 import {
   bulkDeleteCaptures,
@@ -15,8 +14,9 @@ import {
 import { closeVault, openVault } from '../captures/database.ts'
 import { exportToDownloads } from '../captures/export-to-downloads.ts'
 import { importCaptureBackup, importImageFiles, type LookAtPicture } from '../captures/import-captures.ts'
-import { vaultPaths } from '../captures/places.ts'
+import { vaultPaths } from '../captures/library-folder.ts'
 import { runEviction } from '../captures/remove-old-captures.ts'
+import type { CaptureCaps } from '../captures/size-limit.ts'
 import { getStorageStats } from '../captures/storage-stats.ts'
 import { overCap, storeImage } from '../captures/store-image.ts'
 import type { captureLibraryChannels } from '../channels/capture-library.ts'

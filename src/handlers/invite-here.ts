@@ -1,7 +1,7 @@
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
-import { askLocalCloud, localAddresses } from '../install/local-cloud.ts'
+import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
 import { repoIdOf } from '../vault/index.ts'
 import { allows } from './allows.ts'

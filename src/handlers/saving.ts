@@ -1,4 +1,4 @@
-import { guardedOps } from '../app/guarded-ops.ts'
+import { guardedOps } from '../app/ask-before-changing.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'

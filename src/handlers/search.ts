@@ -13,7 +13,7 @@ import {
   removeContentIndex,
 } from '../vornide/service/content-index.ts'
 import { findInFiles } from '../vornide/service/find-in-files.ts'
-import { repairSearchEngine, resetSearchEngine } from '../vornide/service/maintain.ts'
+import { repairSearchEngine, resetSearchEngine } from '../vornide/service/repair-and-reset.ts'
 import { getTypeCensus, getTypeCensusUnder } from '../vornide/service/type-census.ts'
 import { vornideStatus, vornideStatusTold } from '../vornide/service/vornide-status.ts'
 

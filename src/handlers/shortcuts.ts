@@ -3,7 +3,7 @@ import {
   readAdvancedShortcutStatus,
   readAdvancedShortcuts,
   writeAdvancedShortcuts,
-} from '../app/advanced-shortcuts.ts'
+} from '../app/command-shortcuts.ts'
 import {
   type LauncherShortcuts,
   pickLiveAsked,

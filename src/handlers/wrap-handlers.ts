@@ -1,4 +1,4 @@
-import { guardedOps } from '../app/guarded-ops.ts'
+import { guardedOps } from '../app/ask-before-changing.ts'
 import { notAProject } from '../app/not-a-project.ts'
 import { messageOf } from '../base/message-of.ts'
 import { type Refused, refused } from '../base/refused.ts'

@@ -1,7 +1,7 @@
 import { basename, dirname, join } from 'node:path'
 import { realOf } from '../base/real-of.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
-import { localCloudFolder } from './local-cloud.ts'
+import { localCloudFolder } from './local-cloud-address.ts'
 import { isInFolder, pathKey } from './path-key.ts'
 
 /** Where a successor of each token waits for the run that needs it. */

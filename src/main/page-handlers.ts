@@ -1,4 +1,4 @@
-import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
+import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { openInBrowser } from '../app/open-in-browser.ts'
 import { actionsHandlers } from '../handlers/actions.ts'
 import { agentsHandlers } from '../handlers/agents.ts'

@@ -1,5 +1,5 @@
-import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep, msSinceBoot } from '../app/boot-clock.ts'
+import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
 import { ensureSummonShortcut } from '../app/summon-shortcut.ts'
 import { paced } from '../base/pace.ts'

@@ -1,6 +1,6 @@
 import type { AgentMcp, ConfigFormat, McpPlaces, McpTransport } from '../install/agents/agent.ts'
 import { MCP_AGENTS } from '../install/agents/agents.ts'
-import { defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
+import { defaultContext, type HarnessContext } from '../install/agents/config-folders.ts'
 
 /** Where an AI agent keeps its MCP servers on this computer, and in which form it wants an entry. */
 export type McpAgent = Omit<AgentMcp, 'places'> &

@@ -1,7 +1,6 @@
 export type { McpEntry } from '../install/agents/mcp-entry.ts'
 export { AGENT_IDS, agents, type McpAgent } from './agents.ts'
 export { ConfigUnreadable } from './config-unreadable.ts'
-export { autoConnectOn, ledgerPath, setAutoConnect } from './ledger.ts'
 export {
   type AgentResult,
   addTo,
@@ -26,4 +25,5 @@ export {
   removeFromAll,
   removeServer,
   takeOut,
-} from './manager.ts'
+} from './connect-agents.ts'
+export { autoConnectOn, ledgerPath, setAutoConnect } from './ledger.ts'

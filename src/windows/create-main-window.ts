@@ -1,6 +1,6 @@
-import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
 import { bootStep } from '../app/boot-clock.ts'
 import { bootPaint } from '../app/boot-look.ts'
+import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { noteTouched } from '../app/person-asked.ts'
 import { wasUpdatedHidden } from '../app/self-update.ts'
 import { showZoom } from '../app/zoom.ts'

@@ -1,8 +1,8 @@
 import { afterEach } from 'vitest'
 import { resetForTests as forgetBlobs } from '../../src/captures/blob-files.ts'
 import { closeVault, openVault } from '../../src/captures/database.ts'
+import { setVaultDirForTests, vaultPaths } from '../../src/captures/library-folder.ts'
 import { forgetCachedKey, holdKey } from '../../src/captures/library-key.ts'
-import { setVaultDirForTests, vaultPaths } from '../../src/captures/places.ts'
 import { tempFolder } from './temp-folder.ts'
 
 /** Opens an empty library for one test. */

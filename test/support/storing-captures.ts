@@ -5,8 +5,8 @@ import { readFileSync, writeSync } from 'node:fs'
 import { getBlob, putBlob } from '../../src/captures/blob-files.ts'
 import { bulkDeleteCaptures, getCaptureByUuid, insertCapture, updateCapture } from '../../src/captures/captures.ts'
 import { openVault } from '../../src/captures/database.ts'
+import { setVaultDirForTests } from '../../src/captures/library-folder.ts'
 import { holdKey } from '../../src/captures/library-key.ts'
-import { setVaultDirForTests } from '../../src/captures/places.ts'
 
 const [, , folder, said] = process.argv as [string, string, string, string]
 console.log = () => {}

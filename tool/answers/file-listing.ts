@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { formatBytes } from '../../src/base/sizes.ts'
 import { listFiles } from '../../src/vault/folders/list-files.ts'
-import { saveFolder } from '../../src/vault/history/files-at-saves/published-files.ts'
+import { saveFolder } from '../../src/vault/history/files-at-saves/stream-from-cloud.ts'
 import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'

@@ -1,6 +1,6 @@
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { pathKinds } from '../../src/vault/copy/view/saved-files.ts'
+import { pathKinds } from '../../src/vault/copy/view/file-hashes.ts'
 import { neverShareChange } from '../../src/vault/history/never-share-of-save.ts'
 import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'
 import { shown } from './answer.ts'

@@ -8,7 +8,7 @@ import {
   SIGNED_OUT,
   signedOutHow,
 } from '../../src/vault/cloud/gone-words.ts'
-import { MOVE_AWAY } from '../../src/vault/copy/transfer/save-first.ts'
+import { MOVE_AWAY } from '../../src/vault/copy/transfer/save-first-words.ts'
 import { type Answer, advise } from '../answers/answer.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
 import type { Asked } from '../asked/project-named.ts'

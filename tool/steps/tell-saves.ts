@@ -1,5 +1,5 @@
 import { plainLine } from '../../src/base/plain-text.ts'
-import { saved } from '../../src/vault/copy/saves/cycle-events.ts'
+import { saved } from '../../src/vault/copy/saves/save-events.ts'
 import { projectsNow, recordAt } from '../../src/vault/projects/projects-file.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
 import { projectShown } from '../answers/answer.ts'

@@ -1,4 +1,4 @@
-import type { HarnessContext } from './harness-context.ts'
+import type { HarnessContext } from './config-folders.ts'
 import type { EntryForm, GeneralForm } from './mcp-entry.ts'
 
 /** All that is known of an AI agent. Each has a file of its own here, and its places in the lists of `agents.ts`. */

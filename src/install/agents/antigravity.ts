@@ -1,5 +1,5 @@
 import type { Agent } from './agent.ts'
-import { type HarnessContext, inHome } from './harness-context.ts'
+import { type HarnessContext, inHome } from './config-folders.ts'
 import { filled, isRemote } from './mcp-entry.ts'
 
 /** It keeps its files in these folders of Gemini CLI's. */

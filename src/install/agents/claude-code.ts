@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { homeOr } from './harness-context.ts'
+import { homeOr } from './config-folders.ts'
 import { namedShell } from './named-shell.ts'
 
 export const claudeCode = {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { applicationData } from './harness-context.ts'
+import { applicationData } from './config-folders.ts'
 
 export const claudeDesktop = {
   id: 'claude-desktop',

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { applicationData, type HarnessContext } from './harness-context.ts'
+import { applicationData, type HarnessContext } from './config-folders.ts'
 import { type EntryForm, filled, type GeneralForm, isRemote } from './mcp-entry.ts'
 
 const folder = (context: HarnessContext) =>

@@ -1,5 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './harness-context.ts'
+import { inHome } from './config-folders.ts'
 import { filled, isRemote } from './mcp-entry.ts'
 
 export const copilot = {

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { appData, inHome } from './harness-context.ts'
+import { appData, inHome } from './config-folders.ts'
 
 export const devin = {
   id: 'devin',

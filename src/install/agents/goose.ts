@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { applicationData, type HarnessContext, inHome } from './harness-context.ts'
+import { applicationData, type HarnessContext, inHome } from './config-folders.ts'
 import { isRemote } from './mcp-entry.ts'
 
 function configFile(context: HarnessContext): string {

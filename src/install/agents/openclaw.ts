@@ -1,5 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './harness-context.ts'
+import { inHome } from './config-folders.ts'
 
 export const openclaw = {
   id: 'openclaw',

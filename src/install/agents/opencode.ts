@@ -1,5 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './harness-context.ts'
+import { inHome } from './config-folders.ts'
 import { isRemote } from './mcp-entry.ts'
 import { PLUGIN_EVENTS } from './plugin-events.ts'
 

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import type { Refused } from '../../base/refused.ts'
 import { fetchFromCloud } from '../../vault/cloud/fetch-from-cloud.ts'
-import type { SignedUrl } from '../../vault/history/files-at-saves/published-files.ts'
+import type { SignedUrl } from '../../vault/history/files-at-saves/stream-from-cloud.ts'
 import { dropCached, keepSize, keptSize } from './block-cache.ts'
 
 /** An address with less time left than this is signed again. */

@@ -5,7 +5,7 @@ import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { isSecretName, secretNameLike } from '../rules/action-words.ts'
-import { failureWords } from './failure-words.ts'
+import { failureWords } from './runner-cloud.ts'
 import { type AskedPlace, placeQuery, secretPlace } from './runner-place.ts'
 
 const TIMEOUT_MS = 30_000

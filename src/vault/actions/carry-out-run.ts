@@ -8,7 +8,6 @@ import { endProgramsIn } from './end-programs-in.ts'
 import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
 import { guardRun, leaseLeftMs, type RunGuards, type StopReason } from './run-guards.ts'
-import { type RunEnd, type RunLogBook, runLogBook } from './run-log-book.ts'
 import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
 import { runStep, type StepRun } from './run-step.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
@@ -17,6 +16,7 @@ import { saveResults, writableFolders } from './save-results.ts'
 import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
 import { hasTool, shellOf } from './step-shell.ts'
 import { whileAway } from './while-away.ts'
+import { type RunEnd, type RunLogBook, runLogBook } from './write-run-log.ts'
 
 export type RunResult =
   ({ ran: true; run: number; seconds: number } & RunEnd) | { ran: false; why: string; code?: string }

@@ -1,5 +1,5 @@
 import { type Refused, refused } from '../../base/refused.ts'
-import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
+import { fileAtRevisionRemote } from '../cloud/files-of-save.ts'
 import { parseAction } from '../rules/action-definition.ts'
 import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-words.ts'
 import { actionScriptOf } from './action-script.ts'

@@ -6,7 +6,6 @@ import { fetchFromCloud } from '../cloud/fetch-from-cloud.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
 import { whyNoToken } from '../cloud/vault-requests.ts'
 import { UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
-import { failureWords } from './failure-words.ts'
 import type { RunnerHost } from './runner-host.ts'
 
 export type CloudRefusal = { ok: false; error: string; code?: string; status?: number }
@@ -94,4 +93,10 @@ function request(host: RunnerHost, address: string, headers: Record<string, stri
     headers: { ...headers, 'content-type': 'application/json' },
     body: JSON.stringify(body),
   })
+}
+
+/** Why a request had no answer: the platform's own words say no more than that it failed, its cause says why. */
+export function failureWords(error: unknown): string {
+  const { message, cause } = error as Error
+  return (cause instanceof Error && cause.message) || message || String(error)
 }

@@ -14,9 +14,9 @@ import { nodeOf } from '../rules/action-paths.ts'
 import type { ActionDefinition } from '../rules/action-words.ts'
 import type { RunClaim } from './run-claim.ts'
 import { tipOf } from './run-folder.ts'
-import type { RunEnd } from './run-log-book.ts'
 import type { RunnerHost } from './runner-host.ts'
 import { whileAway } from './while-away.ts'
+import type { RunEnd } from './write-run-log.ts'
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS

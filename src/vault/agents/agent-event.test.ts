@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { hookDeadline, normalize } from './agent-event.ts'
-import { capped } from './capped.ts'
+import { capped } from './capped-text.ts'
 
 test.each([
   ['claude-code', 'sessionstart', 25_000],

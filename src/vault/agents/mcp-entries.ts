@@ -4,7 +4,6 @@ import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/identity.ts'
 import { windowsToolFolder } from '../../install/installed-quarn.ts'
 import { AGENT_IDS } from '../../wexlar-mcp/agents.ts'
-import { autoConnectOn, setAutoConnect } from '../../wexlar-mcp/ledger.ts'
 import {
   type AgentResult,
   addTo,
@@ -15,7 +14,8 @@ import {
   reconcileAtLaunch,
   takeOut,
   takeOutDead,
-} from '../../wexlar-mcp/manager.ts'
+} from '../../wexlar-mcp/connect-agents.ts'
+import { autoConnectOn, setAutoConnect } from '../../wexlar-mcp/ledger.ts'
 
 let mcpConnectedNow: string[] = []
 

@@ -5,8 +5,8 @@ import { become } from '../../../test/support/person.ts'
 import { accountApi } from './account-api.ts'
 import { resetForTests as resetAccounts, resolveAccounts } from './account-names.ts'
 import { accountSummary } from './account-summary.ts'
-import { fetchShares } from './cloud-list.ts'
-import { setVaultAccess } from './vault-access.ts'
+import { fetchShares } from './cloud-projects.ts'
+import { setVaultAccess } from './set-public.ts'
 
 const ID = 'b'.repeat(32)
 const cloud = await startCloud()

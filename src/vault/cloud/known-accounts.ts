@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
 import { words } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { writePrivate } from './private-files.ts'
+import { writePrivate } from './owner-only-files.ts'
 
 const KEPT = 100
 

@@ -7,13 +7,13 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { setVisibility } from '../publishing/visibility.ts'
-import { publishHosted } from './publish-read-back.ts'
-import { commitChangedFiles, fileAtRevisionRemote } from './read-by-id.ts'
+import { commitChangedFiles, fileAtRevisionRemote } from './files-of-save.ts'
 import { resolveHostedAddress } from './resolve-address.ts'
 import { archiveHosted } from './share-archive.ts'
 import { parseShareUrl, shareLink, webLinkRefusal } from './share-links.ts'
 import { fetchShareTree } from './share-listing.ts'
 import { resetForTests as resetScopes } from './share-read.ts'
+import { publishHosted } from './wait-for-link.ts'
 
 const cloud = await startCloud()
 const FILES = Object.fromEntries(

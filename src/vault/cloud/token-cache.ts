@@ -4,7 +4,7 @@ import { withFileLock } from '../../base/file-lock.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { privateDir, writePrivate } from './private-files.ts'
+import { privateDir, writePrivate } from './owner-only-files.ts'
 
 /** Tokens are reused only while they have more than this left. */
 const REUSE_MARGIN_MS = 120_000

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { privateDir } from './private-files.ts'
+import { privateDir } from './owner-only-files.ts'
 import { tokenPayload } from './token-payload.ts'
 
 /** Tells the engine in which folder its token's successor appears. */

@@ -7,10 +7,10 @@ import {
   type TokenSource,
   type VaultAnswer,
 } from './ask-with-token.ts'
-import { updateRequired } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { vaultHttpsBase } from './origins.ts'
+import { updateRequired } from './update-required.ts'
 import { forgetVaultJwt, mintRefused, mintTakenDown, signInRefused, vaultJwt } from './vault-tokens.ts'
 import { UNREACHABLE_CHANGE } from './vault-words.ts'
 

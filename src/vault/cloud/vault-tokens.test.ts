@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { resetForTests as resetFloor } from './client-floor.ts'
 import { loginFingerprint, resetForTests as resetCredential } from './credential.ts'
 import { resetForTests as resetOrigins } from './origins.ts'
 import { resetForTests as resetCache } from './token-cache.ts'
+import { resetForTests as resetFloor } from './update-required.ts'
 import {
   boardJwt,
   checkSignIn,

@@ -1,6 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isWebPage } from './ask-cloud.ts'
-import { refusedByFloor } from './client-floor.ts'
 import { signedHeaders } from './client-identity.ts'
 import { mintComputer } from './computer-hash.ts'
 import { currentShareCredential, loginFingerprint } from './credential.ts'
@@ -9,6 +8,7 @@ import { noteAccount } from './known-accounts.ts'
 import { keptOrigins } from './origins.ts'
 import { clearVaultJwt, dropTokens, keepMinted, keepRefusal, keptRefusal, keptToken } from './token-cache.ts'
 import { tokenPayload } from './token-payload.ts'
+import { refusedByFloor } from './update-required.ts'
 
 export { clearVaultJwt }
 

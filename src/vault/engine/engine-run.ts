@@ -1,9 +1,9 @@
 import { aroundRun } from './around-runs.ts'
-import { essentialsRefusal } from './essentials.ts'
 import { type InvocationOptions, kelmInvocation } from './invocation.ts'
 import { relayFor } from './kelm-env.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
 import { asTransfer, transferKindOf } from './live-transfers.ts'
+import { essentialsRefusal } from './never-share-essentials.ts'
 import { withTokenRetry } from './token-retry.ts'
 import { traced } from './trace.ts'
 

@@ -1,6 +1,6 @@
-import { floorRefusal } from '../cloud/client-floor.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
+import { floorRefusal } from '../cloud/update-required.ts'
 import {
   mintRefused,
   mintTakenDown,

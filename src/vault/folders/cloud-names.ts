@@ -1,5 +1,5 @@
 import { plainLine } from '../../base/plain-text.ts'
-import type { Shares } from '../cloud/cloud-list.ts'
+import type { Shares } from '../cloud/cloud-projects.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'

@@ -28,7 +28,7 @@ import { inTurn } from '../turns/holding-copy.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
-import { adoptByRepositoryId } from './adopt.ts'
+import { adoptByRepositoryId } from './adopt-from-cloud.ts'
 import { hasOwnFiles } from './root-clash.ts'
 
 const AGAIN_MS = 5000

@@ -15,7 +15,7 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { copyForGood, deleteCopied } from './copy-whole.ts'
-import { renewProjectCaches } from './forget-project.ts'
+import { renewProjectCaches } from './forget-caches.ts'
 import { movedInRegistry } from './moved-in-registry.ts'
 import { isInside } from './root-clash.ts'
 

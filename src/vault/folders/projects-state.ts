@@ -1,4 +1,4 @@
-import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-list.ts'
+import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-projects.ts'
 import type { SaveRow } from '../engine/history-records.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
 import { repositoriesHere } from '../projects/cloud-address.ts'

@@ -5,7 +5,7 @@ import { pruneSlugRows } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/project-names.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
-import { forgetProjectCaches } from './forget-project.ts'
+import { forgetProjectCaches } from './forget-caches.ts'
 import { isInside } from './root-clash.ts'
 import { rememberLeft } from './strange-history.ts'
 

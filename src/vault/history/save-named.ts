@@ -2,7 +2,7 @@ import { timeAsked } from '../../base/time-asked.ts'
 import { branchGraph } from './branches/branch-list.ts'
 import { canAskVault, readSaves } from './read-saves.ts'
 import { saveAtTime } from './save-at-time.ts'
-import { saveSignature } from './save-signature.ts'
+import { saveSignature } from './save-id.ts'
 
 /**
  * The id of the save that somebody means by its number or id, by the name of a branch, whose newest it is, or by a time

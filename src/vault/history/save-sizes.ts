@@ -7,8 +7,8 @@ import { kelmStream } from '../engine/kelm-stream.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { cacheFile } from './cache-file.ts'
 import { changeLetter } from './diffs/change-letter.ts'
+import { readableStoreError } from './readable-error.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
-import { readableStoreError } from './store-error.ts'
 
 type TouchedFile = { path: string; size: number; change: 'A' | 'M' | 'D' }
 

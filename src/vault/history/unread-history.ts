@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
-import { readableStoreError } from './store-error.ts'
+import { readableStoreError } from './readable-error.ts'
 
 /** Why a copy's history can't be read at all, for those who found nothing in it; null when it can. */
 export async function unreadHistory(root: string): Promise<string | null> {

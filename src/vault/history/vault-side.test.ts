@@ -23,10 +23,10 @@ import { historyPageQuiet } from './history-page.ts'
 import { getHistoryQuiet } from './history-window.ts'
 import { refreshIncoming } from './incoming.ts'
 import { outgoing, unsentRange } from './outgoing.ts'
-import { pinOf } from './pin-of.ts'
 import { saveAt } from './save-at.ts'
-import { saveSignature } from './save-signature.ts'
+import { saveSignature } from './save-id.ts'
 import { savesHeld } from './saves-here.ts'
+import { pinOf } from './sync-target.ts'
 
 // One account with two copies of one project: what the one pushes is news for the other.
 const cloud = await startCloud()

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { folderWith } from '../../../test/support/folder-with.ts'
-import { ignorePresets } from '../rules/ignore-presets.ts'
+import { ignorePresets } from '../rules/never-share-presets.ts'
 import { madeAgainTest } from './made-again.ts'
 
 const drawings = ignorePresets().find(({ patterns }) => patterns.includes('*.bak'))!.patterns

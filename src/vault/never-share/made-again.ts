@@ -1,5 +1,5 @@
 import { KELM_OWN, SECRET_AND_VCS } from '../rules/always-left-out.ts'
-import { IGNORE_PRESETS } from '../rules/ignore-presets.ts'
+import { IGNORE_PRESETS } from '../rules/never-share-presets.ts'
 import { ignoreTest, type PathTest } from '../rules/never-share-rules.ts'
 import { neverShareLines } from './never-share-list.ts'
 

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { type IgnorePreset, ignorePresets } from '../rules/ignore-presets.ts'
+import { type IgnorePreset, ignorePresets } from '../rules/never-share-presets.ts'
 
 /** The preset that suits what lies in a folder and one level below it, or several joined. */
 export async function suggestIgnorePreset(folder: string): Promise<IgnorePreset> {

@@ -1,12 +1,12 @@
 import { isRecord } from '../../base/json-of.ts'
 import type { HookWriter } from '../../install/agents/agent.ts'
-import type { HarnessContext } from '../../install/agents/harness-context.ts'
+import type { HarnessContext } from '../../install/agents/config-folders.ts'
 import { lineFor } from './command-line.ts'
 import type { Shell } from './harness.ts'
 import { type HarnessEvent, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from './harness.ts'
 import { addToEventLists, type Entry, type EventLists, takeFromEventLists } from './hook-lists.ts'
 import { type JsonRecord, readJson } from './json-file.ts'
-import { holds, holdsAddress, type Marks, markOf } from './marks.ts'
+import { holds, holdsAddress, type Marks, markOf } from './own-mark.ts'
 
 type ClaudeOptions = Pick<HarnessTraits, 'id' | 'name' | 'windowsShell' | 'events' | 'http'> & HookWriter
 

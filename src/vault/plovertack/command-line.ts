@@ -1,6 +1,6 @@
-import type { HarnessContext } from '../../install/agents/harness-context.ts'
+import type { HarnessContext } from '../../install/agents/config-folders.ts'
 import type { HookTarget, Shell } from './harness.ts'
-import { markOf } from './marks.ts'
+import { markOf } from './own-mark.ts'
 
 /** The line that an agent runs at one of its events, quoted for what will read it. */
 export function lineFor(

@@ -1,4 +1,4 @@
-import { checkMark } from './marks.ts'
+import { checkMark } from './own-mark.ts'
 
 const WITH_VALUE = ['--mark', '--only', '--deadline']
 const SWITCHES = ['--markdown', '--relay']

@@ -1,7 +1,7 @@
 import type { HarnessEvent, HookKind, Shell } from '../../install/agents/agent.ts'
-import type { HarnessContext } from '../../install/agents/harness-context.ts'
+import type { HarnessContext } from '../../install/agents/config-folders.ts'
 import type { HarnessTraits } from './harness-traits.ts'
-import type { Marks } from './marks.ts'
+import type { Marks } from './own-mark.ts'
 
 export type { HarnessEvent, HarnessTraits, HookKind, Shell }
 

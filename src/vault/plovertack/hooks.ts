@@ -1,10 +1,10 @@
 import { messageOf } from '../../base/message-of.ts'
-import { defaultContext, type HarnessContext } from '../../install/agents/harness-context.ts'
+import { defaultContext, type HarnessContext } from '../../install/agents/config-folders.ts'
 import { editAgentFiles } from './agent-file.ts'
 import type { Approval, Harness, HookOutcome, HookTarget } from './harness.ts'
 import { outcomeOf } from './harness.ts'
 import { HARNESSES } from './harnesses.ts'
-import { checkMark, type Marks, markOf } from './marks.ts'
+import { checkMark, type Marks, markOf } from './own-mark.ts'
 
 export type HookStatus = {
   harness: string

@@ -4,7 +4,7 @@ import { dropEmptyFolders } from '../../base/drop-empty-folders.ts'
 import { readText, removeFile } from './agent-file.ts'
 import { type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { type JsonRecord, readJson, same, writeJson } from './json-file.ts'
-import { holds } from './marks.ts'
+import { holds } from './own-mark.ts'
 
 type Whose = { id: string; name: string; mark: string }
 

@@ -6,7 +6,7 @@ import { vaultGet, vaultHoldsAddress, vaultSend } from '../cloud/vault-requests.
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { slugFor } from './cloud-address.ts'
-import { hostedAccess } from './hosted-access.ts'
+import { hostedAccess } from './is-public.ts'
 import { myRung, RUNG_KEPT_MS } from './my-rung.ts'
 import { projectPeople } from './project-people.ts'
 import { changeProject, projectsNow } from './projects-file.ts'

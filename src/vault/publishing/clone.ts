@@ -10,7 +10,6 @@ import { hasDot } from '../engine/vault-paths.ts'
 import { projectLinks } from '../projects/links.ts'
 import { folderNameFor } from '../projects/project-names.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
-import { accessWords } from './access-words.ts'
 import {
   type CloneFailed,
   type CloneJob,
@@ -22,6 +21,7 @@ import {
   partSetAside,
 } from './clone-run.ts'
 import { copyNotComing, copyOnItsWay } from './early-reads.ts'
+import { accessWords } from './files-to-get-words.ts'
 import { inNewFolder } from './new-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { type SizeStop, type SizeWatch, watchSize, weighKept } from './size-watch.ts'

@@ -1,6 +1,6 @@
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import type { Refused } from '../../base/refused.ts'
-import { forgetHostedRepository } from '../cloud/hosted-repository.ts'
+import { forgetHostedRepository } from '../cloud/delete-or-restore.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { slugFor } from '../projects/cloud-address.ts'

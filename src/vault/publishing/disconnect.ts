@@ -1,5 +1,5 @@
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
-import { forgetProjectCaches } from '../folders/forget-project.ts'
+import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
 import { stopDoorbell } from '../watching/project-notifications.ts'
 import { isWatched } from '../watching/watched.ts'

@@ -1,5 +1,5 @@
 import { foldersAbove } from '../../base/folders-above.ts'
-import { savedHashes } from '../copy/view/saved-files.ts'
+import { savedHashes } from '../copy/view/file-hashes.ts'
 import { neverSharedTest } from '../never-share/is-never-shared.ts'
 import { walkFiles } from '../never-share/local-walk.ts'
 import { madeAgainTest } from '../never-share/made-again.ts'

@@ -1,14 +1,14 @@
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { dayOf } from '../cloud/cloud-words.ts'
-import { restoreHostedRepository } from '../cloud/hosted-repository.ts'
+import { restoreHostedRepository } from '../cloud/delete-or-restore.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { forgetProjectCaches } from '../folders/forget-project.ts'
+import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { recordAddress } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { isWatched } from '../watching/watched.ts'
-import { publishToHosted } from './publish-hosted.ts'
+import { publishToHosted } from './publish-with-link.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
 type CloudCopyRestored =

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
-import { setVaultAccess } from '../cloud/vault-access.ts'
+import { setVaultAccess } from '../cloud/set-public.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'

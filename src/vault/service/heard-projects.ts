@@ -1,6 +1,6 @@
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import { mergePresence, sayPresence } from './presence.ts'
 import type { HeldProject, RunningService } from './running-service.ts'
+import { mergePresence, sayPresence } from './say-presence.ts'
 import type { RingNews, ServiceProject } from './service-host.ts'
 import type { SubprojectLists } from './subproject-lists.ts'
 

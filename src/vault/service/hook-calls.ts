@@ -26,10 +26,10 @@ import {
 } from './agent-sessions.ts'
 import { firstTouches } from './first-touches.ts'
 import { type HeldContext, heldContext, joined } from './held-context.ts'
-import { sayPresence, sayPresenceIn } from './presence.ts'
 import { checkClaims } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './running-service.ts'
+import { sayPresence, sayPresenceIn } from './say-presence.ts'
 
 /** What the service's status tells of the agents it has heard. */
 export type AgentsHeard = {

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
-import { compareVersions } from '../cloud/client-floor.ts'
 import { clientVersion } from '../cloud/client-identity.ts'
+import { compareVersions } from '../cloud/update-required.ts'
 import { kelmBinaryPath } from '../engine/find-kelm.ts'
 
 /** By which a caller and a running service tell whether they are of the same build. */

@@ -20,8 +20,8 @@ import {
   serviceAlive,
 } from '../service-calls/service-file.ts'
 import { withoutCaller } from './call-environment.ts'
-import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './login-entry.ts'
 import { engineStamp, serviceAge } from './service-age.ts'
+import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './start-at-login.ts'
 
 const LOOK_MS = 250
 const START_MS = 15_000

@@ -2,7 +2,7 @@ import type { AgentSession } from '../agents/agent-session.ts'
 import { accountInForce } from '../cloud/credential.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { AgentsHeard } from './hook-calls.ts'
-import type { PushLine } from './push-line.ts'
+import type { PushLine } from './pushes-in-turn.ts'
 import type { HeldProject, RunningService } from './running-service.ts'
 
 /** What `GET /v1/status` tells of the running service. */

@@ -1,11 +1,11 @@
 import { expect, test } from 'vitest'
 import { parseDuration } from '../../base/duration.ts'
+import { normalTag, tagList } from '../rules/tag-word.ts'
 import { filterTags, type TagQuery } from './filter-tags.ts'
 import { emptyCopy } from './tag-copy.ts'
 import { parentCounts, tagCounts, tagsOfPath } from './tag-counts.ts'
 import { expandPaths, globTest, normalTagPath } from './tag-paths.ts'
 import type { ParentedTags, TagCopy } from './tag-records.ts'
-import { normalTag, tagList } from './tag-words.ts'
 
 const group = (parents: string[], tags: string[], rest: Partial<ParentedTags> = {}) => ({ parents, tags, ...rest })
 

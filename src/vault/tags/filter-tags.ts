@@ -1,9 +1,9 @@
 import { byText } from '../../base/by-text.ts'
+import { tagList } from '../rules/tag-word.ts'
 import { visibleCopy } from './live-tags.ts'
 import { indexOf, type PlacedFile, type TagIndex } from './tag-index.ts'
 import { nameTest, normalTagPath, type Walk } from './tag-paths.ts'
 import type { ParentedTags, TagCopy, Tagged, TaggedFolder } from './tag-records.ts'
-import { tagList } from './tag-words.ts'
 
 /** What files and folders are asked for by. */
 export type TagQuery = {

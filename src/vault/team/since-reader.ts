@@ -1,6 +1,6 @@
 import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
-import { fileAtRevisionRemote } from '../cloud/read-by-id.ts'
+import { fileAtRevisionRemote } from '../cloud/files-of-save.ts'
 import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'

@@ -1,6 +1,7 @@
 import { every } from '../../base/every.ts'
 import { autoPush } from '../copy/transfer/auto-push.ts'
-import { pushFailDetail, pushRetryAfter } from '../copy/transfer/push-failure.ts'
+import { pushFailDetail } from '../copy/transfer/push-failure.ts'
+import { pushRetryAfter } from '../copy/transfer/push-retry.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
 import type { LastPush, ProjectRecord } from '../projects/project-record.ts'

@@ -1,5 +1,5 @@
+import type { TagGroup } from './change-tags.ts'
 import type { CloudState } from './cloud-state.ts'
-import type { TagGroup } from './tag-words.ts'
 
 /** A tagged file, folder or save, or the colour of a word, as clients keep it. */
 export type TagValue = { k: string; key: string; path?: string; tags: string[]; parented?: TagGroup[] }

@@ -14,7 +14,7 @@ import { pastLeftStaged } from '../commit/left-staged.ts'
 import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pushNow } from '../transfer/push-now.ts'
-import { saveFirstWords } from '../transfer/save-first.ts'
+import { saveFirstWords } from '../transfer/save-first-words.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 

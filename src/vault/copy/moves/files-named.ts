@@ -10,7 +10,7 @@ import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { QUARN_DIR } from '../../rules/always-left-out.ts'
-import { savedHashes } from '../view/saved-files.ts'
+import { savedHashes } from '../view/file-hashes.ts'
 
 type FilesNamed =
   | {

@@ -12,7 +12,7 @@ import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/open-elsewhere.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/diffs/version-diff.ts'
 import { readPosition } from '../../history/position.ts'
-import { saveSignature } from '../../history/save-signature.ts'
+import { saveSignature } from '../../history/save-id.ts'
 import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
@@ -27,7 +27,7 @@ import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
 import { deletedHere } from './files-named.ts'
 import { inViewTest } from './in-view.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
-import { type UnsavedTest, unsavedTest } from './unsaved-paths.ts'
+import { type UnsavedTest, unsavedTest } from './would-be-lost.ts'
 
 const FILES_AT_ONCE = 4
 

@@ -11,7 +11,7 @@ import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { ignoreTest } from '../../rules/never-share-rules.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
-import { savedHashes } from '../view/saved-files.ts'
+import { savedHashes } from '../view/file-hashes.ts'
 
 /** `left` are the files that were shared until now. */
 type StoppedSharing = SaveResult & { left?: string[] }

@@ -19,10 +19,10 @@ import { markedViews } from '../record/marked-views.ts'
 import { settleFirstCopies } from '../record/settle-first-record.ts'
 import { liveSwaps, readSwaps } from '../record/swaps-record.ts'
 import { scheduleCycle } from './automatic-saves.ts'
-import type { CycleOutcome } from './cycle-outcome.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
+import type { CycleOutcome } from './save-outcome.ts'
 
 /** The answer of a save that a person or another operation asked for. */
 export type SaveResult = {

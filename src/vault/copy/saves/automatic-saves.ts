@@ -2,10 +2,10 @@ import { forgetWalk } from '../../never-share/local-walk.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { readPick } from '../commit/staging-file.ts'
 import { isStaging } from '../commit/staging-list.ts'
-import { type CycleOutcome, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { versionCycle } from './one-save.ts'
 import { addChanges, armTimer, dropTimer, isOverdue, namesTellAll, takeChanges } from './quiet-time.ts'
 import { automaticSaveMessage } from './save-message.ts'
+import { type CycleOutcome, failed, isAllSaved, noteOutcome } from './save-outcome.ts'
 
 /** Gathers changed names until the folder is quiet, then saves. */
 export function scheduleCycle(root: string, names: Iterable<string>): void {

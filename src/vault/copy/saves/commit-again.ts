@@ -8,9 +8,9 @@ import { keepRewound, putBackRewound } from '../commit/rewound-files.ts'
 import { secretInTheWay } from '../commit/secret-in-the-way.ts'
 import { detectConflict } from '../merging/detect-conflict.ts'
 import { holdSwapped } from '../record/swapped-edits.ts'
-import type { CycleOutcome } from './cycle-outcome.ts'
 import { refuseMassDelete } from './mass-delete.ts'
 import { saveMessage } from './save-message.ts'
+import type { CycleOutcome } from './save-outcome.ts'
 import { stageChanges, type ToSave } from './stage-changes.ts'
 
 /** The answer of a commit that may have been made in parts. */

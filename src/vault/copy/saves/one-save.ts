@@ -22,11 +22,11 @@ import { pushFailDetail } from '../transfer/push-failure.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { type Commit, commitAgain } from './commit-again.ts'
-import { pushOwed, saved } from './cycle-events.ts'
-import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
 import { refuseMassDelete } from './mass-delete.ts'
 import { noteReadWhole, nothingWaits } from './quiet-time.ts'
+import { pushOwed, saved } from './save-events.ts'
 import { type SaveMessage, saveMessage } from './save-message.ts'
+import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome } from './save-outcome.ts'
 import { stageChanges, type ToSave } from './stage-changes.ts'
 
 /** One save of the changed names, or of everything (no names), once nobody else has the copy. */

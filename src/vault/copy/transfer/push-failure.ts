@@ -10,13 +10,11 @@ import { markRemoteGone } from '../../projects/project-fields.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { whyGone } from '../../projects/why-gone.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { pushFailedAtWall } from './account-refusal.ts'
 import type { PushOutcome } from './push-outcome.ts'
 import type { PushResult } from './push-with-merge.ts'
-import { saveFirstWords } from './save-first.ts'
-import { pushFailedAtWall } from './wall-refusal.ts'
+import { saveFirstWords } from './save-first-words.ts'
 
-const RETRY_MS = 15_000
-const RETRY_MOST_MS = 600_000
 /** The cloud's keys begin like this, a sign-in's tokens do not. */
 const ACCESS_KEY = /^[a-z]{3}_/i
 
@@ -106,10 +104,4 @@ export async function pushFailDetail(root: string, push: PushResult): Promise<st
 
 function refusedWords(why: string): string {
   return `saved here, but the upload was refused: ${why}`
-}
-
-/** How long to wait before the next push is tried, or null when trying again is no use. */
-export function pushRetryAfter(tries: number, conflicted: boolean, refused: boolean): number | null {
-  if (conflicted || refused) return null
-  return Math.min(RETRY_MS * 2 ** (Math.max(1, tries) - 1), RETRY_MOST_MS)
 }

@@ -15,11 +15,11 @@ import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts
 import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { wallRefusal } from './account-refusal.ts'
 import { afterPush } from './auto-push.ts'
 import { pushFailure } from './push-failure.ts'
 import type { PushOutcome } from './push-outcome.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
-import { wallRefusal } from './wall-refusal.ts'
 
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
 export const pushNow: (root: string) => Promise<PushOutcome> = oneAtATime(

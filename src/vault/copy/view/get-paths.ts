@@ -19,7 +19,7 @@ import {
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { fileOnTheWay } from '../files/file-on-the-way.ts'
 import { changeViewNow } from './change-view.ts'
-import { pathKinds } from './saved-files.ts'
+import { pathKinds } from './file-hashes.ts'
 import type { ViewChange, ViewRefused } from './view-answer.ts'
 import { viewInTurn } from './view-turns.ts'
 

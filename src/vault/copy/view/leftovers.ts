@@ -1,8 +1,8 @@
 import { inSteps } from '../../../base/pause.ts'
 import { explicitRule, rulePathsOf } from '../../rules/view-lines.ts'
 import { compileView } from '../../rules/view-matcher.ts'
+import { diskHashes, savedHashes } from './file-hashes.ts'
 import { readNarrowed } from './narrowed-record.ts'
-import { diskHashes, savedHashes } from './saved-files.ts'
 import { walkEntering } from './walk-entering.ts'
 
 /** `capped` tells that not every file could be looked at. */

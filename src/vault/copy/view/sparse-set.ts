@@ -9,8 +9,8 @@ import {
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
 import { changeViewNow } from './change-view.ts'
+import { pathKinds } from './file-hashes.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
-import { pathKinds } from './saved-files.ts'
 import type { ViewChange, ViewRefused } from './view-answer.ts'
 import { viewInTurn } from './view-turns.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { floorRefusal, refusedByFloor, resetForTests } from '../../cloud/client-floor.ts'
+import { floorRefusal, refusedByFloor, resetForTests } from '../../cloud/update-required.ts'
 import { unsavedOf } from './diff-output.ts'
 import { kelmRows } from './kelm-rows.ts'
 import { lineTail } from './line-tail.ts'

@@ -1,4 +1,4 @@
-import { updateRequired } from '../../cloud/client-floor.ts'
+import { updateRequired } from '../../cloud/update-required.ts'
 import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../../cloud/vault-words.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
 import { heldOpenWords, STACK_LINE } from './open-elsewhere.ts'

@@ -3,12 +3,12 @@ import { dirname } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { isRecord } from '../../../base/json-of.ts'
 import { antigravityFolders } from '../../../install/agents/antigravity.ts'
-import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
+import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, type HookTarget, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
 import { type JsonRecord, readJson, same, writeJson } from '../json-file.ts'
-import { holds, markName, markOf } from '../marks.ts'
+import { holds, markName, markOf } from '../own-mark.ts'
 
 const traits = traitsOf('antigravity')
 const file = (context: HarnessContext) => inHome(context, '.gemini', 'config', 'hooks.json')

@@ -2,11 +2,11 @@ import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { isRecord } from '../../../base/json-of.ts'
 import { codex as agent } from '../../../install/agents/codex.ts'
-import type { HarnessContext } from '../../../install/agents/harness-context.ts'
+import type { HarnessContext } from '../../../install/agents/config-folders.ts'
 import { readText, writeAtomic } from '../agent-file.ts'
 import type { Approval, Harness } from '../harness.ts'
 import type { JsonRecord } from '../json-file.ts'
-import { holds, markOf } from '../marks.ts'
+import { holds, markOf } from '../own-mark.ts'
 import { claudeShaped } from './claude-shaped.ts'
 
 const { dir } = agent.hookFile

@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../base/json-of.ts'
-import { type HarnessContext, homeOr } from '../../../install/agents/harness-context.ts'
+import { type HarnessContext, homeOr } from '../../../install/agents/config-folders.ts'
 import { holdsMark } from '../claude-settings.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
 import { addToEventLists, type EventLists, takeFromEventLists } from '../hook-lists.ts'
-import { holds, markOf } from '../marks.ts'
+import { holds, markOf } from '../own-mark.ts'
 
 const traits = traitsOf('cursor')
 const dir = (context: HarnessContext) => homeOr(context, 'CURSOR_CONFIG_DIR', '.cursor')

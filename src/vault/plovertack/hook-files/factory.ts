@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
+import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
 import { claudeSettingsInstall, claudeSettingsRemove, holdsMark } from '../claude-settings.ts'
 import type { Harness } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'

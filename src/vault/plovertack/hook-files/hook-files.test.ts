@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../../../test/support/folder-with.ts'
-import type { HarnessContext } from '../../../install/agents/harness-context.ts'
+import type { HarnessContext } from '../../../install/agents/config-folders.ts'
 import { harnessById } from '../harnesses.ts'
 import { install, remove, status } from '../hooks.ts'
 

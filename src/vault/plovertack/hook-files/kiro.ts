@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { type HarnessContext, inHome } from '../../../install/agents/harness-context.ts'
+import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, timeoutFor } from '../harness.ts'
 import { traitsOf } from '../harness-traits.ts'
-import { holds, markName, markOf } from '../marks.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
+import { holds, markName, markOf } from '../own-mark.ts'
 
 const traits = traitsOf('kiro')
 const file = (context: HarnessContext, mark: string) => inHome(context, '.kiro', 'hooks', `${markName(mark)}.json`)

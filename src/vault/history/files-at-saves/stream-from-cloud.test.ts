@@ -7,7 +7,7 @@ import { loadProjects, saveProjects } from '../../projects/projects-file.ts'
 import { repoIdOf } from '../../projects/repo-id.ts'
 import { publishToVault } from '../../publishing/publish.ts'
 import { readPosition } from '../position.ts'
-import { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './published-files.ts'
+import { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './stream-from-cloud.ts'
 
 const cloud = await startCloud()
 const FILM = 'film.mkv'

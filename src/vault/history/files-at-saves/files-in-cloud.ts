@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join, resolve } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
-import { commitChangedFiles, fileAtRevisionRemote } from '../../cloud/read-by-id.ts'
+import { commitChangedFiles, fileAtRevisionRemote } from '../../cloud/files-of-save.ts'
 import { repoIdOf } from '../../projects/repo-id.ts'
 
 const TEXT_MOST = 512 * 1024

@@ -5,10 +5,10 @@ import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
+import { saveNow } from '../../copy/saves/asked-saves.ts'
+import { pushNow } from '../../copy/transfer/push-now.ts'
 import { startVault } from '../../start.ts'
-import { saveNow } from '../saves/asked-saves.ts'
-import { pushNow } from '../transfer/push-now.ts'
-import { commitFilesAt, fileAtRev } from './cloud-reads.ts'
+import { commitFilesAt, fileAtRev } from './files-in-cloud.ts'
 
 const cloud = await startCloud()
 

@@ -16,7 +16,6 @@ import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../test/support/folder-with.ts'
 import { AGENT_IDS, agentById } from './agents.ts'
-import { ledgerPath, setAutoConnect } from './ledger.ts'
 import {
   addTo,
   clientStates,
@@ -27,7 +26,8 @@ import {
   listAllServers,
   reconcileAtLaunch,
   takeOut,
-} from './manager.ts'
+} from './connect-agents.ts'
+import { ledgerPath, setAutoConnect } from './ledger.ts'
 
 const ENTRY = { command: '/opt/velloran/bin/velloran-mcp', args: [] }
 

@@ -2,6 +2,8 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
+import { clientHeaders } from './client-identity.ts'
+import { resetForTests as resetOrigins } from './origins.ts'
 import {
   checkClientFloor,
   compareVersions,
@@ -10,9 +12,7 @@ import {
   onUpdateRequired,
   refusedByFloor,
   resetForTests,
-} from './client-floor.ts'
-import { clientHeaders } from './client-identity.ts'
-import { resetForTests as resetOrigins } from './origins.ts'
+} from './update-required.ts'
 
 const HOUR = 3_600_000
 const cloud = await startCloud()

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { runLogBook } from './run-log-book.ts'
+import { runLogBook } from './write-run-log.ts'
 
 test('a secret stands in no log, also when it comes in halves while the other stream writes', () => {
   const book = runLogBook(['s3cret-value'])

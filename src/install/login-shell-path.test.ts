@@ -2,7 +2,7 @@ import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { adoptLoginPathInBackground, askLoginShellAsync, mergedPath, pathFromShellOutput } from './login-path.ts'
+import { adoptLoginPathInBackground, askLoginShellAsync, mergedPath, pathFromShellOutput } from './login-shell-path.ts'
 
 const said = (path: string) => `__VELLORAN_PATH_START__${path}__VELLORAN_PATH_END__`
 

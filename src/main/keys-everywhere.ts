@@ -1,4 +1,4 @@
-import { advancedShortcutsDir } from '../app/advanced-shortcuts.ts'
+import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { type LauncherShortcuts, launcherShortcuts } from '../app/global-shortcuts.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { mainWindow, summonWindow } from '../windows/main-window.ts'

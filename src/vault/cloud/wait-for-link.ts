@@ -1,10 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { floorRefusal } from './client-floor.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 import { isProjectAddress } from './resolve-address.ts'
 import { shareLink } from './share-links.ts'
 import { fetchShareTree, type SharedFile, sizeOf, type TreeRead } from './share-listing.ts'
+import { floorRefusal } from './update-required.ts'
 
 const READBACK_REQUESTS = 16
 const WAITS_MS = [2, 4, 8, 16, 32].map(seconds => seconds * 1000)

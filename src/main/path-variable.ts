@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
-import { adoptLoginPathInBackground } from '../install/login-path.ts'
+import { adoptLoginPathInBackground } from '../install/login-shell-path.ts'
 import type { Install } from './install.ts'
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { changeTags, type TagChange, type Tagged } from './tag-words.ts'
+import { changeTags, type TagChange, type Tagged } from './change-tags.ts'
 
 const NOW = 1_000_000_000_000
 const NOTHING: Tagged = { tags: [], parented: [] }

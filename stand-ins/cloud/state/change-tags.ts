@@ -74,11 +74,6 @@ export function changeTags(
   return { tagged: taggedOf(kept), changed, renewed }
 }
 
-/** The form in which words are kept and asked for. */
-export function normalTag(word: string): string {
-  return word.normalize('NFC').trim().toLowerCase().replace(/\s+/g, ' ')
-}
-
 type Word = { tag: string; parents: string[]; expires?: number; source?: string; removed?: true }
 
 function wordsOf({ tags, parented }: Tagged): Word[] {

@@ -2,10 +2,9 @@ import { existsSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
 import { dropEmptyFolders } from '../base/drop-empty-folders.ts'
 import { isRecord } from '../base/json-of.ts'
-import { defaultContext, type HarnessContext } from '../install/agents/harness-context.ts'
+import { defaultContext, type HarnessContext } from '../install/agents/config-folders.ts'
 import type { McpEntry } from '../install/agents/mcp-entry.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
-import { agentById, agents, type McpAgent } from './agents.ts'
 import {
   dropBackup,
   getNestedValue,
@@ -14,7 +13,8 @@ import {
   removeServerFromConfig,
   setNestedValue,
   writeConfig,
-} from './config-rw.ts'
+} from './agent-config.ts'
+import { agentById, agents, type McpAgent } from './agents.ts'
 import { ConfigUnreadable } from './config-unreadable.ts'
 import { autoConnectOn, type ClientRow, clientRow, commandOf, forgetClient, isOurs, setClient } from './ledger.ts'
 import { normalizeServerConfig } from './normalize-server-config.ts'

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { cloudLister, cloudOnlyOf, friendlyOf, type Shares } from './cloud-list.ts'
+import { cloudLister, cloudOnlyOf, friendlyOf, type Shares } from './cloud-projects.ts'
 
 const id = (letter: string) => letter.repeat(32)
 

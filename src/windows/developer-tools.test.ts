@@ -2,7 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { installPreferencesWatchdog, showAllMessages } from './tools-preferences.ts'
+import { installPreferencesWatchdog, showAllMessages } from './developer-tools.ts'
 
 test('the console shows every message again, whatever the developer tools remembered or somebody chooses', async () => {
   const file = join(tempFolder('preferences'), 'Preferences')

@@ -2,8 +2,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pathKey } from '../../install/path-key.ts'
 import { hear } from './agent-sessions.ts'
 import { projectAround } from './heard-projects.ts'
-import { mergePresence, sayPresence, sayPresenceIn } from './presence.ts'
 import type { HeldProject, RunningService, Subproject } from './running-service.ts'
+import { mergePresence, sayPresence, sayPresenceIn } from './say-presence.ts'
 import type { SaidSession, ServiceHost } from './service-host.ts'
 
 let service: RunningService

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { realCopy } from '../../../../test/support/real-copy.ts'
-import { saveFirstWords } from './save-first.ts'
+import { saveFirstWords } from './save-first-words.ts'
 
 const ann = newPerson('Ann')
 become(ann)

@@ -7,7 +7,7 @@ import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { clientHeaders, clientSurface, clientVersion } from './client-identity.ts'
 import { fetchFromCloud } from './fetch-from-cloud.ts'
 import { keptOrigins } from './origins.ts'
-import { privateDir, writePrivate } from './private-files.ts'
+import { privateDir, writePrivate } from './owner-only-files.ts'
 
 const ASK_TIMEOUT_MS = 8000
 const FLOOR_CHECK_INTERVAL_MS = 5 * 60_000
