@@ -15,9 +15,9 @@ import { readOwnSettings } from './state/own-settings.ts'
 import { place, project } from './state/place.ts'
 import { projects, refreshProjects } from './state/projects.ts'
 import { settleScreenKeys } from './state/screen-keys.ts'
+import { hearScreen } from './state/screen-picture.ts'
 import { followProgress } from './state/sending-progress.ts'
 import { refreshAccount, secondProof } from './state/sign-in.ts'
-import { hearScreen } from './state/taken.ts'
 import { nameWindow } from './window-title.ts'
 
 /** Draws what was last seen at once, and asks for what is so now. */

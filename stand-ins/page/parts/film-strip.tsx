@@ -1,7 +1,7 @@
 import { sentence } from '../refusal-words.ts'
 import { changed } from '../state/changes.ts'
 import { file } from '../state/place.ts'
-import { timeOf } from '../state/time.ts'
+import { timeOf } from '../state/time-line.ts'
 import { compared, pair, past, pastUnknown } from '../state/versions.ts'
 import { dayOrClock } from '../words.ts'
 import { Thumb } from './thumb.tsx'

@@ -1,6 +1,6 @@
 import { openFolder } from '../state/open-outside.ts'
 import { keysFor } from '../state/screen-keys.ts'
-import { takeColour, takePicture } from '../state/taken.ts'
+import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
 

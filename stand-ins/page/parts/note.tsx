@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect } from 'preact/hooks'
 import { sentence } from '../refusal-words.ts'
-import type { Action } from '../state/action.ts'
+import type { Action } from '../state/button-action.ts'
 import { isAside, screen } from '../state/place.ts'
 import { Icon, type IconName } from './icon.tsx'
 

@@ -2,7 +2,7 @@ import { keyName } from '../keys.ts'
 import { current } from '../state/projects.ts'
 import { get, incoming, send, standing } from '../state/sending.ts'
 import { progress } from '../state/sending-progress.ts'
-import { newest } from '../state/time.ts'
+import { newest } from '../state/time-line.ts'
 import { authorsOf, count } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 

@@ -1,6 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { sentence } from '../refusal-words.ts'
-import { action } from '../state/action.ts'
+import { action } from '../state/button-action.ts'
 import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
 import { Refusal } from './note.tsx'
 import { Over } from './over.tsx'

@@ -5,9 +5,20 @@ import { titleOf } from '../save-title.ts'
 import { apart, line } from '../state/apart.ts'
 import { minute } from '../state/minute.ts'
 import { file } from '../state/place.ts'
-import { at, isDragging, isSeeking, newest, tally, timeOf, toMoment, toNow, toNumber, unfound } from '../state/time.ts'
+import {
+  at,
+  isDragging,
+  isSeeking,
+  newest,
+  tally,
+  timeOf,
+  toMoment,
+  toNow,
+  toNumber,
+  unfound,
+} from '../state/time-line.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
-import { scaleOf } from '../time-scale.ts'
+import { scaleOf } from '../time-line-scale.ts'
 import { count, day, makerOf, when } from '../words.ts'
 import { FilmStrip } from './film-strip.tsx'
 import { Icon } from './icon.tsx'

@@ -7,7 +7,7 @@ import { TimeLine } from '../parts/time-line.tsx'
 import { openClash } from '../state/clash.ts'
 import { file } from '../state/place.ts'
 import { isTalkOpen } from '../state/talk.ts'
-import { shown } from '../state/time.ts'
+import { shown } from '../state/time-line.ts'
 
 /** A line of time that ends in Now: on the left what changed where one stands, on the stage the chosen file. */
 export function Changes() {

@@ -15,7 +15,7 @@ import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { find, KINDS, text, what, where } from '../state/search.ts'
-import { at, timeOf } from '../state/time.ts'
+import { at, timeOf } from '../state/time-line.ts'
 import { count, day, makerOf } from '../words.ts'
 
 const SHOWN = 60

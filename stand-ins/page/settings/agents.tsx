@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
 import { Refusal, Unread } from '../parts/note.tsx'
-import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
+import { action } from '../state/button-action.ts'
 import { listed } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 

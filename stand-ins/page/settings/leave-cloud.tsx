@@ -1,6 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
-import { action } from '../state/action.ts'
+import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'

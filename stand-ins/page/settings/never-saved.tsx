@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal, Unread } from '../parts/note.tsx'
-import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
+import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 
 /** Files that no save takes. */

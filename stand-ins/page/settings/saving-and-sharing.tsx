@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
 import { sentence } from '../refusal-words.ts'
-import { action } from '../state/action.ts'
+import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current, take } from '../state/projects.ts'
 import { send } from '../state/sending.ts'

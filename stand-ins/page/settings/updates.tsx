@@ -2,8 +2,8 @@ import { signal } from '@preact/signals'
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/note.tsx'
-import { action } from '../state/action.ts'
 import { useAnswer } from '../state/answer.ts'
+import { action } from '../state/button-action.ts'
 import { Option } from './option.tsx'
 
 const SAID: Record<string, string> = {

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { getFiles } from './get-files.ts'
 import { openProject } from './open-project.ts'
 import { go, project } from './place.ts'

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
-import { messageOf } from './action.ts'
+import { messageOf } from './button-action.ts'
 
 type Answered<T> = {
   /** The last one, which stays while another is on its way. */

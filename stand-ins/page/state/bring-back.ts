@@ -2,11 +2,11 @@ import { type Save, velloran } from '../bridge.ts'
 import type { Group } from '../by-folder.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { count } from '../words.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { asideTold, tell } from './notice.ts'
 import { project } from './place.ts'
-import { newest, refreshTime, toNow } from './time.ts'
+import { newest, refreshTime, toNow } from './time-line.ts'
 import { isAlone } from './versions.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */

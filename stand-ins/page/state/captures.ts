@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { taken } from './taken.ts'
+import { taken } from './screen-picture.ts'
 
 export type Capture = Awaited<ReturnType<typeof velloran.vault.capturesPaginate>>['items'][number]
 

@@ -1,10 +1,10 @@
 import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.ts'
 import { asCounted, isNote } from '../paths.ts'
-import { messageOf } from './action.ts'
+import { messageOf } from './button-action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { current, refreshProjects } from './projects.ts'
-import { refreshTime } from './time.ts'
+import { refreshTime } from './time-line.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()

@@ -5,7 +5,7 @@ vi.stubGlobal('location', { hash: '' })
 vi.stubGlobal('history', { replaceState() {} })
 vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
 const { choicesOf } = await import('./clash.ts')
-const { latest } = await import('./time.ts')
+const { latest } = await import('./time-line.ts')
 
 test.each([
   ['hers', 'his'],

@@ -1,5 +1,5 @@
 import { choose, file, go, isOpened } from './place.ts'
-import { toNow } from './time.ts'
+import { toNow } from './time-line.ts'
 
 /** Goes back from the chosen file to where it was chosen. */
 export function closeFile(): void {

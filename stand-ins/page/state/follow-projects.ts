@@ -8,7 +8,7 @@ import { isAside, project, screen } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
 import { checkCloud, standing } from './sending.ts'
 import { refreshTalk } from './talk.ts'
-import { newest, refreshTime } from './time.ts'
+import { newest, refreshTime } from './time-line.ts'
 
 const CHECK_MS = 60_000
 /** After how long the cloud is asked again that was silent, or failed. */

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { asideTold, tell } from './notice.ts'
 import { ofProject } from './of-project.ts'

@@ -1,6 +1,6 @@
 import { computed, effect } from '@preact/signals'
 import { frame } from '../bridge.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { keepOwnSettings, type Look, ownSettings } from './own-settings.ts'
 
 /** Light, dark, or as the system is. */

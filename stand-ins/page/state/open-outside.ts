@@ -3,7 +3,7 @@ import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
 import { changed } from './changes.ts'
 import { project } from './place.ts'
-import { newest } from './time.ts'
+import { newest } from './time-line.ts'
 import type { Version } from './version-content.ts'
 import { changes } from './versions.ts'
 

@@ -7,7 +7,7 @@ import { current, projects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { checkCloud, forgetSending } from './sending.ts'
 import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
-import { forgetTime, refreshTime } from './time.ts'
+import { forgetTime, refreshTime } from './time-line.ts'
 
 /** Shows a project, as it is now. */
 export function openProject(path: string): void {

@@ -3,7 +3,7 @@ import { type PastClash, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { called } from '../words.ts'
 import { ofProject, onceMore } from './of-project.ts'
-import { authors } from './time.ts'
+import { authors } from './time-line.ts'
 
 /** All clashes of the project, the settled ones too. */
 const pastClashes = signal<PastClash[]>([])

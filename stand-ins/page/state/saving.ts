@@ -2,14 +2,14 @@ import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { sentence } from '../refusal-words.ts'
 import { count } from '../words.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { sayAloud, tell } from './notice.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
 import { checkCloud, noteSaved } from './sending.ts'
-import { refreshTime } from './time.ts'
+import { refreshTime } from './time-line.ts'
 
 /** What the person says about the next save. */
 export const message = computed(() => draft('save'))

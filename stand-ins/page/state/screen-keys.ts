@@ -1,7 +1,7 @@
 import { computed, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { keysName } from '../keys.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { keepOwnSettings, ownSettings, type ScreenKeys, type Taking } from './own-settings.ts'
 
 /** The usual ones take "Save as" and "Export" from all programs, and Send from this window. */

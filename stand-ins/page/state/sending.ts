@@ -2,14 +2,14 @@ import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { sentence } from '../refusal-words.ts'
 import { authorsOf, count } from '../words.ts'
-import { action, messageOf } from './action.ts'
+import { action, messageOf } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { sayAloud, tell } from './notice.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
 import { signIn } from './sign-in.ts'
-import { newest, refreshTime } from './time.ts'
+import { newest, refreshTime } from './time-line.ts'
 
 type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 

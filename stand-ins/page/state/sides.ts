@@ -3,7 +3,7 @@ import { asCounted, isNote } from '../paths.ts'
 import { nameIn } from '../words.ts'
 import { isMe } from './me.ts'
 import { project } from './place.ts'
-import { newest } from './time.ts'
+import { newest } from './time-line.ts'
 import type { Version } from './version-content.ts'
 
 /** A file that a save changed, or that was changed since the last one. */

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { refreshMe } from './me.ts'
 import { refreshProjects } from './projects.ts'
 

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
-import { action, messageOf } from './action.ts'
+import { action, messageOf } from './button-action.ts'
 import { inTurn } from './in-turn.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'

@@ -1,10 +1,10 @@
 import { computed, effect, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { messageOf } from './action.ts'
+import { messageOf } from './button-action.ts'
 import { changed } from './changes.ts'
 import { setAside } from './past-clashes.ts'
 import { file, project } from './place.ts'
-import { at, newest, shown, step, timeOf } from './time.ts'
+import { at, newest, shown, step, timeOf } from './time-line.ts'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultFileHistory>>[number]
 /** A version of the file, with the path that the file had then, and whose it was where a clash set it aside. */

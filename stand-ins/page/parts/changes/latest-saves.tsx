@@ -1,6 +1,6 @@
 import type { Save } from '../../bridge.ts'
 import { titleOf } from '../../save-title.ts'
-import { at, latest, timeOf } from '../../state/time.ts'
+import { at, latest, timeOf } from '../../state/time-line.ts'
 import { makerOf, when } from '../../words.ts'
 import { Empty } from '../note.tsx'
 import { Rows } from '../rows.tsx'

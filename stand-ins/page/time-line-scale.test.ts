@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { scaleOf } from './time-scale.ts'
+import { scaleOf } from './time-line-scale.ts'
 
 const NOW = new Date(2026, 11, 31, 12).getTime()
 const tallied = (days: Record<string, number>) => ({

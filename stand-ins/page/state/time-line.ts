@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
 import { nameIn } from '../words.ts'
-import { messageOf } from './action.ts'
+import { messageOf } from './button-action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 
 /** The save that the person stands at; none is Now. */

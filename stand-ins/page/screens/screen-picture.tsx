@@ -3,7 +3,7 @@ import { PutThere } from '../parts/captures/put-there.tsx'
 import { ScreenPicture } from '../parts/captures/screen-picture.tsx'
 import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty, Refusal } from '../parts/note.tsx'
-import { taken, takePicture } from '../state/taken.ts'
+import { taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
 export function Taken() {

@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { frame, velloran } from '../bridge.ts'
-import { action } from './action.ts'
+import { action } from './button-action.ts'
 import { tell } from './notice.ts'
 import { folder, go, project, screen } from './place.ts'
 
