@@ -1,5 +1,5 @@
 import { velloran } from './bridge.ts'
-import { addFolder } from './state/add.ts'
+import { addFolder } from './state/add-project.ts'
 import { screen } from './state/place.ts'
 
 /** Folders that are dropped where projects are listed become some. Elsewhere a drop does nothing. */

@@ -10,7 +10,7 @@ import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
 import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
-import { aloud } from './state/notice.ts'
+import { aloud } from './state/just-done.ts'
 import { type Screen, screen } from './state/place.ts'
 
 const SCREENS: Record<Screen, ComponentType> = {

@@ -22,7 +22,7 @@ import { Compare } from './compare/compare.tsx'
 import { comparing } from './compare/compare-ways.tsx'
 import type { Side } from './compare/side.tsx'
 import { Together } from './compare/together.tsx'
-import { Refusal } from './note.tsx'
+import { Refusal } from './refusal.tsx'
 import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
 

@@ -1,4 +1,4 @@
-import { openFolder } from '../state/open-outside.ts'
+import { openFolder } from '../state/open-in-program.ts'
 import { keysFor } from '../state/screen-keys.ts'
 import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { Icon } from './icon.tsx'

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
-import { lookAtLink, preview, takeLink } from '../state/add.ts'
+import { lookAtLink, preview, takeLink } from '../state/add-project.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { count, size } from '../words.ts'
-import { Refusal } from './note.tsx'
+import { Refusal } from './refusal.tsx'
 
 /** Takes a project that somebody sent a link to; first it shows what that holds. */
 export function FromLink({ asked }: { asked?: true }) {

@@ -1,6 +1,7 @@
 import type { ComponentType } from 'preact'
 import { useAnswer } from '../state/answer.ts'
-import { Ghosts, Unread } from './note.tsx'
+import { Ghosts } from './nothing-to-list.tsx'
+import { Unread } from './refusal.tsx'
 
 /** A part of the page whose program is loaded when somebody first comes to it. */
 export function later<Given extends object>(load: () => Promise<ComponentType<Given>>): ComponentType<Given> {

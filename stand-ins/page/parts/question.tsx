@@ -1,5 +1,5 @@
 import { answer, asked } from '../state/question.ts'
-import { Over } from './over.tsx'
+import { Over } from './dialog.tsx'
 
 export function Question() {
   const { value } = asked

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
-import { openFile, openFolder, showInFolder } from '../state/open-outside.ts'
+import { openFile, openFolder, showInFolder } from '../state/open-in-program.ts'
 import { Items } from './menu.tsx'
 
 type Clicked = { place: string; isDir: boolean; x: number; y: number; opener: HTMLElement }

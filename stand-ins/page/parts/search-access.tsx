@@ -2,7 +2,7 @@ import { signal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { action } from '../state/button-action.ts'
-import { Note, Refusal } from './note.tsx'
+import { Note, Refusal } from './refusal.tsx'
 
 type Access = Awaited<ReturnType<typeof velloran.searchAccess>>
 

@@ -2,8 +2,8 @@ import { velloran } from '../bridge.ts'
 import { sentence } from '../refusal-words.ts'
 import { action } from '../state/button-action.ts'
 import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
-import { Refusal } from './note.tsx'
-import { Over } from './over.tsx'
+import { Over } from './dialog.tsx'
+import { Refusal } from './refusal.tsx'
 
 /** Waits while the person signs in with their browser. */
 export function SignIn() {

@@ -20,7 +20,7 @@ import {
 import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
 import { scaleOf } from '../time-line-scale.ts'
 import { count, day, makerOf, when } from '../words.ts'
-import { FilmStrip } from './film-strip.tsx'
+import { FilmStrip } from './file-versions.tsx'
 import { Icon } from './icon.tsx'
 import { Pick } from './pick.tsx'
 

@@ -1,5 +1,5 @@
-import { NowList } from '../parts/changes/now-list.tsx'
 import { SaveList } from '../parts/changes/save-list.tsx'
+import { NowList } from '../parts/changes/unsaved-files.tsx'
 import { Overview } from '../parts/overview.tsx'
 import { Stage } from '../parts/stage.tsx'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'

@@ -2,7 +2,8 @@ import { BackButton, Bar } from '../parts/bar.tsx'
 import { PutThere } from '../parts/captures/put-there.tsx'
 import { ScreenPicture } from '../parts/captures/screen-picture.tsx'
 import { TakenBefore } from '../parts/captures/taken-before.tsx'
-import { Empty, Refusal } from '../parts/note.tsx'
+import { Empty } from '../parts/nothing-to-list.tsx'
+import { Refusal } from '../parts/refusal.tsx'
 import { taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */

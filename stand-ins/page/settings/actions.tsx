@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { Refusal, Unread } from '../parts/note.tsx'
+import { Refusal, Unread } from '../parts/refusal.tsx'
 import { sentence } from '../refusal-words.ts'
 import { approvalOf, type Run, waitsForMe } from '../state/action-runs.ts'
 import { useAnswer } from '../state/answer.ts'

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import { frame, velloran } from '../bridge.ts'
-import { Refusal } from '../parts/note.tsx'
+import { Refusal } from '../parts/refusal.tsx'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { CopyButton } from './copy-button.tsx'

@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { Refusal } from '../parts/note.tsx'
+import { Refusal } from '../parts/refusal.tsx'
 import { sentence } from '../refusal-words.ts'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { Refusal } from '../parts/note.tsx'
+import { Refusal } from '../parts/refusal.tsx'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { Option } from './option.tsx'

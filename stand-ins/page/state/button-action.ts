@@ -1,5 +1,5 @@
 import { type ReadonlySignal, signal } from '@preact/signals'
-import { told } from './notice.ts'
+import { told } from './just-done.ts'
 
 /** Why something was not done, in Velloran's own words; `broken` when the call itself failed. */
 type Refused = { error: string; code?: string; broken?: true }

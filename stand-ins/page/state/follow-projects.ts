@@ -1,7 +1,7 @@
 import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { refreshChanges } from './changes.ts'
-import { tell } from './notice.ts'
+import { tell } from './just-done.ts'
 import { onceMore } from './of-project.ts'
 import { enter, isImporting, isNowhere, openProject, refreshProject } from './open-project.ts'
 import { isAside, project, screen } from './place.ts'

@@ -1,6 +1,6 @@
 import { insideOf } from '../paths.ts'
-import { addFolder } from './add.ts'
-import { showInFolder } from './open-outside.ts'
+import { addFolder } from './add-project.ts'
+import { showInFolder } from './open-in-program.ts'
 import { openProject } from './open-project.ts'
 import { go } from './place.ts'
 import { projects } from './projects.ts'

@@ -1,5 +1,5 @@
 import { computed, effect, signal } from '@preact/signals'
-import { told } from './notice.ts'
+import { told } from './just-done.ts'
 
 export type Screen = 'start' | 'projects' | 'changes' | 'files' | 'talk' | 'search' | 'settings' | 'taken'
 type Place = { screen: Screen; project?: string; file?: string; folder?: string; isOpened?: true }

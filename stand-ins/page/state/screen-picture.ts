@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { frame, velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
-import { tell } from './notice.ts'
+import { tell } from './just-done.ts'
 import { folder, go, project, screen } from './place.ts'
 
 /** A picture of the screen; until it is whole there is a tiny one of it, to be shown blurred. */

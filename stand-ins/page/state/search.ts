@@ -2,7 +2,7 @@ import { signal } from '@preact/signals'
 import { type Found, frame, type Save, velloran } from '../bridge.ts'
 import { insideOf, isPdf, isPicture, isProse, onDisk } from '../paths.ts'
 import { has } from '../words.ts'
-import { farSo } from './far-files.ts'
+import { farSo } from './only-in-cloud.ts'
 import { project } from './place.ts'
 import { projects } from './projects.ts'
 

@@ -12,7 +12,7 @@ import { target } from '../../state/screen-picture.ts'
 import { clock, shortDay } from '../../words.ts'
 import { Icon } from '../icon.tsx'
 import { Menu } from '../menu.tsx'
-import { Refusal } from '../note.tsx'
+import { Refusal } from '../refusal.tsx'
 
 /** Makes a picture a file of a project, or something else. */
 export function PutThere({ picture, time }: { picture: string; time: number }) {

@@ -1,8 +1,8 @@
 import { apart, bringIn, deleteLine, goTo, isTrying, MAIN, tryApart } from '../../state/apart.ts'
 import { changed, clashes } from '../../state/changes.ts'
 import { count } from '../../words.ts'
-import { Refusal } from '../note.tsx'
-import { Over } from '../over.tsx'
+import { Over } from '../dialog.tsx'
+import { Refusal } from '../refusal.tsx'
 
 /** What is to tell of the project's lines above the list of changes. */
 export function Lines() {

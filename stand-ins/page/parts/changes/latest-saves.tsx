@@ -2,7 +2,7 @@ import type { Save } from '../../bridge.ts'
 import { titleOf } from '../../save-title.ts'
 import { at, latest, timeOf } from '../../state/time-line.ts'
 import { makerOf, when } from '../../words.ts'
-import { Empty } from '../note.tsx'
+import { Empty } from '../nothing-to-list.tsx'
 import { Rows } from '../rows.tsx'
 
 /** What was saved last and by whom, while nothing waits to be saved. */

@@ -1,6 +1,7 @@
 import { getFiles, toGet } from '../../state/get-files.ts'
 import { size } from '../../words.ts'
-import { Empty, Refusal } from '../note.tsx'
+import { Empty } from '../nothing-to-list.tsx'
+import { Refusal } from '../refusal.tsx'
 
 /** In place of the list while none of the project's files is here. */
 export function NoFiles() {

@@ -4,7 +4,7 @@ import { current, quietTime } from '../../state/projects.ts'
 import { message, save, setMessage } from '../../state/saving.ts'
 import { count } from '../../words.ts'
 import { Icon } from '../icon.tsx'
-import { Refusal } from '../note.tsx'
+import { Refusal } from '../refusal.tsx'
 import { showGone } from './list-rows.tsx'
 
 /** Says what changed, and saves the ticked files. */

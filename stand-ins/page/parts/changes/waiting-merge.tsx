@@ -4,7 +4,7 @@ import { save } from '../../state/saving.ts'
 import { get, send } from '../../state/sending.ts'
 import { endMerge } from '../../state/waiting-merge.ts'
 import { count } from '../../words.ts'
-import { Note, Refusal } from '../note.tsx'
+import { Note, Refusal } from '../refusal.tsx'
 
 /** What others changed, too, and Velloran could not keep in two versions: until somebody chooses, nothing can be saved. */
 export function WaitingMerge() {

@@ -20,7 +20,8 @@ import {
   type Word,
   wordAt,
 } from '../../state/together.ts'
-import { Ghosts, Refusal, Unread } from '../note.tsx'
+import { Ghosts } from '../nothing-to-list.tsx'
+import { Refusal, Unread } from '../refusal.tsx'
 import { StageHead } from '../stage-head.tsx'
 import { Lines, Mark } from './texts.tsx'
 

@@ -1,7 +1,7 @@
 import type { Claim } from '../../bridge.ts'
 import { agents, claim, claims } from '../../state/talk.ts'
 import { agentOf, capital, clock } from '../../words.ts'
-import { Refusal } from '../note.tsx'
+import { Refusal } from '../refusal.tsx'
 
 /** Who works on a file now. */
 export function Claims({ path }: { path: string }) {

@@ -1,5 +1,6 @@
 import { send } from '../../state/sending.ts'
-import { Empty, Refusal } from '../note.tsx'
+import { Empty } from '../nothing-to-list.tsx'
+import { Refusal } from '../refusal.tsx'
 
 /** Only what is in the cloud can be talked about. */
 export function NotSent() {

@@ -2,7 +2,7 @@ import { useRef, useState } from 'preact/hooks'
 import { focusSoon } from '../../focus-soon.ts'
 import { counts, tag, tagged, tags } from '../../state/talk.ts'
 import { Icon } from '../icon.tsx'
-import { Refusal } from '../note.tsx'
+import { Refusal } from '../refusal.tsx'
 
 /** The words on a file. */
 export function Tags({ path }: { path: string }) {

@@ -7,7 +7,8 @@ import { project } from '../../state/place.ts'
 import { talks, targetOf, unsent } from '../../state/talk.ts'
 import { agentOf, capital, when } from '../../words.ts'
 import { LongText } from '../compare/long-text.tsx'
-import { Empty, Note, Unread } from '../note.tsx'
+import { Empty } from '../nothing-to-list.tsx'
+import { Note, Unread } from '../refusal.tsx'
 
 /** What was said about a file, or about the whole project. */
 export function Said({ path }: { path: string | undefined }) {

@@ -3,7 +3,7 @@ import { nameOf } from '../../paths.ts'
 import { draft, writeDraft } from '../../state/drafts.ts'
 import { project } from '../../state/place.ts'
 import { say } from '../../state/talk.ts'
-import { Refusal } from '../note.tsx'
+import { Refusal } from '../refusal.tsx'
 
 export function Say({ path }: { path: string | undefined }) {
   const about = `talk ${path ?? ''}`

@@ -1,11 +1,11 @@
 import type { ComponentChildren } from 'preact'
 import { sentence } from '../refusal-words.ts'
-import { addFolder, getNewCopy } from '../state/add.ts'
+import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { refreshChanges, unknown } from '../state/changes.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { save } from '../state/saving.ts'
-import { Note, Refusal, Unread } from './note.tsx'
+import { Note, Refusal, Unread } from './refusal.tsx'
 
 /** Why the project can't be saved, as Velloran found when it last tried by itself. */
 const troubleOf = () => (current.value?.status === 'error' ? current.value.detail : undefined)

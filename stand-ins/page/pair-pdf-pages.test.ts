@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { leavesOf } from './pair-pages.ts'
+import { leavesOf } from './pair-pdf-pages.ts'
 
 /** "1=1" is a page that stayed the same, "2-3" one that changed, "2-" one that is gone. */
 const told = (was: string, is: string, known = 9) =>

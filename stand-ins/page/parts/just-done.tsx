@@ -1,4 +1,4 @@
-import { told } from '../state/notice.ts'
+import { told } from '../state/just-done.ts'
 import { Icon } from './icon.tsx'
 
 export function Told() {
