@@ -1,4 +1,4 @@
-// What the background service gives and costs: short commands through it, and how little it does while nothing happens.
+// What the background service costs: how soon short commands answer beside it, and how little it does while nothing happens.
 import { execFileSync } from 'node:child_process'
 import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
@@ -10,8 +10,6 @@ import { timed } from './support/timed.mjs'
 import { familyOf, processorMs } from './support/used-by-processes.mjs'
 
 const RUNS = 20
-/** Between two commands of a person the service gets ready for the next. */
-const PAUSE_MS = 300
 const PROJECTS = 50
 /** After its start Node.js goes on compiling and collecting for some three minutes. */
 const SETTLE_MS = 180_000
@@ -28,7 +26,7 @@ export default async function service() {
     }
     const run = (cwd, ...args) => execFileSync(process.execPath, args, { cwd, env, encoding: 'utf8', stdio: 'pipe' })
     try {
-      await shortCommands(folder, run)
+      shortCommands(folder, run)
       await idleCost(folder, run)
     } finally {
       run(folder, QUARN, 'service', 'stop')
@@ -36,7 +34,7 @@ export default async function service() {
   })
 }
 
-async function shortCommands(folder, run) {
+function shortCommands(folder, run) {
   const small = makeProject(folder, run, 'small', 20)
   const large = makeProject(folder, run, 'large', 2000)
   run(folder, QUARN, 'service', 'start')
@@ -52,26 +50,20 @@ async function shortCommands(folder, run) {
       return timed(() => run(large, QUARN, 'commit', '-m', 'one'))
     },
   }
-  const times = await inTurns(works)
+  const times = inTurns(works)
   console.log(`median of ${RUNS}, beside ${times.node.toFixed(0)} ms for Node.js alone:`)
   for (const name of ['status', 'log', 'list', 'diff']) {
     console.log(`  quarn ${name.padEnd(7)} ${(times[name] - times.node).toFixed(0)} ms more (aim: at most 30 ms)`)
   }
   const ratio = (times.commit / times.node).toFixed(1)
   console.log(`  quarn commit, one file of 2,000: ${ratio} times Node.js alone (aim: at most 4)`)
-  const { calls } = JSON.parse(run(folder, QUARN, 'service', 'status', '--json')).status
-  if (calls.made < RUNS * 5) console.log(`  only ${calls.made} of ${RUNS * 5} went through the service`)
 }
 
-/**
- * Takes turns, each time in another order: whatever else the machine does then meets all alike, as does what the service
- * gets ready after a command, which slows every program for a moment.
- */
-async function inTurns(works) {
+/** Takes turns, each time in another order: whatever else the machine does then meets all alike. */
+function inTurns(works) {
   const times = Object.fromEntries(Object.keys(works).map(name => [name, []]))
   for (let n = 0; n < RUNS; n++) {
     for (const [name, work] of shuffled(Object.entries(works))) {
-      await wait(PAUSE_MS)
       let own
       const all = timed(() => (own = work()))
       times[name].push(typeof own === 'number' ? own : all)
@@ -104,7 +96,6 @@ async function idleCost(folder, run) {
   }
   while (heard() < PROJECTS) await wait(2000)
   const used = () => processorMs(familyOf(pid))
-  // What the last commands left ready has gone by then, too.
   await wait(SETTLE_MS)
   const before = used()
   await wait(IDLE_MS)

@@ -44,7 +44,6 @@ const PROGRAMS = [
     out: 'dist/quarn/program',
     entries: {
       everything: 'tool/everything.ts',
-      'waiting-command': 'tool/waiting-command.ts',
       vault: 'src/vault/index.ts',
     },
   },

@@ -3,6 +3,7 @@ import { appendFileSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } fro
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { processAlive } from '../src/base/process-alive.ts'
+import { THROUGH_SERVICE } from '../tool/ask-service.ts'
 import { writeAt } from './support/folder-with.ts'
 import { compileModule, startModule } from './support/module-process.ts'
 import { atTerminal, ended, type Terminal } from './support/quarn.ts'
@@ -90,27 +91,18 @@ test.concurrent('a newer build replaces the service of an older one, which leave
   expect(await build()).toBe('1.5.0')
 })
 
-test.concurrent('a command through the service prints and ends as it does without one', async () => {
+test.concurrent('a command that is to go through the service prints and ends as it does by itself', async () => {
   const ann = someone()
   writeAt(join(ann.home, 'plans', 'a.txt'), 'one\n')
   await ann.quarn('init plans -m "é"')
   await ann.quarn('service start')
   const made = async () => JSON.parse(await ann.quarn('service status --json')).status.calls.made
-  /** A command goes there only once a process has loaded everything. */
-  const throughService = async <Answer>(run: () => Promise<Answer>): Promise<Answer> => {
-    const before = await made()
-    const answer = await run()
-    return (await made()) > before ? answer : throughService(run)
-  }
+  const there = { [THROUGH_SERVICE]: '1' }
   for (const one of ['add nowhere.txt', 'unstage nowhere.txt', 'commit nowhere.txt', 'add --oops']) {
-    const through = await throughService(() => ended(ann.begin(one, 'plans')))
-    // A setting that the service does not have keeps a command out of it.
-    const alone = await ended(ann.begin(one, 'plans', { VELLORAN_OTHER: '1' }))
-    expect(through, one).toEqual(alone)
+    const through = await ended(ann.begin(one, 'plans', there))
+    expect(through, one).toEqual(await ended(ann.begin(one, 'plans')))
   }
-  const saved = await throughService(() => {
-    appendFileSync(join(ann.home, 'plans', 'a.txt'), 'more\n')
-    return ann.quarn('commit -m more', 'plans')
-  })
-  expect(saved).toMatch(/^saved #\d+ {2}[0-9a-f]{12}\n$/)
+  appendFileSync(join(ann.home, 'plans', 'a.txt'), 'more\n')
+  expect(await ann.quarn('commit -m more', 'plans', there)).toMatch(/^saved #\d+ {2}[0-9a-f]{12}\n$/)
+  expect(await made()).toBe(5)
 })

@@ -5,8 +5,7 @@ import { expect, test, vi } from 'vitest'
 import { serviceFileIn } from '../src/vault/service-calls/service-file.ts'
 import { become, newPerson } from '../test/support/person.ts'
 import { atTerminal } from '../test/support/quarn.ts'
-import { askService } from './ask-service.ts'
-import { callRunner } from './call-runner.ts'
+import { askService, THROUGH_SERVICE } from './ask-service.ts'
 
 test.runIf(process.platform === 'linux')('whoever else has the port of a dead service is told nothing', async () => {
   const ann = newPerson('Ann')
@@ -25,7 +24,7 @@ test.runIf(process.platform === 'linux')('whoever else has the port of a dead se
 })
 
 test('a save that the service made before it was gone is told as made', async () => {
-  const bob = atTerminal('Bob')
+  const bob = atTerminal('Bob', { [THROUGH_SERVICE]: '1' })
   await bob.quarn('init plans')
   writeFileSync(join(bob.home, 'plans/a.txt'), 'a')
   const server = createServer(socket => {
@@ -40,12 +39,4 @@ test('a save that the service made before it was gone is told as made', async ()
   writeFileSync(serviceFileIn(bob.userData), JSON.stringify({ v: 1, pid: process.pid, port, token: 'x' }))
   expect(await bob.quarn('commit plans')).toMatch(/^saved #1 /)
   server.close()
-})
-
-test('a command is left to its caller until a process has loaded everything', async () => {
-  const runner = callRunner(process.env)
-  runner.ready()
-  const call = { argv: ['commit'], cwd: '/', env: {}, dataDir: '/' }
-  await expect(runner.run(call, new AbortController().signal)).rejects.toThrow('no process waits')
-  runner.close()
 })

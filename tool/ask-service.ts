@@ -6,13 +6,16 @@ import { engineStamp } from '../src/vault/service/service-age.ts'
 import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/service-file.ts'
 import { clearProgress, drawProgress } from './answers/progress-line.ts'
 import { comparedEnvironment } from './compared-environment.ts'
-import { outputsHere } from './outputs.ts'
+import { OUTPUTS, outputsHere } from './outputs.ts'
 import { signInIdentity } from './sign-in/sign-in-identity.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000
 /** After this long a person wants to see that something goes on. */
 const SILENT_MS = 300
+
+/** Set to 1, it has the background service run commands that save: a command by itself is as soon done, and costs less. */
+export const THROUGH_SERVICE = 'VELLORAN_THIN'
 
 /** When a call began that the service, now gone, had taken on: the command may have done its work there already. */
 export const BROKEN_OFF = 'VELLORAN_CALL_BROKEN_OFF'
@@ -22,8 +25,8 @@ const CLOSING_BRACE = '}'.charCodeAt(0)
 type Done = { code: number; stdout: string; stderr: string }
 
 /**
- * Has the background service run a command, which saves the time of loading it here. Undefined when this process has
- * to run it: without a service, when another command holds it up, or when it would run differently there.
+ * Has the background service run a command. Undefined when this process has to run it: without a service, when another
+ * command holds it up, or when it would run differently there.
  */
 export async function askService(words: string[]): Promise<Done | undefined> {
   const service = readServiceFile(vaultHost().userDataDir())
@@ -38,7 +41,7 @@ export async function askService(words: string[]): Promise<Done | undefined> {
   const call = {
     argv: words,
     cwd: process.cwd(),
-    env: { ...comparedEnvironment(process.env), VELLORAN_HUMAN_LINES: outputsHere() },
+    env: { ...comparedEnvironment(process.env), [OUTPUTS]: outputsHere() },
     dataDir: vaultHost().userDataDir(),
     engine: engine ?? undefined,
     identity: signInIdentity(process.env).identity,

@@ -7,7 +7,7 @@ export type ListedCommand = {
   reads?: true
   /** It goes on until it is stopped, with this first word or with any, so it keeps engines of its own. */
   stays?: true | string
-  /** It is short and asked for all the time: the background service, where one is there, has it loaded. */
+  /** It saves, and is asked for all the time: `saving.ts` runs it. */
   quick?: true
   /** What people type for it who do not know its name. */
   guesses?: string[]

@@ -1,6 +1,9 @@
 import { fstatSync } from 'node:fs'
 import { isatty } from 'node:tty'
 
+/** Tells how the outputs of the process are that a command is run for. */
+export const OUTPUTS = 'VELLORAN_HUMAN_LINES'
+
 const TERMINAL = 'terminal'
 const TOGETHER = 'together'
 
@@ -22,8 +25,10 @@ function goTogether(): boolean {
   }
 }
 
-/** Makes this process write as the caller's own would. */
-export function writeFor(outputs = ''): void {
+/** Makes a process that runs a command for another one write as that would. What it starts writes for itself. */
+export function writeForCaller(): void {
+  const outputs = process.env[OUTPUTS] ?? ''
+  delete process.env[OUTPUTS]
   const [, columns] = /\bterminal:(\d*)/.exec(outputs) ?? []
   if (columns !== undefined)
     Object.defineProperties(process.stdout, { isTTY: { value: true }, columns: { value: Number(columns) } })

@@ -11,6 +11,7 @@ import { tellVerdicts } from './answers/verdicts.ts'
 import { wordsAsked } from './asked/words-asked.ts'
 import { COMMANDS } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
+import { writeForCaller } from './outputs.ts'
 import { type Commands, meantBy, quarn, wordsToParse } from './program.ts'
 
 /** How long work that goes on behind an answer may keep the process. */
@@ -18,6 +19,7 @@ const LINGER_MS = 1000
 
 /** Runs the command that this process was started for, which is one of these, and ends what it began. */
 export async function run(commands: Commands, startVault: () => void): Promise<void> {
+  writeForCaller()
   keepStartEnvironment()
   process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
   keepNotesPlain()

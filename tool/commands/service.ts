@@ -4,8 +4,8 @@ import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { callRunner } from '../call-runner.ts'
 import { comparedEnvironment } from '../compared-environment.ts'
+import { runCall } from '../run-call.ts'
 import { signInIdentity } from '../sign-in/sign-in-identity.ts'
 
 export function service(command: Command): void {
@@ -62,25 +62,21 @@ function statusLines({ pid, projects, pushing }: ServiceStatus, isNew = false): 
 /** What the start command and the entries of the sign-in run: the service itself, in this process. */
 async function run(): Promise<void> {
   const env = startEnvironment()
-  const calls = callRunner(env)
   const say = (line: string) => console.log(`${new Date().toISOString()} ${plainLine(line)}`)
   try {
     const running = await serviceRun(say, {
-      run: calls.run,
+      run: runCall,
       engine: kelmBinaryPath,
       startedWith: comparedEnvironment(env),
       identity: () => signInIdentity(env).identity,
       identityWords: () => signInIdentity(env).words,
     })
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, running.stop)
-    calls.ready()
     await running.stopped
   } catch (error) {
     const { message } = error as Error
     // Linux starts it twice at the sign-in, and restarts what has failed.
     if (message.startsWith('the service is already running')) say(message)
     else refuse(message)
-  } finally {
-    calls.close()
   }
 }

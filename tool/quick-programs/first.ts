@@ -1,7 +1,7 @@
-// What `quarn` loads first. Commands that only read have a small program, which starts sooner than one with all commands.
-// Those that save are run by the background service, which has everything loaded; without one, a program does.
+// What `quarn` loads first. What people ask for all the time has two small programs, one for commands that only read and one
+// for those that save: they start sooner than the one with all commands.
 import { join } from 'node:path'
-import { askService } from '../ask-service.ts'
+import { askService, THROUGH_SERVICE } from '../ask-service.ts'
 import { wordsAsked } from '../asked/words-asked.ts'
 import { COMMANDS, type ListedCommand } from '../command-list.ts'
 import { importProgram, loadProgram } from '../load-program.ts'
@@ -13,7 +13,7 @@ const words = wordsAsked()
 const asked = COMMANDS.find(({ name }) => name === words.find(word => !/^-|^help$/.test(word)))
 // Only AI agents run this one, which no list shows.
 if (words[0] === 'hook') require(join(__dirname, 'hook.cjs'))
-else if (asked?.quick && words[0] === asked.name) void throughService(asked)
+else if (asked?.quick && words[0] === asked.name && process.env[THROUGH_SERVICE] === '1') void throughService(asked)
 else runHere(asked)
 
 async function throughService(command: ListedCommand): Promise<void> {
