@@ -4,7 +4,7 @@ import { readJsonOr } from '../base/json-file.ts'
 import { asFields, recordsWith } from '../base/json-of.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import type { Facts } from '../desktop/desktop.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 
 /** Keys that the person bound to a command of their own. The hotkeys agent holds them, also while we don't run. */
 export type AdvancedShortcut = {

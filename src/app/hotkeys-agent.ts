@@ -6,7 +6,7 @@ import { every } from '../base/every.ts'
 import { powerShell, powerShellText } from '../base/power-shell.ts'
 import { systemProgram } from '../base/system-program.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { isEnabled, readAdvancedShortcuts } from './command-shortcuts.ts'
 import { startProgram } from './start-program.ts'
 

@@ -6,7 +6,7 @@ import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { statAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
 import { whenAllowed } from '../guards/write-guard.ts'
-import { managedRoot } from '../vault/projects/project-names.ts'
+import { managedRoot } from '../vault/projects/new-project-folder.ts'
 import { guardDeps } from './ask-before-changing.ts'
 import { newFile, writeNewFile } from './new-file.ts'
 

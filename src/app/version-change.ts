@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { bootStep } from './boot-clock.ts'
 import { forgetBootLook } from './boot-look.ts'
 

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 
 let own: string | undefined
 

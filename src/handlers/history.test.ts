@@ -11,7 +11,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import { branchesChannels } from '../channels/branches.ts'
 import { historyChannels } from '../channels/history.ts'
 import { pushNow, saveNow, startVault } from '../vault/index.ts'
-import { STREAM_AT_BYTES } from '../vault/projects/at-save-address.ts'
+import { STREAM_AT_BYTES } from '../vault/projects/streamed-media.ts'
 import { branchesHandlers } from './branches.ts'
 import { historyHandlers } from './history.ts'
 

@@ -2,7 +2,7 @@ import { guardedOps } from '../app/ask-before-changing.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
-import { takeObeyedWords } from '../vault/history/obeyed-files.ts'
+import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
 import {
   abortMerge,
   bringBackNow,

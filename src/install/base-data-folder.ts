@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
 import { dataFolder } from '../base/program-folders.ts'
-import { identity } from './identity.ts'
+import { identity } from './install-identity.ts'
 
 /** The per-user folder of this install, from the environment as it is now. */
 export function getBaseDataDir(platform = process.platform, env = process.env): string {

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { localDataFolder } from '../base/program-folders.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
-import { identity } from './identity.ts'
+import { identity } from './install-identity.ts'
 
 /** The command-line tool as the application's set-up placed it for this person, or null. */
 export function installedQuarn(): string | null {

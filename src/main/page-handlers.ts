@@ -30,7 +30,7 @@ import { questionForPage } from '../windows/relayed-questions.ts'
 import { waysToCapture } from '../windows/ways-to-capture.ts'
 import { windowChanged } from '../windows/window-events.ts'
 import { scriptPlaces, shareCliScript } from './install.ts'
-import { setLoginItem } from './login-item.ts'
+import { setLoginItem } from './open-at-login.ts'
 import type { Run } from './run.ts'
 
 /** What answers `pageChannels`. */

@@ -1,6 +1,6 @@
 import { ownWords } from '../app/own-command.ts'
 import { senderRefusal } from '../guards/who-may-call.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { startThumbSweeps } from '../media/pictures/thumb-cache.ts'
 import { serveMediaTo } from '../media/streaming/media-server.ts'
 import { startVault } from '../vault/start.ts'

@@ -217,13 +217,13 @@ export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { DOT_IGNORE } from './never-share/never-share-list.ts'
 export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
 export { isHarnessId as hookClient } from './plovertack/harness-traits.ts'
-export { atSaveOf, atSavePath, STREAM_AT_BYTES } from './projects/at-save-address.ts'
 export { copyOfPath } from './projects/copy-of-path.ts'
 export { projectTeamOf } from './projects/hosted-project.ts'
 export { hostedAccess } from './projects/is-public.ts'
 export { rememberedLink } from './projects/link-ids.ts'
 export { addProjectLink, projectLinks, removeProjectLink } from './projects/links.ts'
 export { myRung, RUNG_KEPT_MS } from './projects/my-rung.ts'
+export { defaultHome, receiveParentFor } from './projects/new-project-folder.ts'
 export {
   markOpened,
   rememberTab,
@@ -231,7 +231,6 @@ export {
   setProjectIcon,
   setProjectIconSeed,
 } from './projects/project-fields.ts'
-export { defaultHome, receiveParentFor } from './projects/project-names.ts'
 export { projectPeople } from './projects/project-people.ts'
 export { projectTree } from './projects/project-tree.ts'
 export { projectProtect } from './projects/protection.ts'
@@ -239,6 +238,7 @@ export { ASKED_SIGNIN_ENDED, heldForAsker, lastPushOf, nextLastPush } from './pr
 export { onPushVerdict, takeVerdicts } from './projects/push-verdicts.ts'
 export { repoIdOf } from './projects/repo-id.ts'
 export { getShareInfo } from './projects/share-info.ts'
+export { atSaveOf, atSavePath, STREAM_AT_BYTES } from './projects/streamed-media.ts'
 export { addFromLink } from './publishing/add-from-link.ts'
 export { archiveLink, archiveProject } from './publishing/archive-project.ts'
 export { bundleClone } from './publishing/bundle-clone.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { getVornideExePath } from './service/engine-program.ts'
 import { surroundings } from './service/surroundings.ts'
 

@@ -11,8 +11,8 @@ import {
   type RowBounds,
   sortRows,
 } from './matching/rows.ts'
-import { isInScope, isSkipped, normalizeScopeParam } from './matching/scopes.ts'
 import { scoreMatch } from './matching/score.ts'
+import { isInScope, isSkipped, normalizeScopeParam } from './matching/where-to-search.ts'
 import { findFilesRawLinux } from './platform-tools/linux-search.ts'
 import type { Wanted } from './platform-tools/locate.ts'
 import { findFilesRawMacOS } from './platform-tools/macos-search.ts'

@@ -1,6 +1,6 @@
 import type { FileSearchRow } from './matching/rows.ts'
-import { normalizeScopeParam } from './matching/scopes.ts'
 import { resolveTimeFilter } from './matching/time-bounds.ts'
+import { normalizeScopeParam } from './matching/where-to-search.ts'
 import type { FileSearchQuery } from './search-posix.ts'
 
 /** What the search service's client gives once it starts. Programs without the client search, too. */

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { isRecord } from '../base/json-of.ts'
 import type { ConfigFormat } from '../install/agents/agent.ts'
 import { applicationData, defaultContext, type HarnessContext } from '../install/agents/config-folders.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { readText, writeAtomic } from '../vault/plovertack/agent-file.ts'
 import { renameOver } from './rename-over.ts'
 

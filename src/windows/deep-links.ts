@@ -1,4 +1,4 @@
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { projectsNow } from '../vault/projects/projects-file.ts'
 
 /** What a published project's address has behind its name. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { ownCommand } from '../app/own-command.ts'
 import { systemProgram } from '../base/system-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { OPEN_PATH_FLAG } from './open-path.ts'
 
 const CLASSES = 'HKCU\\Software\\Classes'

@@ -1,5 +1,5 @@
 import type { Desktop } from '../desktop/desktop.ts'
-import { identity } from '../install/identity.ts'
+import { identity } from '../install/install-identity.ts'
 import { appIcon } from './app-icon.ts'
 import { mainWindow } from './main-window.ts'
 import { startQuitting } from './quitting.ts'

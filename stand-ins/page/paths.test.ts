@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { asCounted, nameOf } from './paths.ts'
+import { asCounted, formerly, nameOf } from './paths.ts'
 
 test.each([
   ['docs/plan.txt', 'plan.txt'],
@@ -10,4 +10,13 @@ test.each([
 
 test('files are listed as people count', () => {
   expect(asCounted(['Scan 10', 'scan 2', 'Scan 1'], name => name)).toEqual(['Scan 1', 'scan 2', 'Scan 10'])
+})
+
+test.each([
+  ['a/Dawn.jpg', 'a/x.jpg', 'was x.jpg'],
+  ['b/x.jpg', 'a/x.jpg', 'was in a'],
+  ['b/x.jpg', 'x.jpg', 'was in the project’s own folder'],
+  ['x.jpg', 'x.jpg', undefined],
+])('%s, once %s: %s', (path, from, told) => {
+  expect(formerly(path, from)).toBe(told)
 })

@@ -1,5 +1,5 @@
 import type { Save, Tally } from './bridge.ts'
-import { day, month, present, year } from './words.ts'
+import { day, month, present, year } from './dates.ts'
 
 /** Where things stand on the line, from 0 at the first save to 1 at Now. */
 type Scale = {

@@ -1,8 +1,8 @@
 import { atomically, type Store } from './database.ts'
 import { type FileList, keepList, listOf, listText, readList, rowsOf } from './file-lists.ts'
+import { isOwnName } from './forbidden-names.ts'
 import { type Frame, type FrameHead, frame } from './frames.ts'
 import { EMPTY_LIST, hasList, type Row } from './list-rows.ts'
-import { isOwnName } from './own-names.ts'
 import { getSave, keepSaveText, needSave, recordOf, type Save, savesBeyond, saveText } from './saves.ts'
 
 /** The records that a store with the saves `have` lacks to hold `heads`: each after all that it names. */

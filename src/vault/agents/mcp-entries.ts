@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, posix } from 'node:path'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { identity } from '../../install/identity.ts'
+import { identity } from '../../install/install-identity.ts'
 import { windowsToolFolder } from '../../install/installed-quarn.ts'
 import { AGENT_IDS } from '../../wexlar-mcp/agents.ts'
 import {

@@ -1,5 +1,5 @@
-import { setQuietTime } from '../copy/saves/quiet-time.ts'
-import { type FieldSet, IDLE_CEIL_MS, IDLE_FLOOR_MS, NO_PROJECT } from '../projects/project-fields.ts'
+import { IDLE_CEIL_MS, IDLE_FLOOR_MS, setQuietTime } from '../copy/saves/quiet-time.ts'
+import { type FieldSet, NO_PROJECT } from '../projects/project-fields.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { watchAs } from '../watching/folder-watch.ts'
 

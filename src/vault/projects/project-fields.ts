@@ -4,9 +4,6 @@ import { PROJECT_TABS, type ProjectsFile, type ProjectTab } from './project-reco
 import { changeProject, loadProjects, projectOf, recordAt, saveProjects } from './projects-file.ts'
 import { repoIdOf } from './repo-id.ts'
 
-/** The bounds of a project's own quiet time. */
-export const IDLE_FLOOR_MS = 15_000
-export const IDLE_CEIL_MS = 1_800_000
 const OPENED_AGAIN_MS = 60_000
 
 export type FieldSet = { ok: true } | { ok: false; error: string }

@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { defaultHome, folderNameFor, freeName, givenName, uniqueNameIn } from './project-names.ts'
+import { defaultHome, folderNameFor } from './new-project-folder.ts'
+import { freeName, givenName, uniqueNameIn } from './project-names.ts'
 
 test('a new project gets a folder of its own below the managed one', () => {
   const home = tempFolder()

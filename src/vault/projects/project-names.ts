@@ -1,38 +1,12 @@
-import { existsSync, lstatSync } from 'node:fs'
-import { homedir } from 'node:os'
+import { lstatSync } from 'node:fs'
 import { join, parse } from 'node:path'
-import { safeSegment } from '../../base/safe-segment.ts'
-import { realPlace } from '../../install/path-key.ts'
 import type { ProjectsFile } from './project-record.ts'
 
 const TRIES = 999
 
-/** The folder where projects live that the system makes. */
-export function managedRoot(): string {
-  return realPlace(join(homedir(), 'Velloran'))
-}
-
-/** A folder for a new project of this name that does not exist yet. */
-export function uniqueHome(name: string): string {
-  const home = join(managedRoot(), safeSegment(name))
-  let free = home
-  for (let n = 2; existsSync(free); n++) free = `${home}-${n}`
-  return free
-}
-
-/** The folder a new project gets when the person names none. */
-export function defaultHome(name: string): string {
-  return uniqueHome(givenName(name) || 'project')
-}
-
 /** A project's name as a person gave it, cut where it is too long. */
 export function givenName(name: string, most = 60): string {
   return [...name.trim()].slice(0, most).join('')
-}
-
-/** Where received projects are placed. */
-export function receiveParentFor(): string {
-  return managedRoot()
 }
 
 /** The name, or the first free one made of it, for a file put into a folder. */
@@ -56,9 +30,4 @@ export function uniqueNameIn(file: Readonly<ProjectsFile>, name: string): string
   if (!taken.has(wanted.toLowerCase())) return wanted
   for (let n = 2; n <= TRIES; n++) if (!taken.has(`${wanted}-${n}`.toLowerCase())) return `${wanted}-${n}`
   return `${wanted}-${Date.now().toString(36)}`
-}
-
-/** A folder name for a received project, from its cloud address. */
-export function folderNameFor(address: string): string {
-  return address.replace(/-[a-z0-9]{12}$/, '') || address
 }

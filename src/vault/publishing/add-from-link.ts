@@ -9,7 +9,7 @@ import { parseShareUrl, webLinkRefusal, withoutQuery } from '../cloud/share-link
 import { vaultHoldsAddress } from '../cloud/vault-requests.ts'
 import { removeProject } from '../folders/remove-project.ts'
 import { rememberedLink, rememberLink } from '../projects/link-ids.ts'
-import { folderNameFor, receiveParentFor } from '../projects/project-names.ts'
+import { folderNameFor, receiveParentFor } from '../projects/new-project-folder.ts'
 import { type Cloned, type CloneOptions, cloneFromVault } from './clone.ts'
 import { deleteFolder } from './delete-folder.ts'
 

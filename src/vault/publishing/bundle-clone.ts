@@ -12,7 +12,7 @@ import { scrubKelm } from '../engine/output/scrub.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultDir } from '../engine/vault-paths.ts'
 import { slugFor } from '../projects/cloud-address.ts'
-import { managedRoot } from '../projects/project-names.ts'
+import { managedRoot } from '../projects/new-project-folder.ts'
 import {
   loadProjects,
   type ProjectRecord,

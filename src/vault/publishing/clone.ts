@@ -8,7 +8,7 @@ import { freeBytesFor } from '../engine/free-space.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { projectLinks } from '../projects/links.ts'
-import { folderNameFor } from '../projects/project-names.ts'
+import { folderNameFor } from '../projects/new-project-folder.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
 import {
   type CloneFailed,

@@ -3,9 +3,9 @@ import { hasExtensionOf } from './file-types.ts'
 import { globToRegExp } from './glob.ts'
 import { lookupWords, matchesAllQueryWords } from './query-words.ts'
 import { applyPosixFilters, sortRows } from './rows.ts'
-import { isInScope, isSkipped, normalizeScopeParam } from './scopes.ts'
 import { scoreMatch } from './score.ts'
 import { parseRelativeTime, resolveTimeFilter } from './time-bounds.ts'
+import { isInScope, isSkipped, normalizeScopeParam } from './where-to-search.ts'
 
 test.each([
   ['*.{jpg,png}', 'a.JPG', true],

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
-import { SKIP_DIRS } from '../matching/scopes.ts'
+import { SKIP_DIRS } from '../matching/where-to-search.ts'
 import { locate } from './locate.ts'
 import { toolLines } from './tool-lines.ts'
 

@@ -8,7 +8,7 @@ import { isRecent } from '../../base/recent.ts'
 import { within } from '../../base/within.ts'
 import { isInFolder } from '../../install/path-key.ts'
 import { projectsNow } from '../../vault/projects/projects-file.ts'
-import { isSkipped } from '../matching/scopes.ts'
+import { isSkipped } from '../matching/where-to-search.ts'
 import type { Wanted } from './locate.ts'
 
 const READS_AT_ONCE = 16

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
-import { identity } from '../../install/identity.ts'
+import { identity } from '../../install/install-identity.ts'
 
 /** The search service's program as it came with the application, or null. A development run may name another one. */
 export function getVornideExePath(): string | null {

@@ -1,5 +1,5 @@
 import { powerShellText as quoted } from '../../base/power-shell.ts'
-import { engineArgs, identity } from '../../install/identity.ts'
+import { engineArgs, identity } from '../../install/install-identity.ts'
 import { launchElevated } from './elevated.ts'
 import { isVornideServiceInstalled } from './service-control.ts'
 

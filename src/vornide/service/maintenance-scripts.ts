@@ -1,5 +1,5 @@
 import { powerShellText as quoted } from '../../base/power-shell.ts'
-import { identity } from '../../install/identity.ts'
+import { identity } from '../../install/install-identity.ts'
 import { FILES_LEFT, NOT_RUNNING } from './elevated.ts'
 
 /** Has the service forget what stands in files. */

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
 import type { Ended } from '../../base/run-hidden.ts'
 import { systemProgram } from '../../base/system-program.ts'
-import { identity } from '../../install/identity.ts'
+import { identity } from '../../install/install-identity.ts'
 import { surroundings } from './surroundings.ts'
 
 type ServiceState = 'installed' | 'absent' | 'unknown'

@@ -1,5 +1,5 @@
 import { type RunCommand, runHidden } from '../../base/run-hidden.ts'
-import { identity } from '../../install/identity.ts'
+import { identity } from '../../install/install-identity.ts'
 
 /** What the client of the search service stands on. Tests put a socket and a pretended Windows here. */
 type Surroundings = { platform: NodeJS.Platform; pipe: string; run: RunCommand }

@@ -1,9 +1,10 @@
 import { keyName } from '../keys.ts'
+import { authorsOf } from '../names.ts'
 import { current } from '../state/projects.ts'
 import { get, incoming, send, standing } from '../state/sending.ts'
 import { progress } from '../state/sending-progress.ts'
 import { newest } from '../state/time-line.ts'
-import { authorsOf, count } from '../words.ts'
+import { count } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }

@@ -1,6 +1,7 @@
 import { useSignal } from '@preact/signals'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
+import { day } from '../dates.ts'
 import { FileRow } from '../parts/changes/file-row.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { FolderMenu } from '../parts/folder-menu.tsx'
@@ -29,7 +30,7 @@ import { file, folder, go, isOpened, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { isTalkOpen } from '../state/talk.ts'
-import { count, day, has, size } from '../words.ts'
+import { count, has, size } from '../words.ts'
 
 const LIST = 'Files'
 

@@ -1,3 +1,4 @@
+import { since } from '../dates.ts'
 import { Bar } from '../parts/bar.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { FromLink } from '../parts/from-link.tsx'
@@ -6,7 +7,6 @@ import { folderOf, nameOf } from '../paths.ts'
 import { addFolder, adding } from '../state/add-project.ts'
 import { projects } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
-import { since } from '../words.ts'
 
 const MOST = 4
 

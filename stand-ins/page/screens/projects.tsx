@@ -1,7 +1,9 @@
 import { useSignal } from '@preact/signals'
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import { type Project, type ProjectsState, velloran } from '../bridge.ts'
+import { since } from '../dates.ts'
 import { keyName } from '../keys.ts'
+import { authorsOf } from '../names.ts'
 import { Bar, FindButton } from '../parts/bar.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { FromLink } from '../parts/from-link.tsx'
@@ -14,7 +16,7 @@ import { action } from '../state/button-action.ts'
 import { openProject } from '../state/open-project.ts'
 import { go } from '../state/place.ts'
 import { projects, take } from '../state/projects.ts'
-import { authorsOf, count, has, since, size } from '../words.ts'
+import { count, has, size } from '../words.ts'
 
 type Far = NonNullable<ProjectsState['cloudOnly']>[number]
 const LIST = 'Projects'

@@ -1,6 +1,8 @@
 import type { ComponentChildren, JSX } from 'preact'
 import { useLayoutEffect, useRef } from 'preact/hooks'
 import type { Found, Save } from '../bridge.ts'
+import { day } from '../dates.ts'
+import { makerOf } from '../names.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
 import { Icon, type IconName } from '../parts/icon.tsx'
 import { Empty } from '../parts/nothing-to-list.tsx'
@@ -17,7 +19,7 @@ import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { find, KINDS, text, what, where } from '../state/search.ts'
 import { at, timeOf } from '../state/time-line.ts'
-import { count, day, makerOf } from '../words.ts'
+import { count } from '../words.ts'
 
 const SHOWN = 60
 

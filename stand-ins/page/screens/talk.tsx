@@ -1,6 +1,8 @@
 import { useSignal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import { type Claim, velloran } from '../bridge.ts'
+import { clock } from '../dates.ts'
+import { agentOf } from '../names.ts'
 import { Compare } from '../parts/compare/compare.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { Icon } from '../parts/icon.tsx'
@@ -19,7 +21,7 @@ import { order } from '../state/next-file.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { type AtWork, agents, claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
-import { agentOf, capital, clock, has } from '../words.ts'
+import { capital, has } from '../words.ts'
 
 type Row = { talk: Thread } | { part: string } | { claim: Claim } | { agent: AtWork }
 

@@ -1,10 +1,10 @@
 import { velloran } from '../bridge.ts'
+import { longDay } from '../dates.ts'
 import { Refusal } from '../parts/refusal.tsx'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
-import { longDay } from '../words.ts'
 import { Option } from './option.tsx'
 
 /** The copy in the cloud goes; the folder stays. */

@@ -1,6 +1,6 @@
 import { type Save, velloran } from '../bridge.ts'
+import { nameIn } from '../names.ts'
 import { asCounted, isNote } from '../paths.ts'
-import { nameIn } from '../words.ts'
 import { isMe } from './me.ts'
 import { project } from './place.ts'
 import { newest } from './time-line.ts'

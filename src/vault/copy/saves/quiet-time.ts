@@ -1,8 +1,9 @@
 import { isRecent } from '../../../base/recent.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 
-export { IDLE_CEIL_MS, IDLE_FLOOR_MS } from '../../projects/project-fields.ts'
-
+/** The bounds of a project's own quiet time. */
+export const IDLE_FLOOR_MS = 15_000
+export const IDLE_CEIL_MS = 1_800_000
 /** How long a folder must be quiet before its changes are saved. */
 export const IDLE_DEFAULT_MS = 180_000
 

@@ -1,9 +1,9 @@
 import { useEffect } from 'preact/hooks'
 import { velloran } from '../../bridge.ts'
+import { dayOrClock } from '../../dates.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { addressOf, type Capture, captures, deleteCapture, refreshCaptures, showCapture } from '../../state/captures.ts'
 import { taken } from '../../state/screen-picture.ts'
-import { dayOrClock } from '../../words.ts'
 import { Icon } from '../icon.tsx'
 import { Menu } from '../menu.tsx'
 

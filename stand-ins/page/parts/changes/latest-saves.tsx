@@ -1,7 +1,8 @@
 import type { Save } from '../../bridge.ts'
+import { when } from '../../dates.ts'
+import { makerOf } from '../../names.ts'
 import { titleOf } from '../../save-title.ts'
 import { at, latest, timeOf } from '../../state/time-line.ts'
-import { makerOf, when } from '../../words.ts'
 import { Empty } from '../nothing-to-list.tsx'
 import { Rows } from '../rows.tsx'
 

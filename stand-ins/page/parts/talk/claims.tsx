@@ -1,6 +1,8 @@
 import type { Claim } from '../../bridge.ts'
+import { clock } from '../../dates.ts'
+import { agentOf } from '../../names.ts'
 import { agents, claim, claims } from '../../state/talk.ts'
-import { agentOf, capital, clock } from '../../words.ts'
+import { capital } from '../../words.ts'
 import { Refusal } from '../refusal.tsx'
 
 /** Who works on a file now. */

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { identityFrom, REAL, VESK } from './identity.ts'
+import { identityFrom, REAL, VESK } from './install-identity.ts'
 
 function fileWith(text: string): string {
   const file = join(tempFolder(), 'identity.json')

@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest'
+import { called, makerOf } from './names.ts'
+
+test.each([
+  ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
+  ['ben-1e03', ['ben-d342', 'ben-1e03'], 'Ben-1e03'],
+  ['zoeode', ['anaruiz', 'zoeode'], 'Zoë Ode'],
+])('%s among %j is called %s', (label, all, name) => {
+  expect(called(label, all, ['Ana Ruiz', 'Zoë Ode'])).toBe(name)
+})
+
+test.each([
+  [{ author: 'Ana Ruiz <ana@example.org>' }, 'Ana Ruiz'],
+  [{ author: 'Ana', by: 'agent', agentName: 'maple-viper-83a' } as const, "Ana's AI agent maple-viper"],
+  [{ author: 'Ana', by: 'agent', agent: 'action:sort' } as const, "Ana's action sort"],
+])('a save that tells %j is by %s', (made, name) => {
+  expect(makerOf(made)).toBe(name)
+})

@@ -1,0 +1,43 @@
+import type { Save } from './bridge.ts'
+import { capital, listed } from './words.ts'
+
+/** The name in an author line such as "Ben Ode <ben@example.org>". */
+export function nameIn(author: string | undefined): string {
+  return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
+}
+
+type Made = Partial<Pick<Save, 'author' | 'by' | 'agent' | 'agentName'>>
+
+/** "Ben", "Ben's AI agent maple-viper" or "Ben's action sort" */
+export function makerOf({ author, by, agent, agentName }: Made): string {
+  const name = nameIn(author)
+  const action = agent?.split(/^action:/)[1]
+  if (action) return `${name}'s action ${action}`
+  return by === 'agent' ? agentOf(agentName, name) : name
+}
+
+/** What an AI agent calls itself says neither what nor whose it is; the mark at its end is that of its session. */
+export function agentOf(name = '', whose?: string): string {
+  const plain = name.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
+  return [whose === 'you' ? 'your' : whose ? `${whose}'s` : 'an', 'AI agent', plain].filter(Boolean).join(' ')
+}
+
+/**
+ * A name, or the word of somebody's that file names have in its place: "benode" for Ben Ode, if he is among the people. Its
+ * mark only tells people of one name apart. Where one person made both versions, the lines have these words.
+ */
+export function called(label: string, all: string[] = [label], people: Iterable<string> = []): string {
+  const bare = (word: string) => word.replace(/-[0-9a-f]{4}$/, '')
+  const plain = (word: string) =>
+    word
+      .normalize('NFD')
+      .replace(/[^\p{L}\p{N}]/gu, '')
+      .toLowerCase()
+  const name = bare(label)
+  if (name === 'main') return 'the main line'
+  if (all.some(other => other !== label && bare(other) === name)) return capital(label)
+  return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
+}
+
+/** Who made these saves. */
+export const authorsOf = (saves: readonly Made[]): string => listed(saves.map(makerOf))
