@@ -14,6 +14,7 @@ import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
 import { commitPaths } from '../src/vault/copy/saves/commit-paths.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
+import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
 import { createBranch } from '../src/vault/history/branches/create-branch.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
 import { copyLoss } from '../src/vault/publishing/copy-loss.ts'
@@ -67,11 +68,15 @@ test('two people change one file: both versions are kept, shown, viewed three wa
 
   // What Bob goes on writing is his version's, and travels as such.
   bob.write('a.txt', `${BOBS}six by bob\n`)
-  const lost = () => bob.does(root => copyLoss(recordAt(root)!))
-  // The vault's word on what it took in may come a moment later.
-  await expect.poll(lost).toContain('changed since the last save')
+  const lost = () =>
+    bob.does(async root => {
+      // As when other work on the copy ends meanwhile.
+      const moves = setInterval(forgetHistory, 0, root)
+      return copyLoss(recordAt(root)!).finally(() => clearInterval(moves))
+    })
+  expect(await lost()).toContain('changed since the last save')
   await save(bob, 'bob goes on')
-  await expect.poll(lost).toBeNull()
+  expect(await lost()).toBeNull()
   await sync(ann)
   expect([ann.read('a.txt'), ann.read(ASIDE)]).toEqual([ANNS, `${BOBS}six by bob\n`])
 

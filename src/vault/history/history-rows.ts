@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { pause } from '../../base/pause.ts'
 import { historyMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import { branchSaves, type HistoryRead } from './branch-saves.ts'
-import { branchGraph, readBranchList } from './branches/branch-list.ts'
+import { readBranchList } from './branches/branch-list.ts'
 import { chain } from './chain.ts'
 import { readCurrentBranch } from './current-line.ts'
 import { historyCacheKnown, historyCacheLoad, historyCacheSave } from './history-cache.ts'
@@ -62,8 +62,7 @@ async function readCurrentLine(root: string, window: number): Promise<Listed> {
 }
 
 async function readAllBranches(root: string, window: number): Promise<Listed> {
-  const branches = (await readBranchList(root, true)).out
-  const graph = await branchGraph(root)
+  const { out: branches, graph } = await readBranchList(root, true)
   const read: HistoryRead = {
     copy: root,
     window,

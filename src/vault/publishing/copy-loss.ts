@@ -7,7 +7,7 @@ import { unsavedOutside } from '../copy/view/unsaved-outside.ts'
 import { copyStatus } from '../engine/copy-status.ts'
 import { type Unheld, unheldWhy } from '../engine/output/unsavable.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { branchGraph, readBranchListVault } from '../history/branches/branch-list.ts'
+import { readBranchListVault } from '../history/branches/branch-list.ts'
 import { commonAncestor } from '../history/common-ancestor.ts'
 import { readPositionNow } from '../history/position.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
@@ -54,8 +54,8 @@ async function grewFrom(root: string, newer: string, older: string): Promise<boo
 /** The branch that the copy stands on is one of many: each may hold saves that no branch of the vault has. */
 async function unsentBranchWords(root: string): Promise<string | null> {
   const listed = await readBranchListVault(root).catch(() => null)
-  const branches = [...(await branchGraph(root)).values()]
-  if (!listed || branches.length === 0) return NOT_CONFIRMED
+  const branches = [...(listed?.graph.values() ?? [])]
+  if (!listed?.fromVault || branches.length === 0) return NOT_CONFIRMED
   const sent = branches.flatMap(({ remoteLatest }) => remoteLatest ?? [])
   for (const { latest, remoteLatest } of branches) {
     if (!latest || (remoteLatest && (await grewFrom(root, remoteLatest, latest)))) continue

@@ -1,10 +1,9 @@
-import { branchGraph, readBranchListVault } from '../../history/branches/branch-list.ts'
+import { readBranchListVault } from '../../history/branches/branch-list.ts'
 
 /** Whether each branch's newest save here is also the vault's newest. */
 export async function tipsOnVault(root: string, branches: string[]): Promise<boolean> {
   try {
-    await readBranchListVault(root)
-    const graph = await branchGraph(root)
+    const { graph } = await readBranchListVault(root)
     return branches.every(name => {
       const { latest, remoteLatest } = graph.get(name) ?? {}
       return latest !== undefined && latest === remoteLatest

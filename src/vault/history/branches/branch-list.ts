@@ -14,6 +14,8 @@ export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../../e
 
 export type BranchList = {
   out: BranchEntry[]
+  /** What the copy's own branches hang on, with the vault's newest save of each where that told its branches. */
+  graph: BranchGraph
   raw: string
   /** That of the copy's history when the read began: a list that a change overtook is not to be kept. */
   epoch: number
@@ -61,7 +63,7 @@ export async function readBranchList(root: string, offline: boolean, repoId?: st
   const names = namesById(records)
   for (const entry of list.values()) nameParent(entry, names.get(parents.get(entry.name) ?? ''))
   if (list.size > 0 && positionEpoch(root) === epoch) graphMemo.set(resolve(root), { at: Date.now(), graph })
-  return { out: [...list.values()], raw: run.out, epoch, fromVault: run.ok && !offline }
+  return { out: [...list.values()], graph, raw: run.out, epoch, fromVault: run.ok && !offline }
 }
 
 /** The engine's branches with the vault's merged in. A copy cloned a moment ago is known to hold only its own branch. */
@@ -73,7 +75,7 @@ export async function readBranchListVault(root: string, repoId?: string, justClo
   if (answer === undefined) return local
   if (answer?.status !== 200) return readBranchList(root, false, repoId)
   const onVault = branchesIn(answer.text).filter(branch => nameOf(branch) && !branch.deleted)
-  const graph = graphMemo.get(resolve(root))?.graph ?? new Map<string, BranchNode>()
+  const { graph } = local
   const names = namesById(onVault)
   for (const [name, node] of graph) if (node.id) names.set(node.id, name)
   const list = new Map(local.out.map(entry => [entry.name, entry]))
@@ -102,7 +104,7 @@ export async function branchGraph(folder: string): Promise<BranchGraph> {
 async function clonedBranch(root: string): Promise<BranchList | undefined> {
   const epoch = positionEpoch(root)
   const name = (await readPosition(root))?.branchName
-  return name ? { out: [{ name, current: true }], raw: '', epoch } : undefined
+  return name ? { out: [{ name, current: true }], graph: new Map(), raw: '', epoch } : undefined
 }
 
 function branchesIn(text: string): (ListRecord & { deleted?: unknown })[] {
