@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../test/support/temp-folder.ts'
@@ -32,9 +32,14 @@ test('a program runs as it stands now, whatever is kept of an earlier start', ()
     ['two', true],
     ['two', false],
   ])
-  const [kept = ''] = readdirSync(join(folder, 'compiled'), { recursive: true }).map(name =>
-    join(folder, 'compiled', String(name)),
-  )
+  const compiled = join(folder, 'compiled')
+  const kept = join(compiled, readdirSync(compiled)[0]!)
   writeFileSync(kept, readFileSync(kept).fill(7, 100, 200))
-  expect(start()).toEqual(['two', true])
+  expect([start(), start()]).toEqual([
+    ['two', true],
+    ['two', false],
+  ])
+  // Others could have written there what would then run.
+  chmodSync(kept, 0o666)
+  expect(start()).toEqual(['two', process.platform !== 'win32'])
 })

@@ -5,6 +5,7 @@ import { basename, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { cachedDataVersionTag } from 'node:v8'
 import { constants, Script } from 'node:vm'
+import { isOnlyOurs } from '../src/base/only-ours.ts'
 import { isRecent } from '../src/base/recent.ts'
 import { replaceFile } from '../src/base/replace-file.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
@@ -34,11 +35,13 @@ export function loadProgram(file: string): void {
 /** Runs a program of modules. Newer platforms keep what they compile of those themselves, and older ones do not. */
 export function importProgram(file: string): void {
   const platform: typeof modules & { enableCompileCache?(folder: string): void } = modules
-  platform.enableCompileCache?.(folder())
+  if (isOnlyOurs(vaultHost().userDataDir())) platform.enableCompileCache?.(folder())
   void import(pathToFileURL(file).href)
 }
 
+/** Whoever acts as the system's own user may have the folder of somebody else, who is to run nothing as that user. */
 function readCompiled(kept: string, source: string): Buffer | undefined {
+  if (!isOnlyOurs(kept)) return undefined
   try {
     const bytes = readFileSync(kept)
     const compiled = bytes.subarray(HASH_BYTES)
