@@ -65,6 +65,7 @@ export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { resolveAuthors } from './cloud/account-names.ts'
 export { accountSummary } from './cloud/account-summary.ts'
+export { doorbellRestartDelay, nextDoorbellFailures } from './cloud/bell-socket.ts'
 export { setUploadTokenSource, uploadToken } from './cloud/credential.ts'
 export {
   notOnItHow,
@@ -76,12 +77,20 @@ export {
   SIGNED_OUT_WORDS,
   signedOutHow,
 } from './cloud/gone-words.ts'
-export { doorbellRestartDelay, nextDoorbellFailures } from './cloud/notification-socket.ts'
 export { REGION_FIXED, regionFixedWords } from './cloud/publish-intent.ts'
 export { isRegion, REGION_LABEL, REGIONS, regionRefusal, regionWords } from './cloud/regions.ts'
 export { NOT_ADMIN, NOT_ADMIN_NO_LINK, notAdminRefusal } from './cloud/share-links.ts'
 export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
 export { UNREACHABLE, VAULT_BUSY } from './cloud/vault-words.ts'
+export { heldOutOfSaves } from './copy/beside/held-out-of-saves.ts'
+export { besideNameFor } from './copy/beside/names-beside.ts'
+export {
+  readSuperposed,
+  recordRefusals,
+  SUPERPOSED_FILE,
+  VERSIONS_DIR,
+} from './copy/beside/superposition-record.ts'
+export { swapOwnAfterTransfer, swapSuperposition } from './copy/beside/swap.ts'
 export { superposedClashes } from './copy/clashes/clash-history.ts'
 export { superpositionsLabelled, superpositionsOf } from './copy/clashes/open-clashes.ts'
 export { abortMerge, resolveConflict } from './copy/clashes/resolve-conflict.ts'
@@ -120,15 +129,6 @@ export { pushTo } from './copy/moves/save-onto-branch.ts'
 export { settleFirstPush } from './copy/moves/settle-first.ts'
 export { onSwitchProgress } from './copy/moves/switch-progress.ts'
 export { tidyProject } from './copy/moves/tidy.ts'
-export { heldOutOfSaves } from './copy/record/held-out-of-saves.ts'
-export { besideNameFor } from './copy/record/names-beside.ts'
-export {
-  readSuperposed,
-  recordRefusals,
-  SUPERPOSED_FILE,
-  VERSIONS_DIR,
-} from './copy/record/superposition-record.ts'
-export { swapOwnAfterTransfer, swapSuperposition } from './copy/record/swap.ts'
 export { saveNow } from './copy/saves/asked-saves.ts'
 export { catchUp } from './copy/saves/catch-up.ts'
 export { commitPaths } from './copy/saves/commit-paths.ts'

@@ -15,7 +15,7 @@ import { isServiceLinked } from './service-calls/service-link.ts'
 import { startReading } from './start-reading.ts'
 import { stopWatching } from './watching/folder-watch.ts'
 import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
-import { stopAllDoorbells } from './watching/project-notifications.ts'
+import { stopAllDoorbells } from './watching/project-bells.ts'
 import { isWatched } from './watching/watched.ts'
 
 let started = false

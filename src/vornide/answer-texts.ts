@@ -2,7 +2,7 @@ import { localTime } from '../base/local-time.ts'
 import { GIB, KIB, MIB } from '../base/sizes.ts'
 import { sayList } from './macos-access/protected-places.ts'
 import { currentAccess } from './macos-access/search-access.ts'
-import type { FileSearchRow } from './matching/rows.ts'
+import type { FileSearchRow } from './matching/filter-and-sort.ts'
 
 export const NO_INDEX_HINT =
   'No file index found (plocate). Search is walking the disk, which is far slower. Install it with `sudo apt install plocate`, `sudo pacman -S plocate` or `sudo dnf install plocate`, then run `sudo updatedb`.'

@@ -2,7 +2,6 @@ import { isAbsolute } from 'node:path'
 import { withheldLabels } from './macos-access/protected-places.ts'
 import { liveGate, type SearchReadFilter } from './macos-access/read-filter.ts'
 import { hasExtensionOf, isStructuralType } from './matching/file-types.ts'
-import { lookupWords, matchesAllQueryWords } from './matching/query-words.ts'
 import {
   applyPosixFilters,
   type FileSearchRow,
@@ -10,7 +9,8 @@ import {
   narrowStructural,
   type RowBounds,
   sortRows,
-} from './matching/rows.ts'
+} from './matching/filter-and-sort.ts'
+import { lookupWords, matchesAllQueryWords } from './matching/query-words.ts'
 import { scoreMatch } from './matching/score.ts'
 import { isInScope, isSkipped, normalizeScopeParam } from './matching/where-to-search.ts'
 import { findFilesRawLinux } from './platform-tools/linux-search.ts'

@@ -1,4 +1,4 @@
-import type { FileSearchRow } from './matching/rows.ts'
+import type { FileSearchRow } from './matching/filter-and-sort.ts'
 import { resolveTimeFilter } from './matching/time-bounds.ts'
 import { normalizeScopeParam } from './matching/where-to-search.ts'
 import type { FileSearchQuery } from './search-posix.ts'

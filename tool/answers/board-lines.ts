@@ -1,7 +1,7 @@
 import { localTime } from '../../src/base/local-time.ts'
 import { plainText } from '../../src/base/plain-text.ts'
-import { authorWords, saidName, threadCommand } from '../../src/vault/team/agent-text.ts'
 import type { BoardThread, PostedEntry, ThreadEntry } from '../../src/vault/team/board-records.ts'
+import { authorWords, saidName, threadCommand } from '../../src/vault/team/news-lines.ts'
 import { shown } from './answer.ts'
 
 /** Posts as people read them: a line of ours with the id, and the text below it, set in from the edge. */

@@ -13,7 +13,7 @@ import {
   threadRemove,
   threadWrite,
 } from '../../src/vault/index.ts'
-import { saidName } from '../../src/vault/team/agent-text.ts'
+import { saidName } from '../../src/vault/team/news-lines.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { othersPostsWait, postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'

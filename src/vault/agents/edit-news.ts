@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import { quotedEntry, saidName, saveWho, tagLine } from '../team/agent-text.ts'
 import { claimLine } from '../team/claims.ts'
+import { quotedEntry, saidName, saveWho, tagLine } from '../team/news-lines.ts'
 import type { AgentEvent } from './agent-event.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
 import { hookSince } from './hook-since.ts'

@@ -1,6 +1,6 @@
 import { within } from '../../base/within.ts'
-import { quotedEntry, sinceLines, tagLine } from '../team/agent-text.ts'
 import type { PostedEntry } from '../team/board-records.ts'
+import { quotedEntry, sinceLines, tagLine } from '../team/news-lines.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentEvent } from './agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from './agent-session.ts'

@@ -6,9 +6,9 @@ import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient } from '../../../test/support/cloud-client.ts'
 import { askCloud } from './ask-cloud.ts'
+import { openDoorbell } from './bell-socket.ts'
 import { signedHeaders } from './client-identity.ts'
 import { fetchFromCloud } from './fetch-from-cloud.ts'
-import { openDoorbell } from './notification-socket.ts'
 
 const cloud = await startCloud()
 const { publish, token } = cloudClient(cloud)

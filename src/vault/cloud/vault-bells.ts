@@ -1,4 +1,4 @@
-import type { DoorbellOptions } from './notification-socket.ts'
+import type { DoorbellOptions } from './bell-socket.ts'
 import { vaultHttpsBase } from './origins.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
 

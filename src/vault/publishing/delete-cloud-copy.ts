@@ -7,7 +7,7 @@ import { slugFor } from '../projects/cloud-address.ts'
 import { myRung, type Rung } from '../projects/my-rung.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
-import { stopDoorbell } from '../watching/project-notifications.ts'
+import { stopDoorbell } from '../watching/project-bells.ts'
 
 type CloudCopyDeleted = { ok: true; restoreUntil?: number } | Refused
 

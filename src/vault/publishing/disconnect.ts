@@ -1,7 +1,7 @@
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
-import { stopDoorbell } from '../watching/project-notifications.ts'
+import { stopDoorbell } from '../watching/project-bells.ts'
 import { isWatched } from '../watching/watched.ts'
 import { takeUpAgain } from './take-up-again.ts'
 

@@ -17,7 +17,7 @@ import { fieldsAnswered, projectFetch, type TeamAnswer, threadError } from '../c
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { ownService } from '../service-calls/own-service.ts'
 import { askService } from '../service-calls/service-file.ts'
-import { NAME_WORDS, saidName } from './agent-text.ts'
+import { NAME_WORDS, saidName } from './news-lines.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
 const DAY_MS = 86_400_000

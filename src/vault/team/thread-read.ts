@@ -3,7 +3,6 @@ import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { BOARD_CLOSED, boardFetch, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import { branchIdOf } from '../history/position.ts'
-import { quotedEntry } from './agent-text.ts'
 import {
   type BoardThread,
   entriesIn,
@@ -13,6 +12,7 @@ import {
   threadsIn,
 } from './board-records.ts'
 import { keepThread, keptThread } from './kept-threads.ts'
+import { quotedEntry } from './news-lines.ts'
 import { markedHere } from './not-here.ts'
 import { type AskedOn, type OnBoard, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
 import { type ThreadTarget, targetName, targetQuery } from './thread-target.ts'

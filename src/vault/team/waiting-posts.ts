@@ -1,5 +1,5 @@
 import { tagsRoot } from '../projects/hosted-project.ts'
-import { said } from './agent-text.ts'
+import { said } from './news-lines.ts'
 import { type Drained, drainThreadSpool, pendingThreadCalls, threadCallsOfOthers } from './outbox.ts'
 import { boardAt } from './team-board.ts'
 

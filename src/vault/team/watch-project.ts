@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Refused } from '../../base/refused.ts'
 import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
-import { sinceLines } from './agent-text.ts'
+import { sinceLines } from './news-lines.ts'
 import { onBoardRings, onProjectRings } from './rings.ts'
 import { type ProjectNews, projectSince } from './since-feed.ts'
 

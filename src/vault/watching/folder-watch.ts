@@ -17,7 +17,7 @@ import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow, disarmFollow } from './follow-tick.ts'
-import { startDoorbell, stopDoorbell } from './project-notifications.ts'
+import { startDoorbell, stopDoorbell } from './project-bells.ts'
 import { watchTree } from './watch-tree.ts'
 import { closeAllWatches, closeWatch, watches } from './watched.ts'
 

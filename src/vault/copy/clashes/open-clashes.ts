@@ -8,8 +8,8 @@ import {
   type RecordRefusal,
   readSuperposed,
   recordRefusals,
-} from '../record/superposition-record.ts'
-import { type KeptCopy, liveSwaps } from '../record/swaps-record.ts'
+} from '../beside/superposition-record.ts'
+import { type KeptCopy, liveSwaps } from '../beside/swaps-record.ts'
 import { clashLabels, type LabelledSides } from './clash-labels.ts'
 import { type SettledTwice, settledTwiceOf } from './settled-twice.ts'
 import { goneSince, laterSavesOf } from './since-clash.ts'

@@ -2,9 +2,9 @@ import { existsSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
+import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../beside/kept-copies.ts'
+import type { SwapsRecord } from '../beside/swaps-record.ts'
 import { copyInto, moveInto, readyCopy } from '../files/scratch.ts'
-import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../record/kept-copies.ts'
-import type { SwapsRecord } from '../record/swaps-record.ts'
 import type { SettlePlan } from './settle-plan.ts'
 
 /**

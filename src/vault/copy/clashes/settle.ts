@@ -12,21 +12,21 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { commitVersion } from '../commit/commit.ts'
-import { behindWords, commitRefusal } from '../commit/commit-words.ts'
-import { dropTmp } from '../files/scratch.ts'
-import { filesMoving } from '../record/lift-swaps.ts'
-import { markedViews } from '../record/marked-views.ts'
-import { settledSides, unionSettled } from '../record/record-union.ts'
+import { filesMoving } from '../beside/lift-swaps.ts'
+import { markedViews } from '../beside/marked-views.ts'
+import { settledSides, unionSettled } from '../beside/record-union.ts'
 import {
   readSuperposed,
   refusedWords,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   writeSuperposed,
-} from '../record/superposition-record.ts'
-import { carrySwappedEdits, holdSwapped } from '../record/swapped-edits.ts'
-import { readSwaps, writeSwaps } from '../record/swaps-record.ts'
+} from '../beside/superposition-record.ts'
+import { carrySwappedEdits, holdSwapped } from '../beside/swapped-edits.ts'
+import { readSwaps, writeSwaps } from '../beside/swaps-record.ts'
+import { commitVersion } from '../commit/commit.ts'
+import { behindWords, commitRefusal } from '../commit/commit-words.ts'
+import { dropTmp } from '../files/scratch.ts'
 import { pushClashSave } from './push-clash-save.ts'
 import { applySettling } from './settle-apply.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'

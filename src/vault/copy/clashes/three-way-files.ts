@@ -4,8 +4,8 @@ import { fittedPath } from '../../../base/fitted-name.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { isMergeableText } from '../../rules/mergeable-text.ts'
 import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
-import type { OtherVersion } from '../record/superposition-record.ts'
-import { readSwaps } from '../record/swaps-record.ts'
+import type { OtherVersion } from '../beside/superposition-record.ts'
+import { readSwaps } from '../beside/swaps-record.ts'
 
 /** The files that a three-way view lays beside a clashing file, as project paths. */
 export type ThreeWayFiles = { branch: string; other: string; base: string }

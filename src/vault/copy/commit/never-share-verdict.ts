@@ -9,7 +9,7 @@ import { fileHistoryQuiet } from '../../history/files-at-saves/file-history.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { openedByOthers } from '../../never-share/opened-by-others.ts'
-import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
 import { heldOutWhy } from './why-held-out.ts'
 
 type NeverShareVerdict = {

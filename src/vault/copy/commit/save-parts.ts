@@ -6,7 +6,7 @@ import { kelmStream } from '../../engine/kelm-stream.ts'
 import type { CommitRun } from '../../engine/output/commit-output.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { stageAll, unstageAll } from '../../engine/stage-all.ts'
-import { holdSwapped } from '../record/swapped-edits.ts'
+import { holdSwapped } from '../beside/swapped-edits.ts'
 import { commitVersion, stageTargets } from './commit.ts'
 import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
 

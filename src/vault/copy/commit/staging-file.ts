@@ -3,7 +3,7 @@ import { join, relative, resolve, sep } from 'node:path'
 import { readFields } from '../../../base/json-file.ts'
 import { asFields, isRecord } from '../../../base/json-of.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
-import { noPaths } from '../record/superposition-record.ts'
+import { noPaths } from '../beside/superposition-record.ts'
 
 /** The staging list of a project: the changed files, whole or in part, that the next asked save takes. */
 const PICK_FILE = '.quarn/velloran-pick'

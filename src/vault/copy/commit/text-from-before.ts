@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs'
 import { join } from 'node:path'
-import { numberedSibling } from '../record/names-beside.ts'
+import { numberedSibling } from '../beside/names-beside.ts'
 
 /**
  * A free place next to a file for a text that it held before: "notes.md.before-partial-save". An earlier one that lies

@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { shellWord } from '../../../base/shell-word.ts'
-import { markedViews } from '../record/marked-views.ts'
-import { settleFirstCopies } from '../record/settle-first-record.ts'
-import { readSwaps, viewFilesOf } from '../record/swaps-record.ts'
+import { markedViews } from '../beside/marked-views.ts'
+import { settleFirstCopies } from '../beside/settle-first-record.ts'
+import { readSwaps, viewFilesOf } from '../beside/swaps-record.ts'
 
 /** A changed file that a save does not take, why, and what settles it. */
 export type HeldOut = { path: string; why: string; how: string }

@@ -12,14 +12,10 @@ import { lastMakerOf, makerOf, unknownMaker } from '../../history/save-maker.ts'
 import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { joinedNeverShare } from '../../rules/joined-never-share.ts'
-import { commitVersion } from '../commit/commit.ts'
-import { commitRefusal } from '../commit/commit-words.ts'
-import { fileStamp } from '../files/saved-here.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { numberedSibling, versionPath } from '../record/names-beside.ts'
-import { recordAt } from '../record/record-at.ts'
-import { mergeRecords } from '../record/record-union.ts'
-import { restoreSwaps } from '../record/restore-swaps.ts'
+import { numberedSibling, versionPath } from '../beside/names-beside.ts'
+import { recordAt } from '../beside/record-at.ts'
+import { mergeRecords } from '../beside/record-union.ts'
+import { restoreSwaps } from '../beside/restore-swaps.ts'
 import {
   type ClashEntry,
   entryProblem,
@@ -28,8 +24,12 @@ import {
   type SuperpositionRecord,
   VERSIONS_DIR,
   writeSuperposed,
-} from '../record/superposition-record.ts'
-import { stopShowing } from '../record/swapped-edits.ts'
+} from '../beside/superposition-record.ts'
+import { stopShowing } from '../beside/swapped-edits.ts'
+import { commitVersion } from '../commit/commit.ts'
+import { commitRefusal } from '../commit/commit-words.ts'
+import { fileStamp } from '../files/saved-here.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './clash-file.ts'
 import { editedSinceMerge } from './edited-since-merge.ts'
 import { putInPlace, type Write } from './put-in-place.ts'

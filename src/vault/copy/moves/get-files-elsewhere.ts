@@ -11,16 +11,16 @@ import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-id.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { besideNameFor, numberedSibling } from '../record/names-beside.ts'
+import { besideNameFor, numberedSibling } from '../beside/names-beside.ts'
 import {
   emptyRecord,
   parseRecord,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   VERSIONS_DIR,
-} from '../record/superposition-record.ts'
+} from '../beside/superposition-record.ts'
+import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { filesNamed } from './files-named.ts'
 
 const FILES_AT_ONCE = 4

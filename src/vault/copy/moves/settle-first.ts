@@ -14,17 +14,17 @@ import { type ChangedFile, projectStatusQuiet } from '../../history/project-stat
 import { parseHistoryJson } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { commitVersion } from '../commit/commit.ts'
-import { fileAt } from '../files/file-at.ts'
-import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
-import { besidePath } from '../record/names-beside.ts'
-import { refuseOutOfView } from '../record/refuse-out-of-view.ts'
+import { besidePath } from '../beside/names-beside.ts'
+import { refuseOutOfView } from '../beside/refuse-out-of-view.ts'
 import {
   endSettleFirst,
   readSettleFirst,
   type SettleFirstRecord,
   writeSettleFirst,
-} from '../record/settle-first-record.ts'
+} from '../beside/settle-first-record.ts'
+import { commitVersion } from '../commit/commit.ts'
+import { fileAt } from '../files/file-at.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import type { PushOutcome } from '../transfer/push-outcome.ts'
 import { vaultDiff, vaultSaves } from './vault-saves.ts'

@@ -1,6 +1,6 @@
 import { copyStatus } from '../../engine/copy-status.ts'
 import type { StageRun } from '../../engine/stage-all.ts'
-import { heldOutOfSaves } from '../record/held-out-of-saves.ts'
+import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
 import type { PendingChanges } from './quiet-time.ts'
 
 /** The words of a save, or what makes them of the number of files in it, as far as that is known. */

@@ -8,13 +8,9 @@ import { verbIndex } from '../../engine/verbs.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
-import { commitVersion } from '../commit/commit.ts'
-import { commitRefusal } from '../commit/commit-words.ts'
-import { keptTo } from '../files/file-at.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { recordAt } from '../record/record-at.ts'
-import { listsEvery, mergeRecords } from '../record/record-union.ts'
-import { restoreSwaps } from '../record/restore-swaps.ts'
+import { recordAt } from '../beside/record-at.ts'
+import { listsEvery, mergeRecords } from '../beside/record-union.ts'
+import { restoreSwaps } from '../beside/restore-swaps.ts'
 import {
   type ClashEntry,
   noPaths,
@@ -24,7 +20,11 @@ import {
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   writeSuperposed,
-} from '../record/superposition-record.ts'
+} from '../beside/superposition-record.ts'
+import { commitVersion } from '../commit/commit.ts'
+import { commitRefusal } from '../commit/commit-words.ts'
+import { keptTo } from '../files/file-at.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 
 /**
  * The copy's newest save before a run in which the engine may merge the superposition record as an ordinary file, and so

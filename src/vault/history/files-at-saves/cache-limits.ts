@@ -1,6 +1,6 @@
 import { keepEngineSetting, readEngineSettings } from '../../../install/engine-settings.ts'
 import { dirBytes } from './dir-bytes.ts'
-import { shadowRoot } from './shadow-folders.ts'
+import { shadowRoot } from './old-files-cache.ts'
 
 const SHADOW_LEAST = 64 * 1024 ** 2
 const SHADOW_DEFAULT = 2 * 1024 ** 3

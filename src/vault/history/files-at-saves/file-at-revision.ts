@@ -9,7 +9,7 @@ import { fileInFolder, NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'
 import { shadowBudget } from './cache-limits.ts'
-import { noteShadowed, pruneShadow, shadowFolder, shadowRoot, shadowUse, touchShadow } from './shadow-folders.ts'
+import { noteShadowed, pruneShadow, shadowFolder, shadowRoot, shadowUse, touchShadow } from './old-files-cache.ts'
 
 type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 

@@ -3,7 +3,7 @@ import { getHistoryWindowQuiet } from '../history-window.ts'
 import type { SaveRow } from '../save-row.ts'
 import { shadowBudget, warmingDepth } from './cache-limits.ts'
 import { fileAtRevisionQuiet } from './file-at-revision.ts'
-import { isShadowed, shadowUse } from './shadow-folders.ts'
+import { isShadowed, shadowUse } from './old-files-cache.ts'
 
 const WORKERS = 5
 const MOST_SAVES = 500

@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { cacheLimits, resetForTests, setCacheLimits } from './cache-limits.ts'
-import { pruneShadow, shadowFolder, shadowRoot } from './shadow-folders.ts'
+import { pruneShadow, shadowFolder, shadowRoot } from './old-files-cache.ts'
 import { warmHistory } from './warm-history.ts'
 
 const ann = newPerson('Ann')

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { quotedEntry, saidName, saveLine, sinceLines, tagLine, threadCommand } from './agent-text.ts'
 import type { BoardThread, ThreadEntry } from './board-records.ts'
+import { quotedEntry, saidName, saveLine, sinceLines, tagLine, threadCommand } from './news-lines.ts'
 
 const at = new Date(2027, 0, 31, 14, 5).getTime()
 const thread: BoardThread = { tk: 't', level: 'file', key: `${'a'.repeat(32)}:a.txt`, label: 'a.txt' }

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import type { Facts } from '../desktop/desktop.ts'
-import { explorerVerbEntries } from './explorer-verb.ts'
+import { explorerVerbEntries } from './explorer-menu.ts'
 
 test('the menus of the Explorer start this program with what was clicked', () => {
   const facts = {

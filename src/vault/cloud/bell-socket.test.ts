@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import type WebSocket from 'ws'
 import { WebSocketServer } from 'ws'
-import { type Doorbell, type DoorbellOptions, jittered, openDoorbell } from './notification-socket.ts'
+import { type Doorbell, type DoorbellOptions, jittered, openDoorbell } from './bell-socket.ts'
 
 let bell: Doorbell | undefined
 let server: WebSocketServer | undefined

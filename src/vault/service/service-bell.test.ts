@@ -3,7 +3,7 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { member } from '../../../test/support/member.ts'
 import { startVault } from '../start.ts'
-import { openServiceBell } from './project-bell.ts'
+import { openServiceBell } from './service-bell.ts'
 
 test('changes of tags that may have been missed are left for the vault to tell', async () => {
   const cloud = await startCloud()
