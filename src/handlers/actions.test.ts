@@ -12,7 +12,11 @@ import { eventList } from '../base/event-list.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { setActionsConsent } from '../vault/actions/actions-consent.ts'
-import { pushNow, saveNow, setRunnerConsent, startVault } from '../vault/index.ts'
+import { lastPushOf, pushNow, saveNow, setRunnerConsent, startVault } from '../vault/index.ts'
+import { changeProject } from '../vault/projects/projects-file.ts'
+import { serviceRun } from '../vault/service/become-service.ts'
+import { servicePush } from '../vault/service/service-push.ts'
+import { followTick } from '../vault/watching/follow-tick.ts'
 import { actionsHandlers } from './actions.ts'
 
 const cloud = await startCloud()
@@ -112,4 +116,20 @@ test('a secret goes to the place that the page names', async () => {
   expect(await page.ask('vault:action-secret-set', { team }, 'KEY', 'x')).toMatchObject({ ok: true })
   expect(await page.ask('vault:action-secrets', { team })).toMatchObject({ ok: true, secrets: [{ name: 'KEY' }] })
   expect(await page.ask('vault:action-secrets', null)).toMatchObject({ ok: false, code: 'not_published' })
+})
+
+test('the background service sends new actions to such a cloud only when somebody asked it to', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'waits', { 'a.txt': 'a' })
+  setRunnerConsent(async () => 'yes')
+  await page.ask('vault:runner-switch', folder, true, {})
+  const service = await serviceRun(() => {})
+  writeAt(join(folder, '.velloran/actions/build.yml'), 'on: push\nsteps:\n  - run: make\n')
+  await saveNow(folder, 'an action')
+  changeProject(folder, record => Object.assign(record, { autoPush: true, unpushedAt: 1 }))
+  await followTick(folder)
+  expect(lastPushOf(folder).unsentSince).toBe(1)
+  expect(await servicePush(folder)).toMatchObject({ ok: true })
+  await page.ask('vault:runner-switch', folder, false, {})
+  service.stop()
+  await service.stopped
 })

@@ -22,12 +22,15 @@ const SHOWN = 8
 type ActionFile = { path: string; text: string | undefined }
 type Question = { text: string; detail: string; yes: string }
 
-let dialog: ((question: Question) => Promise<boolean>) | undefined
+let dialog: ((question: Question, root: string) => Promise<boolean>) | undefined
 const asking = new Set<string>()
 /** What the person allowed while this process has run. */
 const allowed = new Set<string>()
 
-/** Only the desktop application asks: a script in its page could have written what is sent. */
+/**
+ * Only the desktop application asks: a script in its page could have written what is sent. The background service, which
+ * sends what waits, answers for the person.
+ */
 export function setActionsConsent(ask: typeof dialog): void {
   dialog = ask
 }
@@ -40,7 +43,7 @@ export async function needActionsAllowed(root: string): Promise<void> {
   if (news.length === 0 || !(await runsActionsOf(root))) return
   const agrees = async () => {
     asking.add(root)
-    const yes = await dialog!(questionOf(root, news)).finally(() => asking.delete(root))
+    const yes = await dialog!(questionOf(root, news), root).finally(() => asking.delete(root))
     if (yes) for (const file of news) allowed.add(keyOf(file))
     return yes
   }

@@ -1,4 +1,5 @@
 import { vaultHost } from '../../install/vault-host.ts'
+import { setActionsConsent } from '../actions/actions-consent.ts'
 import { serviceHooks } from '../agents/service-hooks.ts'
 import { joinServicePushing } from '../copy/transfer/await-our-push.ts'
 import { keepPieceIndex } from '../downloads/piece-index.ts'
@@ -14,7 +15,7 @@ import { engineStamp } from './service-age.ts'
 import { openServiceBell } from './service-bell.ts'
 import type { ServiceHost } from './service-host.ts'
 import { serviceProjects } from './service-projects.ts'
-import { resumePushes, servicePush, servicePushing } from './service-push.ts'
+import { resumePushes, servicePush, servicePushing, wasAskedToPush } from './service-push.ts'
 
 const TEAMS_HOLDER = 'service:teams'
 
@@ -26,6 +27,8 @@ export async function serviceRun(say: (line: string) => void, options: ServiceOp
   becomeServiceProcess()
   setServiceIdentity(options.identity)
   joinServicePushing(servicePushing)
+  // What the application's page saved, and its person would not have sent, goes nowhere by itself either.
+  setActionsConsent(async (_, root) => wasAskedToPush(root))
   const service = await runService({ ...vaultSide(), ...options, say })
   resumePushes()
   return service

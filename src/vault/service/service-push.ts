@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import type { PushOutcome } from '../copy/transfer/push-outcome.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
-import { isPublished, loadProjects } from '../projects/projects-file.ts'
+import { isPublished, loadProjects, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, type LastPush, markLastPush } from '../projects/push-records.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow } from '../watching/follow-tick.ts'
@@ -51,6 +51,12 @@ async function pushHere(root: string): Promise<Pick<PushOutcome, 'ok' | 'outcome
   } finally {
     pushing.delete(resolve(root))
   }
+}
+
+/** Whether somebody asked the service for the push of a project that it makes now, or still owes. */
+export function wasAskedToPush(root: string): boolean {
+  const record = recordAt(root)
+  return servicePushing(root) || (record !== undefined && rearmAtStart(record))
 }
 
 /** Takes up the pushes that the last service left undone. */
