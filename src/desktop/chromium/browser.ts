@@ -235,8 +235,8 @@ const QUIET = [
   '--disable-backgrounding-occluded-windows',
   // So that each frame's way can be decided on, whichever site it is of.
   '--disable-site-isolation-trials',
-  // Pages play media that this computer serves.
-  '--disable-features=LocalNetworkAccessChecks,Translate',
+  // Pages play media that this computer serves, and each stays in sight until the next one is drawn.
+  '--disable-features=LocalNetworkAccessChecks,Translate,LimitCrossOriginNonActivatedPaintHolding',
   '--no-first-run',
   '--no-default-browser-check',
   '--disable-background-networking',
