@@ -12,7 +12,15 @@ import { eventList } from '../base/event-list.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { setActionsConsent } from '../vault/actions/actions-consent.ts'
-import { lastPushOf, pushNow, saveNow, setRunnerConsent, startVault } from '../vault/index.ts'
+import {
+  createBranch,
+  lastPushOf,
+  pushNow,
+  saveNow,
+  setRunnerConsent,
+  startVault,
+  switchBranch,
+} from '../vault/index.ts'
 import { changeProject } from '../vault/projects/projects-file.ts'
 import { serviceRun } from '../vault/service/become-service.ts'
 import { servicePush } from '../vault/service/service-push.ts'
@@ -101,6 +109,11 @@ test('new actions go to a cloud that has this computer run them only once the pe
   expect(await send('make one')).toMatchObject({ ok: true })
   setRunnerConsent(async () => 'yes')
   await page.ask('vault:runner-switch', folder, true, {})
+  await createBranch(folder, 'apart')
+  await switchBranch(folder, 'apart')
+  writeAt(join(folder, 'a.txt'), 'apart')
+  await saveNow(folder, 'the action that is there already')
+  expect(await pushNow(folder)).toMatchObject({ ok: true })
   expect(await send('make two')).toMatchObject({ ok: false, outcome: 'refused', code: 'not_confirmed' })
   yes = true
   expect(await pushNow(folder)).toMatchObject({ ok: true })

@@ -5,6 +5,7 @@ import { plainLine } from '../../base/plain-text.ts'
 import { versionDiffQuiet } from '../history/diffs/version-diff.ts'
 import { fileAtRevisionQuiet } from '../history/files-at-saves/file-at-revision.ts'
 import { readPosition } from '../history/position.ts'
+import { readSaves } from '../history/read-saves.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
 import { ACTIONS_DIR } from '../rules/action-words.ts'
 import { firstCommand } from './action-ask.ts'
@@ -69,8 +70,9 @@ async function runsActionsOf(root: string): Promise<boolean> {
 async function actionsToSend(root: string): Promise<ActionFile[]> {
   const position = await readPosition(root)
   if (!position || position.tip === position.remote) return []
-  const { tip, remote } = position
-  const diff = remote ? await versionDiffQuiet(root, remote, tip) : undefined
+  const { tip } = position
+  const there = position.remote ?? (await mainThere(root))
+  const diff = there ? await versionDiffQuiet(root, there, tip) : undefined
   const paths = diff?.ok
     ? diff.files.filter(({ change }) => change !== 'D').map(({ path }) => path)
     : projectActionsList(root).actions.map(({ file }) => file)
@@ -81,6 +83,12 @@ async function actionsToSend(root: string): Promise<ActionFile[]> {
       return { path, text: saved.ok ? readFileSync(saved.path, 'utf8') : undefined }
     }),
   )
+}
+
+/** The newest save of the cloud's main branch: a new branch mostly brings the actions that are there. */
+async function mainThere(root: string): Promise<string | undefined> {
+  const { rows } = await readSaves(root, { count: 1, branch: 'main', remote: true }, { offline: false })
+  return rows[0]?.signature
 }
 
 function questionOf(root: string, files: ActionFile[]): Question {
