@@ -1,5 +1,6 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open, stat } from 'node:fs/promises'
+import { resolve } from 'node:path'
 import { holdsOwnSecret } from '../install/own-secrets.ts'
 
 /** No page needs more at once; the bytes wait in memory until it has taken them. */
@@ -30,7 +31,9 @@ export async function statFile(path: string): Promise<{ size: number; isDir: boo
 }
 
 /** Anything but a file is refused: a pipe that nobody writes to would be waited for without end. */
-async function withFile<Answer>(path: string, read: (file: FileHandle) => Promise<Answer>): Promise<Answer> {
+async function withFile<Answer>(asked: string, read: (file: FileHandle) => Promise<Answer>): Promise<Answer> {
+  // What is judged is what is read: to the system, `..` behind a link leads elsewhere.
+  const path = resolve(asked)
   if (holdsOwnSecret(path)) throw new Error("refused: that is the app's own file, the main process's alone")
   const file = await open(path, constants.O_RDONLY | (constants.O_NONBLOCK ?? 0))
   try {

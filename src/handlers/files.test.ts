@@ -157,6 +157,10 @@ test("the person's sign-in is read by no page, by whatever name, and all else is
   )
   expect([(await fetch(url!)).status, (await fetch(log!)).status]).toEqual([403, 200])
   expect(await files.readFile(at('project/link/main.log'))).toBe('words')
+  symlinkSync(at(`${data}/token-next`), at('project/deep'))
+  const around = `${at('project/deep')}/../cli-token.json`
+  await expect(files.readFile(around)).rejects.toThrow('ENOENT')
+  expect((await fetch((await mediaHandlers.mediaUrl(around))!)).status).toBe(404)
   const letter = at(`${data}/local-cloud/letters/a.txt`)
   for (const own of [at('project/link/cli-token.json'), at(`${data}/token-next/a`), letter, '/proc/self/environ']) {
     for (const read of [files.readFile, files.readFileBase64, (path: string) => files.readFileRange(path, 0, 9)]) {

@@ -3,7 +3,7 @@ import { createReadStream } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { basename } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import { sameToken } from '../../base/same-token.ts'
 import { holdsOwnSecret } from '../../install/own-secrets.ts'
@@ -71,8 +71,10 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
     if (way[0] === 's' && /^[0-9a-f]{32}$/.test(way[1] ?? '')) {
       return await serveStream(way[1]!, request, response, mediaHeaders())
     }
-    const path = Buffer.from(way[0] ?? '', 'base64url').toString()
-    if (path === '') return refuse(response, 400, 'path')
+    const asked = Buffer.from(way[0] ?? '', 'base64url').toString()
+    if (asked === '') return refuse(response, 400, 'path')
+    // To the system, `..` behind a link leads elsewhere than to the place that is judged here.
+    const path = resolve(asked)
     if (holdsOwnSecret(path)) return refuse(response, 403, "the app's own")
     await serveFile(path, request, response)
   } catch (error) {
