@@ -1,7 +1,7 @@
 import { constants } from 'node:fs'
 import { type FileHandle, open, stat } from 'node:fs/promises'
 import { resolve } from 'node:path'
-import { holdsOwnSecret } from '../install/own-secrets.ts'
+import { holdsOwnSecret } from '../install/files-with-tokens.ts'
 
 /** No page needs more at once; the bytes wait in memory until it has taken them. */
 const RANGE_MOST = 256 * 1024 * 1024

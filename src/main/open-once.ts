@@ -14,10 +14,10 @@ import { forgetCaller } from '../vault/service/call-environment.ts'
 import { beginWithAllMessages } from '../windows/developer-tools.ts'
 import { withFullPath } from '../windows/open-path.ts'
 import { readEnvFile } from './env-file.ts'
-import { type Install, thisInstall } from './install.ts'
 import { isDevelopmentRun } from './page-place.ts'
 import { completeSearchPath } from './path-variable.ts'
 import { inOrder } from './steps.ts'
+import { type Install, thisInstall } from './where-installed.ts'
 
 export type Opened = { install: Install; desktop: Desktop }
 

@@ -29,9 +29,9 @@ import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window
 import { questionForPage } from '../windows/relayed-questions.ts'
 import { waysToCapture } from '../windows/ways-to-capture.ts'
 import { windowChanged } from '../windows/window-events.ts'
-import { scriptPlaces, shareCliScript } from './install.ts'
 import { setLoginItem } from './open-at-login.ts'
 import type { Run } from './run.ts'
+import { scriptPlaces, shareCliScript } from './where-installed.ts'
 
 /** What answers `pageChannels`. */
 export const pageHandlers = ({ desktop, install, isDev, keys }: Run) => ({

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { chooseUiAtLaunch } from '../app/ui-launch.ts'
 import { originOf } from '../guards/web-guard.ts'
 import { authOrigin, uiUrl } from '../vault/cloud/origins.ts'
-import type { Install } from './install.ts'
+import type { Install } from './where-installed.ts'
 
 /** Where the page comes from in this run. */
 export type PagePlace = {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { adoptLoginPathInBackground } from '../install/login-shell-path.ts'
-import type { Install } from './install.ts'
+import type { Install } from './where-installed.ts'
 
 /**
  * Has the programs that we start find others: with the person's own search path, on Windows with our runtime first. With

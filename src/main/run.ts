@@ -1,8 +1,8 @@
 import type { LauncherShortcuts } from '../app/global-shortcuts.ts'
 import type { SelfUpdate } from '../app/self-update.ts'
 import type { Desktop } from '../desktop/desktop.ts'
-import type { Install } from './install.ts'
 import type { PagePlace } from './page-place.ts'
+import type { Install } from './where-installed.ts'
 
 /** What the steps of one run of the application share. */
 export type Run = {

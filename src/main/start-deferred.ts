@@ -8,9 +8,9 @@ import { isHdrCaptureAvailable } from '../hdr-capture/screen-duplication.ts'
 import { hooksInstall } from '../vault/agents/hooks.ts'
 import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'
 import { linkToService, resumeProjects } from '../vault/index.ts'
-import { shareCliScript } from './install.ts'
 import type { Run } from './run.ts'
 import { inOrder } from './steps.ts'
+import { shareCliScript } from './where-installed.ts'
 
 const PROJECTS_MS = 4000
 const HOOKS_MS = 6000

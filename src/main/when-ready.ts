@@ -23,11 +23,11 @@ import { mainWindow, summonWindow } from '../windows/main-window.ts'
 import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { rendererLog } from '../windows/renderer-log.ts'
 import { createTray } from '../windows/tray.ts'
-import { shareCliScript } from './install.ts'
 import { setLoginItem } from './open-at-login.ts'
 import type { Run } from './run.ts'
 import { startDeferred } from './start-deferred.ts'
 import { inOrder } from './steps.ts'
+import { shareCliScript } from './where-installed.ts'
 import { endWithoutWindow } from './without-window.ts'
 
 const FLOOR_CHECK_MS = 8000

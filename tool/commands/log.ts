@@ -12,7 +12,7 @@ import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { mergedBelow } from '../answers/merged-below.ts'
 import { rows } from '../answers/rows.ts'
-import { isFolder } from '../asked/is-folder.ts'
+import { isFolder } from '../asked/is-folder-inside.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { spelledAsSaved } from '../asked/spelled-as-saved.ts'
 import { wholeNumber } from '../asked/whole-number.ts'

@@ -20,7 +20,7 @@ import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/pr
 import { advise, answer, count, refuse, shown } from '../answers/answer.ts'
 import { callFor } from '../answers/call-for.ts'
 import { erasedWords } from '../answers/erased-words.ts'
-import { isFolder } from '../asked/is-folder.ts'
+import { isFolder } from '../asked/is-folder-inside.ts'
 import type { Asked } from '../asked/project-named.ts'
 import { adviseOn } from './refusal-advice.ts'
 

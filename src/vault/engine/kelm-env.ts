@@ -1,4 +1,4 @@
-import { successorsFolder } from '../../install/own-secrets.ts'
+import { successorsFolder } from '../../install/files-with-tokens.ts'
 import { scriptEnvironment } from '../../install/run-as-script.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 import { NEXT_VAR, relayToken, sweepSuccessors } from '../cloud/token-relay.ts'

@@ -7,7 +7,7 @@ import { loadProjects } from '../projects/projects-file.ts'
 import type { Called } from './called-here.ts'
 import { importRoot } from './first-save.ts'
 import { movedHere, movedInRegistry } from './moved-in-registry.ts'
-import { registerProject } from './register.ts'
+import { registerProject } from './register-project.ts'
 import { rootClash } from './root-clash.ts'
 
 type Done = { ok: true } | { ok: false; error: string }

@@ -14,8 +14,8 @@ import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import type { BundleBranch } from '../rules/bundle-file.ts'
 import { bundleWalk } from './bundle-walk.ts'
-import { copyHistoryRows, copyKelm } from './copy-runs.ts'
 import { deleteFolder } from './delete-folder.ts'
+import { copyHistoryRows, copyKelm } from './run-outside-projects.ts'
 
 const LONG_MS = 1_800_000
 const LIST_MS = 300_000

@@ -1,4 +1,4 @@
-import type { CopyRow } from './copy-runs.ts'
+import type { CopyRow } from './run-outside-projects.ts'
 
 const MOST_PAGES = 1_000_000
 

@@ -5,8 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DOT } from '../engine/vault-paths.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
-import type { HeldProject, RunningService } from './running-service.ts'
 import type { ServiceHost } from './service-host.ts'
+import type { HeldProject, RunningService } from './service-parts.ts'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'velloran-agents-'))
 const answer = vi.fn<NonNullable<ServiceHost['hook']>>()

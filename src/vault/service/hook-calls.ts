@@ -28,8 +28,8 @@ import { firstTouches } from './first-touches.ts'
 import { type HeldContext, heldContext, joined } from './held-context.ts'
 import { checkClaims } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './running-service.ts'
 import { sayPresence, sayPresenceIn } from './say-presence.ts'
+import type { RunningService } from './service-parts.ts'
 
 /** What the service's status tells of the agents it has heard. */
 export type AgentsHeard = {

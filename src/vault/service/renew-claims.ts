@@ -3,7 +3,7 @@ import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { familyOf, sessionsHeard } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './running-service.ts'
+import type { RunningService } from './service-parts.ts'
 
 type KeptClaim = {
   root: string

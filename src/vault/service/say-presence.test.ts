@@ -2,9 +2,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pathKey } from '../../install/path-key.ts'
 import { hear } from './agent-sessions.ts'
 import { projectAround } from './heard-projects.ts'
-import type { HeldProject, RunningService, Subproject } from './running-service.ts'
 import { mergePresence, sayPresence, sayPresenceIn } from './say-presence.ts'
 import type { SaidSession, ServiceHost } from './service-host.ts'
+import type { HeldProject, RunningService, Subproject } from './service-parts.ts'
 
 let service: RunningService
 let links: Record<string, Subproject[] | null>

@@ -3,8 +3,8 @@ import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import type { BellMessage } from '../cloud/bell-socket.ts'
 import { hasEndedQuietly, heardAgents, sessionKey, sessionsHeard } from './agent-sessions.ts'
-import type { HeldProject, PresenceRecord, RunningService, Subproject } from './running-service.ts'
 import type { SaidSession } from './service-host.ts'
+import type { HeldProject, PresenceRecord, RunningService, Subproject } from './service-parts.ts'
 
 const PAUSE_MS = 500
 

@@ -8,8 +8,8 @@ import { answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.
 import type { PushLine } from './pushes-in-turn.ts'
 import { keepClaim } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './running-service.ts'
 import { bodyOf, hookAsked, keptOut, pathOf, send, sendJson } from './service-door.ts'
+import type { RunningService } from './service-parts.ts'
 import type { ServiceStatus } from './service-status.ts'
 import { appNotOpen, type UiAsks } from './ui-asks.ts'
 

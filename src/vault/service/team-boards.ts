@@ -1,4 +1,4 @@
-import type { RunningService } from './running-service.ts'
+import type { RunningService } from './service-parts.ts'
 
 /** The boards of the account's teams, as the service hears them. */
 type TeamBoards = { sweep(): Promise<void>; close(): void }

@@ -1,7 +1,7 @@
 import { SaveList } from '../parts/changes/save-list.tsx'
 import { NowList } from '../parts/changes/unsaved-files.tsx'
+import { ChosenFile } from '../parts/chosen-file.tsx'
 import { Overview } from '../parts/overview.tsx'
-import { Stage } from '../parts/stage.tsx'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
 import { openClash } from '../state/clash.ts'
@@ -16,7 +16,7 @@ export function Changes() {
     <>
       <main class={path === undefined ? 'work' : 'work deep'}>
         {shown.value ? <SaveList save={shown.value} /> : <NowList />}
-        {path === undefined ? <Overview /> : <Stage path={path} />}
+        {path === undefined ? <Overview /> : <ChosenFile path={path} />}
         {isTalkOpen.value && <TalkPanel path={path} />}
       </main>
       {!openClash.value && <TimeLine />}

@@ -3,6 +3,7 @@ import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { day } from '../dates.ts'
 import { FileRow } from '../parts/changes/file-row.tsx'
+import { ChosenFile } from '../parts/chosen-file.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { FolderMenu } from '../parts/folder-menu.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
@@ -11,7 +12,6 @@ import { Told } from '../parts/just-done.tsx'
 import { Empty, Ghosts } from '../parts/nothing-to-list.tsx'
 import { Refusal, Unread } from '../parts/refusal.tsx'
 import { Rows } from '../parts/rows.tsx'
-import { Stage } from '../parts/stage.tsx'
 import { useSteady } from '../parts/steady.ts'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'
 import { Thumb } from '../parts/thumb.tsx'
@@ -93,7 +93,7 @@ export function Files() {
           )}
         </section>
         {isOpened.value ? (
-          <Stage path={file.value!} />
+          <ChosenFile path={file.value!} />
         ) : (
           <section class="stage" aria-label={nameOf(folder.value) || 'All files'}>
             <div class="head">

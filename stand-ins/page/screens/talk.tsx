@@ -3,13 +3,13 @@ import { useEffect } from 'preact/hooks'
 import { type Claim, velloran } from '../bridge.ts'
 import { clock } from '../dates.ts'
 import { agentOf } from '../names.ts'
+import { FileHead } from '../parts/chosen-file-head.tsx'
 import { Compare } from '../parts/compare/compare.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Empty, Ghosts } from '../parts/nothing-to-list.tsx'
 import { Unread } from '../parts/refusal.tsx'
 import { Rows } from '../parts/rows.tsx'
-import { StageHead } from '../parts/stage-head.tsx'
 import { nameOfClaim } from '../parts/talk/claims.tsx'
 import { NotSent } from '../parts/talk/not-sent.tsx'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'
@@ -87,7 +87,7 @@ export function Talk() {
           </Empty>
         ) : (
           <>
-            <StageHead path={path} />
+            <FileHead path={path} />
             <Compare later={{ of: { path }, title: 'Now', about: '' }} />
           </>
         )}

@@ -10,8 +10,8 @@ import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { newest, saveOf } from '../state/time-line.ts'
 import { count, listed } from '../words.ts'
-import { Log } from './log.tsx'
 import { Option, Switch } from './option.tsx'
+import { Log } from './program-text.tsx'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultActions>>['actions'][number]
 type Definition = Extract<Told, { ok: true }>['definition']

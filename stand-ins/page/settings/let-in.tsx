@@ -5,8 +5,8 @@ import { Refusal } from '../parts/refusal.tsx'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { CopyButton } from './copy-button.tsx'
-import { Log } from './log.tsx'
 import { Option } from './option.tsx'
+import { Log } from './program-text.tsx'
 
 /** The lines by which somebody reaches the cloud of this computer. They hold a key of theirs, and go with the settings. */
 export const lines = signal<{ email: string; text: string } | undefined>()

@@ -20,9 +20,9 @@ import {
   type Word,
   wordAt,
 } from '../../state/together.ts'
+import { FileHead } from '../chosen-file-head.tsx'
 import { Ghosts } from '../nothing-to-list.tsx'
 import { Refusal, Unread } from '../refusal.tsx'
-import { StageHead } from '../stage-head.tsx'
 import { Lines, Mark } from './texts.tsx'
 
 /** A text that two people changed, with both changes in it, and a choice wherever they changed the same. */
@@ -38,7 +38,7 @@ export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choic
   const open = left.value.length
   return (
     <section class="stage" aria-label={nameOf(path)}>
-      <StageHead
+      <FileHead
         path={path}
         about={
           <>

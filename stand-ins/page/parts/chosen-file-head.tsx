@@ -18,7 +18,7 @@ import { turnTalk } from './talk/talk-panel.tsx'
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
 /** The chosen file's name, and what can be done with it. */
-export function StageHead({ path, about, children }: Given) {
+export function FileHead({ path, about, children }: Given) {
   const place = onDisk(project.value!, path)
   const { answer: here } = useAnswer(() => velloran.statFile(place), [place, changed.value])
   const isGone = shown.value || changed.value?.some(({ rel, change }) => rel === path && change === 'D')

@@ -18,16 +18,16 @@ import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'
 import { capital, count } from '../words.ts'
+import { FileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import { comparing } from './compare/compare-ways.tsx'
 import type { Side } from './compare/side.tsx'
 import { Together } from './compare/together.tsx'
 import { Refusal } from './refusal.tsx'
-import { StageHead } from './stage-head.tsx'
 import { Thumb } from './thumb.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
-export function ClashStage({ clash }: { clash: Clash }) {
+export function TwoVersions({ clash }: { clash: Clash }) {
   const choices = choicesOf(clash)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
@@ -38,7 +38,7 @@ export function ClashStage({ clash }: { clash: Clash }) {
   if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
   return (
     <section class="stage" aria-label={nameOf(clash.path)} data-place={onDisk(project.value!, clash.path)}>
-      <StageHead path={clash.path} about={isBusy ? 'Keeping it' : `${whatHappened(choices)}.`} />
+      <FileHead path={clash.path} about={isBusy ? 'Keeping it' : `${whatHappened(choices)}.`} />
       <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       <Refusal of={settled}>
         {settled.refused.value?.code === 'drops_later_saves' && (

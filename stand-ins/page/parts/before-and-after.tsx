@@ -12,18 +12,18 @@ import { project } from '../state/place.ts'
 import { saveOf, shown, timeOf } from '../state/time-line.ts'
 import { NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { before, compared, isAlone } from '../state/versions.ts'
+import { FileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/side.tsx'
 import { Icon } from './icon.tsx'
 import { Empty } from './nothing-to-list.tsx'
 import { Refusal } from './refusal.tsx'
-import { StageHead } from './stage-head.tsx'
 
 /** What the earlier side is called until its save is known. */
 const BEFORE = 'Before'
 
 /** The chosen file, before and after. */
-export function FileStage({ path }: { path: string }) {
+export function BeforeAndAfter({ path }: { path: string }) {
   const save = shown.value
   const { answer: inSave } = useAnswer(() => (save ? filesOf(save) : Promise.resolve([])), [save?.signature])
   const now = changed.value?.find(({ rel }) => rel === path)
@@ -35,7 +35,7 @@ export function FileStage({ path }: { path: string }) {
   const missing = useMissing(old)
   return (
     <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
-      <StageHead path={path}>
+      <FileHead path={path}>
         {!differing && !missing && old?.of.save && (
           <button
             type="button"
@@ -49,7 +49,7 @@ export function FileStage({ path }: { path: string }) {
             <span class="verb">{bringBack.busy.value ? 'Bringing it back' : 'Bring this back'}</span>
           </button>
         )}
-      </StageHead>
+      </FileHead>
       <Refusal of={bringBack} />
       <Refusal of={getHere} />
       {missing ? (
