@@ -4,18 +4,18 @@ const FILES = ['/proc/net/tcp', '/proc/net/tcp6']
 const PIECE = 4096
 /** Address and port here, the other end's, that it listens, and behind three more fields the user. */
 const LISTENER = /: (\w+):(\w{4}) \S+ 0A (?:\S+ +){3}(\d+) /
-/** The addresses as the kernel writes them, the first also where IPv6 carries it, and any address. */
-const LOOPBACK = { '127.0.0.1': /0100007F$/, '::1': /^0{24}01000000$/ }
+/** 127.0.0.1 as the kernel writes it, also where IPv6 carries it, and any address. */
+const LOOPBACK = /0100007F$/
 const ANY = /^0+$/
 
 /** The id of the user whose program answers at a port of this machine; undefined for none, and on systems other than Linux. */
-export function portOwner(port: number, host: keyof typeof LOOPBACK = '127.0.0.1'): number | undefined {
+export function portOwner(port: number): number | undefined {
   const hex = port.toString(16).toUpperCase().padStart(4, '0')
   let ofAny: number | undefined
   for (const row of rows()) {
     const [, address = '', at, uid] = LISTENER.exec(row) ?? []
     if (at !== hex) continue
-    if (LOOPBACK[host].test(address)) return Number(uid)
+    if (LOOPBACK.test(address)) return Number(uid)
     if (ANY.test(address)) ofAny ??= Number(uid)
   }
   return ofAny

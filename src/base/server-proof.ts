@@ -1,8 +1,6 @@
 import { createPublicKey, randomBytes, verify } from 'node:crypto'
-import { once } from 'node:events'
-import { Agent, type ClientRequestArgs, type RequestOptions } from 'node:http'
+import { Agent, type ClientRequestArgs } from 'node:http'
 import { connect, type Socket, type TcpNetConnectOpts } from 'node:net'
-import { portOwner } from './port-owner.ts'
 
 /** Below this path a server signs the word that follows. */
 export const PROOF_PATH = '/proof/'
@@ -13,10 +11,10 @@ const REST_MS = 30_000
 const ANSWER_MOST = 4096
 
 /**
- * Connects to servers on this machine, whose ports any of its users can take once a server has ended. The tokens of such
- * a server end with its public key, and go only over a connection on which the other end has proved to have the private
- * one. Nobody in between can have it answer for them: while it runs, it has the port itself. For requests that name no key
- * at all, Linux tells whose program listens.
+ * Connects to the cloud on this machine, whose port any of its users can take once it has ended. Its tokens end with its
+ * public key, which `VELLORAN_CLOUD_KEY` tells for all other requests. Nothing is said over a connection before the other
+ * end has proved to have the private one. Nobody in between can have the cloud answer for them: while it runs, it has the
+ * port itself.
  */
 export class ProvingAgent extends Agent {
   constructor() {
@@ -32,8 +30,11 @@ export class ProvingAgent extends Agent {
   override createConnection(to: ClientRequestArgs, made?: (error: Error | null, socket: Socket) => void): undefined {
     const socket = connect({ ...to, path: undefined } as TcpNetConnectOpts)
     const key = keyFor(to)
-    const isOurs = key === undefined ? isOwnListener(socket) : proves(socket, key)
-    isOurs.then(
+    if (key === undefined) {
+      const error = new Error(`no key tells the cloud at port ${to.port} from other programs (VELLORAN_CLOUD_KEY)`)
+      return void made?.(error, socket.destroy())
+    }
+    proves(socket, key).then(
       ours =>
         made?.(ours ? null : new Error(`another program answers at port ${to.port}, where the cloud was`), socket),
       error => made?.(error, socket),
@@ -43,26 +44,14 @@ export class ProvingAgent extends Agent {
 
 export const provingAgent = new ProvingAgent()
 
-/** What a request can say beside the usual: the key that the server proves where no token names one. */
-export type ProvenRequest = RequestOptions & { serverKey?: string | undefined }
-
-function keyFor(to: (ClientRequestArgs & ProvenRequest) | undefined): string | undefined {
+function keyFor(to: ClientRequestArgs | undefined): string | undefined {
   const { authorization } = (to?.headers ?? {}) as Record<string, unknown>
-  return keyNamedBy(String(authorization)) ?? keyNamedBy(`_${to?.serverKey}`)
+  return keyNamedBy(String(authorization)) ?? keyNamedBy(`_${process.env.VELLORAN_CLOUD_KEY}`)
 }
 
 /** The public key of the server that made a token, when it names one. */
 export function keyNamedBy(token: string): string | undefined {
   return /_([0-9a-f]{64})$/.exec(token)?.[1]
-}
-
-async function isOwnListener(socket: Socket): Promise<boolean> {
-  await once(socket, 'connect')
-  if (process.platform !== 'linux') return true
-  const isOurs =
-    portOwner(socket.remotePort!, socket.remoteFamily === 'IPv6' ? '::1' : '127.0.0.1') === process.getuid!()
-  if (!isOurs) socket.destroy()
-  return isOurs
 }
 
 function proves(socket: Socket, key: string): Promise<boolean> {

@@ -1,11 +1,10 @@
-import { once } from 'node:events'
 import { existsSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
-import { createServer, get } from 'node:http'
-import type { AddressInfo } from 'node:net'
+import { get } from 'node:http'
 import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { startCloud } from '../../test/support/cloud.ts'
 import { type HostedProject, hostedProject } from '../../test/support/hosted-project.ts'
+import { likeTheCloud } from '../../test/support/like-the-cloud.ts'
 import { member } from '../../test/support/member.ts'
 import { become } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -148,7 +147,7 @@ test('a film that lies only in the cloud streams from any place, and a second lo
 
 test('of what is kept nothing comes from another place of the film, whatever the cloud sends', async () => {
   const asked: string[] = []
-  const wrong = createServer((request, response) => {
+  const { server: wrong, host } = await likeTheCloud((request, response) => {
     asked.push(request.headers.range!)
     const [start, end] = /\d+-\d+/.exec(request.headers.range!)![0].split('-').map(Number) as [number, number]
     const last = Math.min(end, 2 * BLOCK - 1)
@@ -156,9 +155,8 @@ test('of what is kept nothing comes from another place of the film, whatever the
     const from = start + Math.min(1, asked.length - 1)
     response.writeHead(206, { 'content-range': `bytes ${from}-${last}/${2 * BLOCK}` })
     response.end(FILM.read(from, from + last + 1 - start))
-  }).listen(0, '127.0.0.1')
-  await once(wrong, 'listening')
-  const url = `http://127.0.0.1:${(wrong.address() as AddressInfo).port}/`
+  })
+  const url = `http://${host}/`
   const id = registerStream('wrong', 'video/mp4', async () => ({ ok: true, url, expires: Date.now() + 9e5 }))
   const at = BLOCK + 100
   const { bytes } = await load(await addressOfStream(id, 'film.mp4'), `bytes=${at}-`)
@@ -168,6 +166,7 @@ test('of what is kept nothing comes from another place of the film, whatever the
   expect((await cachedBytes(id)).held).toBe(0)
   wrong.closeAllConnections()
   wrong.close()
+  vi.unstubAllEnvs()
 })
 
 test('what is damaged in the cache comes anew, and an address that no longer holds is signed again', async () => {

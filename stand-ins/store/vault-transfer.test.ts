@@ -1,8 +1,6 @@
-import { once } from 'node:events'
-import { createServer } from 'node:http'
-import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { likeTheCloud } from '../../test/support/like-the-cloud.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { openStore } from './database.ts'
 import { recordFrames } from './exchange.ts'
@@ -16,7 +14,7 @@ import { handleVaultTransfer, openVault } from './vault-side.ts'
 test('a push that was allowed on one branch does not land on another', async () => {
   const repository = newId()
   const vault = openVault(tempFolder('vault'))
-  const server = createServer((request, response) => {
+  const { server, host } = await likeTheCloud((request, response) => {
     void handleVaultTransfer(request, response, vault, {
       enter: () => ({ ok: true, repository, account: 'bob' }),
       judge: ({ branchName }) =>
@@ -25,9 +23,8 @@ test('a push that was allowed on one branch does not land on another', async () 
       accepted: () => undefined,
     })
   })
-  server.listen(0, '127.0.0.1').unref()
-  await once(server, 'listening')
-  const line = connect(`velloran://127.0.0.1:${(server.address() as AddressInfo).port}`, undefined, undefined)
+  server.unref()
+  const line = connect(`velloran://${host}`, undefined, undefined)
 
   const store = openStore(join(tempFolder('store'), 'store.db'))
   const { id: head } = makeSave(store, { parents: [], branch: newId(), files: EMPTY_LIST, links: [], metadata: [] })

@@ -3,7 +3,6 @@ import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type Command, Option } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
-import { keyNamedBy } from '../../src/base/server-proof.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { identity } from '../../src/install/install-identity.ts'
 import { realPlace } from '../../src/install/path-key.ts'
@@ -66,8 +65,7 @@ async function startOwnCloud(): Promise<void> {
   const email = signedInAs()
   // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
   const isElsewhere = currentShareCredential() !== '' && !email.endsWith(HERE)
-  // A sign-in that names no key, as earlier ones, would go to whoever has taken the cloud's port.
-  if (isElsewhere || (keyNamedBy(currentShareCredential()) && (await checkSignIn()))) return
+  if (isElsewhere || (await checkSignIn())) return
   const name = email.endsWith(HERE) ? email.slice(0, -HERE.length) : userInfo().username
   const signedIn = await signInWith(await localCredential(name, name + HERE))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)

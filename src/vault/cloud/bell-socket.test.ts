@@ -1,8 +1,8 @@
 import { EventEmitter, once } from 'node:events'
-import type { AddressInfo } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import type WebSocket from 'ws'
 import { WebSocketServer } from 'ws'
+import { likeTheCloud } from '../../../test/support/like-the-cloud.ts'
 import { type Doorbell, type DoorbellOptions, jittered, openDoorbell } from './bell-socket.ts'
 
 let bell: Doorbell | undefined
@@ -34,9 +34,10 @@ function options(more: Partial<DoorbellOptions> = {}): DoorbellOptions & { heard
 }
 
 test('a vault that listens: news comes in, questions are answered by their id, a gone project ends it', async () => {
-  server = new WebSocketServer({ port: 0 })
+  const cloud = await likeTheCloud()
+  server = new WebSocketServer({ server: cloud.server })
   const called = once(server, 'connection')
-  const given = options({ url: `ws://127.0.0.1:${(server.address() as AddressInfo).port}`, heartbeatMs: 50 })
+  const given = options({ url: `ws://${cloud.host}`, heartbeatMs: 50 })
   const opened = new Promise<void>(resolve => void (given.onOpen = resolve))
   bell = openDoorbell(given)
   expect(bell.post({ kind: 'presence' })).toBe(false)

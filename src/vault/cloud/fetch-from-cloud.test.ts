@@ -1,10 +1,10 @@
 import { once } from 'node:events'
-import { createServer as createHttpServer } from 'node:http'
 import { type AddressInfo, createServer, Socket } from 'node:net'
 import { promisify } from 'node:util'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient } from '../../../test/support/cloud-client.ts'
+import { likeTheCloud } from '../../../test/support/like-the-cloud.ts'
 import { askCloud } from './ask-cloud.ts'
 import { openDoorbell } from './bell-socket.ts'
 import { signedHeaders } from './client-identity.ts'
@@ -15,28 +15,24 @@ const { publish, token } = cloudClient(cloud)
 const ann = cloud.account('Ann')
 
 test('a request that deletes brings its body along', async () => {
-  const echo = createHttpServer((request, answer) => request.pipe(answer)).listen(0, '127.0.0.1')
-  await once(echo, 'listening')
-  const { port } = echo.address() as AddressInfo
-  const answer = await fetchFromCloud(`http://127.0.0.1:${port}/`, { method: 'DELETE', body: 'née' })
+  const { server, host } = await likeTheCloud((request, answer) => request.pipe(answer))
+  const answer = await fetchFromCloud(`http://${host}/`, { method: 'DELETE', body: 'née' })
   expect(await answer.text()).toBe('née')
-  echo.close()
+  server.close()
 })
 
 test('a cloud that falls silent is not waited for without end, and a connection that rests ends here', async () => {
-  const server = createHttpServer(({ url }, answer) => {
+  const { server, host } = await likeTheCloud(({ url }, answer) => {
     answer.write('half')
     if (url === '/whole') answer.end()
-  }).listen(0, '127.0.0.1')
+  })
   server.keepAliveTimeout = 0
-  await once(server, 'listening')
-  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const setTimeout = Socket.prototype.setTimeout
   const hurried = vi.spyOn(Socket.prototype, 'setTimeout').mockImplementation(function (this: Socket, ms, act) {
     return setTimeout.call(this, ms / 1000, act)
   })
-  await expect((await fetchFromCloud(`${origin}/`)).text()).rejects.toThrow()
-  expect(await (await fetchFromCloud(`${origin}/whole`)).text()).toBe('half')
+  await expect((await fetchFromCloud(`http://${host}/`)).text()).rejects.toThrow()
+  expect(await (await fetchFromCloud(`http://${host}/whole`)).text()).toBe('half')
   await expect.poll(() => promisify(server.getConnections.bind(server))()).toBe(0)
   hurried.mockRestore()
   server.close()
@@ -60,8 +56,8 @@ test('a cloud that hangs is not taken for another program', async () => {
 test("whoever takes the port of a stopped cloud is told nobody's token, by no road", async () => {
   const { id, copy } = await publish(ann, { 'a.txt': 'one' })
   const jwt = await token(ann, { repository: id })
-  const session = () =>
-    fetchFromCloud(`${cloud.origin}/api/auth/get-session`, { headers: signedHeaders(ann.credential) })
+  const session = (credential = ann.credential) =>
+    fetchFromCloud(`${cloud.origin}/api/auth/get-session`, { headers: signedHeaders(credential) })
   expect(await (await session()).json()).toMatchObject({ user: { name: 'Ann' } })
 
   await cloud.kill()
@@ -77,7 +73,12 @@ test("whoever takes the port of a stopped cloud is told nobody's token, by no ro
   await once(stranger, 'listening')
 
   await expect(session()).rejects.toThrow()
+  vi.unstubAllEnvs()
+  await expect(session('names-no-key')).rejects.toMatchObject({
+    cause: { message: expect.stringContaining('no key tells') },
+  })
   for (const [name, value] of Object.entries(cloud.env)) vi.stubEnv(name, value)
+  await expect(session('names-no-key')).rejects.toThrow()
   const signIn = { method: 'POST', body: 'a password' }
   await expect(askCloud(`${cloud.origin}/api/sign-in/password`, signIn)).rejects.toThrow('another program answers')
   vi.unstubAllEnvs()
@@ -92,11 +93,5 @@ test("whoever takes the port of a stopped cloud is told nobody's token, by no ro
   await expect.poll(() => heard.match(/GET \/proof/g)?.length).toBeGreaterThan(2)
   bell.close()
   expect(heard).not.toMatch(/authorization|a password/i)
-
-  if (process.platform === 'linux') {
-    const getuid = vi.spyOn(process, 'getuid').mockReturnValue(4242)
-    await expect(askCloud(cloud.origin)).rejects.toThrow('another program answers')
-    getuid.mockRestore()
-  }
   stranger.close()
 })

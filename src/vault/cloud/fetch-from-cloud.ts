@@ -1,7 +1,6 @@
-import { type IncomingMessage, request as open } from 'node:http'
+import { type IncomingMessage, request as open, type RequestOptions } from 'node:http'
 import { Readable } from 'node:stream'
-import { type ProvenRequest, provingAgent } from '../../base/server-proof.ts'
-import { authOrigin } from './origins.ts'
+import { provingAgent } from '../../base/server-proof.ts'
 
 const HERE = /^http:\/\/(?:localhost|127\.0\.0\.1|\[::1\])(?:[:/]|$)/i
 const REDIRECTS_MOST = 5
@@ -46,12 +45,11 @@ async function fetchLocally(address: string, request: RequestInit, redirects: nu
 function answerTo(address: string, { method = 'GET', headers, body, signal }: RequestInit): Promise<IncomingMessage> {
   return new Promise((resolve, reject) => {
     signal?.throwIfAborted()
-    const options: ProvenRequest = {
+    const options: RequestOptions = {
       agent: provingAgent,
       method,
       timeout: SILENT_MS,
       headers: Object.fromEntries(new Headers(headers)),
-      serverKey: address.startsWith(`${authOrigin()}/`) ? process.env.VELLORAN_CLOUD_KEY : undefined,
     }
     const asked = open(address, options)
     // Left out of a DELETE, and then the server takes the body for another request.

@@ -17,6 +17,7 @@ let bob: string
 
 beforeAll(async () => {
   cloud = await startCloud()
+  process.env.VELLORAN_CLOUD_KEY = cloud.env.VELLORAN_CLOUD_KEY
   ann = cloud.account('Ann').credential
   bob = cloud.account('Bob').credential
 })
