@@ -6,6 +6,7 @@ import { folderOf, onDisk } from './paths.ts'
 import { changed, leftOut, tick } from './state/changes.ts'
 import { keepNumber, openClash } from './state/clash.ts'
 import { closeFile } from './state/close-file.ts'
+import { move } from './state/file-versions.ts'
 import { sayAloud } from './state/just-done.ts'
 import { chooseNext } from './state/next-file.ts'
 import { openFile } from './state/open-in-program.ts'
@@ -14,7 +15,6 @@ import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
 import { at, toFirst, toNow } from './state/time-line.ts'
 import { chooseNumber, together } from './state/together.ts'
-import { move } from './state/versions.ts'
 
 const keep = (number: number) => {
   const clash = openClash.value

@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-socket.ts'
+import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-connection.ts'
 import { type RunResult, runOne } from './carry-out-run.ts'
 import { projectRuns } from './live-runs.ts'
 import type { RunnerHost } from './runner-host.ts'

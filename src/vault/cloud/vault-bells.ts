@@ -1,4 +1,4 @@
-import type { DoorbellOptions } from './bell-socket.ts'
+import type { DoorbellOptions } from './bell-connection.ts'
 import { vaultHttpsBase } from './origins.ts'
 import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
 

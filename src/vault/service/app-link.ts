@@ -1,6 +1,6 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 import { forgetAllMemos } from '../engine/copy-memos.ts'
 import { tellLiveChanged, tellTreeChanged } from '../engine/tree-changes.ts'
 import { serviceEvents } from '../service-calls/service-events.ts'

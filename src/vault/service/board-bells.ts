@@ -1,4 +1,4 @@
-import { type Doorbell, openDoorbell } from '../cloud/bell-socket.ts'
+import { type Doorbell, openDoorbell } from '../cloud/bell-connection.ts'
 import { boardBell } from '../cloud/vault-bells.ts'
 import { applyThreadRing } from '../team/board-ring.ts'
 import { boardDirOf } from '../team/team-board.ts'

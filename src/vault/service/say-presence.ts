@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 import { hasEndedQuietly, heardAgents, sessionKey, sessionsHeard } from './agent-sessions.ts'
 import type { SaidSession } from './service-host.ts'
 import type { HeldProject, PresenceRecord, RunningService, Subproject } from './service-parts.ts'

@@ -1,5 +1,5 @@
 import type { AgentSession, HookContext } from '../agents/agent-session.ts'
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import type { HookEvent } from '../plovertack/hook-event.ts'
 import type { BuildStamp } from './service-age.ts'

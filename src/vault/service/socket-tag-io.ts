@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { isStaleAnswer } from '../cloud/ask-with-token.ts'
-import type { Doorbell } from '../cloud/bell-socket.ts'
+import type { Doorbell } from '../cloud/bell-connection.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { tagAnswersOf, tagIO } from '../tags/tag-link.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from '../tags/tag-records.ts'

@@ -1,4 +1,4 @@
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 
 const SERVICE_JOURNAL_MAX = 2000
 

@@ -1,5 +1,5 @@
 import { asFields } from '../../base/json-of.ts'
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { type BoardThread, entriesIn, isPast, THREAD_PINS, type ThreadEntry, threadsIn } from './board-records.ts'
 import { type KeptThread, keptThreads, writeKept } from './kept-threads.ts'

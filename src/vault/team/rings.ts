@@ -1,7 +1,7 @@
 import { every } from '../../base/every.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { type BellMessage, openDoorbell } from '../cloud/bell-socket.ts'
+import { type BellMessage, openDoorbell } from '../cloud/bell-connection.ts'
 import { boardBell, projectBell, type VaultBell } from '../cloud/vault-bells.ts'
 import { mintRefused } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'

@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { forgetHistory } from '../engine/copy-memos.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'

@@ -1,4 +1,4 @@
-import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-socket.ts'
+import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-connection.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
 import { projectBell } from '../cloud/vault-bells.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'

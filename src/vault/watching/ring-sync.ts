@@ -1,5 +1,5 @@
 import { isBusyStatus } from '../cloud/ask-cloud.ts'
-import type { BellMessage } from '../cloud/bell-socket.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
 import { UNREACHABLE, VAULT_BUSY } from '../cloud/vault-words.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { pendingMarked } from '../copy/transfer/accepted-push.ts'

@@ -1,6 +1,6 @@
 import { sentence } from '../refusal-words.ts'
+import { get, send, standing } from '../state/get-and-send.ts'
 import { current } from '../state/projects.ts'
-import { get, send, standing } from '../state/sending.ts'
 import { Note } from './refusal.tsx'
 
 /** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */

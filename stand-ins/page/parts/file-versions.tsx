@@ -1,9 +1,9 @@
 import { dayOrClock } from '../dates.ts'
 import { sentence } from '../refusal-words.ts'
 import { changed } from '../state/changes.ts'
+import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import { timeOf } from '../state/time-line.ts'
-import { compared, pair, past, pastUnknown } from '../state/versions.ts'
 import { Thumb } from './thumb.tsx'
 
 /** The versions of one file, newest first. A click puts one beside Now; with Shift, it takes the later place. */

@@ -1,7 +1,7 @@
 import { keyName } from '../keys.ts'
 import { authorsOf } from '../names.ts'
+import { get, incoming, send, standing } from '../state/get-and-send.ts'
 import { current } from '../state/projects.ts'
-import { get, incoming, send, standing } from '../state/sending.ts'
 import { progress } from '../state/sending-progress.ts'
 import { newest } from '../state/time-line.ts'
 import { count } from '../words.ts'

@@ -5,6 +5,7 @@ import { nameOf } from '../paths.ts'
 import { sentence } from '../refusal-words.ts'
 import { titleOf } from '../save-title.ts'
 import { apart, line } from '../state/apart.ts'
+import { changes, compared, isAlone, mayMove, move } from '../state/file-versions.ts'
 import { minute } from '../state/minute.ts'
 import { file } from '../state/place.ts'
 import {
@@ -19,7 +20,6 @@ import {
   toNumber,
   unfound,
 } from '../state/time-line.ts'
-import { changes, compared, isAlone, mayMove, move } from '../state/versions.ts'
 import { scaleOf } from '../time-line-scale.ts'
 import { count } from '../words.ts'
 import { FilmStrip } from './file-versions.tsx'

@@ -4,10 +4,10 @@ import { nameOf, onDisk } from '../paths.ts'
 import { count } from '../words.ts'
 import { action } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
+import { isAlone } from './file-versions.ts'
 import { asideTold, tell } from './just-done.ts'
 import { project } from './place.ts'
 import { newest, refreshTime, toNow } from './time-line.ts'
-import { isAlone } from './versions.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = action(async (path: string, save: string, was: string) => {

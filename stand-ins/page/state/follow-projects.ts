@@ -1,12 +1,12 @@
 import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { refreshChanges } from './changes.ts'
+import { checkCloud, standing } from './get-and-send.ts'
 import { tell } from './just-done.ts'
 import { onceMore } from './of-project.ts'
 import { enter, isImporting, isNowhere, openProject, refreshProject } from './open-project.ts'
 import { isAside, project, screen } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
-import { checkCloud, standing } from './sending.ts'
 import { refreshTalk } from './talk.ts'
 import { newest, refreshTime } from './time-line.ts'
 

@@ -2,10 +2,10 @@ import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
 import { changed } from './changes.ts'
+import { changes } from './file-versions.ts'
 import { project } from './place.ts'
 import { newest } from './time-line.ts'
 import type { Version } from './version-content.ts'
-import { changes } from './versions.ts'
 
 /** What was just given to another program, which takes a moment to show it. */
 export const opening = signal<string | undefined>()

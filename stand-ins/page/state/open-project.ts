@@ -1,11 +1,11 @@
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
+import { checkCloud, forgetSending } from './get-and-send.ts'
 import { refreshHoldings } from './get-files.ts'
 import { refreshPastClashes } from './past-clashes.ts'
 import { place, project, screen } from './place.ts'
 import { current, projects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
-import { checkCloud, forgetSending } from './sending.ts'
 import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
 import { forgetTime, refreshTime } from './time-line.ts'
 

@@ -5,10 +5,10 @@ import { count } from '../words.ts'
 import { action } from './button-action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
+import { checkCloud, noteSaved } from './get-and-send.ts'
 import { sayAloud, tell } from './just-done.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
-import { checkCloud, noteSaved } from './sending.ts'
 import { refreshTime } from './time-line.ts'
 
 /** What the person says about the next save. */

@@ -1,8 +1,8 @@
 import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { checkCloud } from './get-and-send.ts'
 import { kept } from './kept.ts'
 import { project } from './place.ts'
-import { checkCloud } from './sending.ts'
 
 /** How far sending is; the sizes are texts of the engine's. */
 type Progress = { phase: string; complete?: number; count?: number; bytesDone?: string; bytesTotal?: string }

@@ -1,10 +1,10 @@
 import { velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
+import { checkCloud, get, send } from './get-and-send.ts'
 import { project } from './place.ts'
 import { refreshProjects } from './projects.ts'
 import { save } from './saving.ts'
-import { checkCloud, get, send } from './sending.ts'
 import { refreshTime } from './time-line.ts'
 
 /** Ends the merge that waits: by one side's files, or as if it had never begun. */

@@ -1,5 +1,5 @@
 import { textsIn } from '../../../base/json-of.ts'
-import { type BellMessage, openDoorbell } from '../../cloud/bell-socket.ts'
+import { type BellMessage, openDoorbell } from '../../cloud/bell-connection.ts'
 import { projectBell } from '../../cloud/vault-bells.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'

@@ -1,7 +1,7 @@
 import { mergeWaits } from '../../state/changes.ts'
+import { get, send } from '../../state/get-and-send.ts'
 import { current } from '../../state/projects.ts'
 import { save } from '../../state/saving.ts'
-import { get, send } from '../../state/sending.ts'
 import { endMerge } from '../../state/waiting-merge.ts'
 import { count } from '../../words.ts'
 import { Note, Refusal } from '../refusal.tsx'

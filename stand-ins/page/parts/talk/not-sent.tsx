@@ -1,4 +1,4 @@
-import { send } from '../../state/sending.ts'
+import { send } from '../../state/get-and-send.ts'
 import { Empty } from '../nothing-to-list.tsx'
 import { Refusal } from '../refusal.tsx'
 

@@ -7,7 +7,7 @@ test('a save older than the versions that are told is compared with nothing newe
   vi.stubGlobal('history', { replaceState() {} })
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
   vi.stubGlobal('velloranAPI', { vaultFileHistory: async () => versions })
-  const [{ before, changes }, { at }] = await Promise.all([import('./versions.ts'), import('./time-line.ts')])
+  const [{ before, changes }, { at }] = await Promise.all([import('./file-versions.ts'), import('./time-line.ts')])
   await expect.poll(() => changes.value).toHaveLength(3)
   const beforeSave = (version: number) => {
     at.value = { signature: `s${version}` } as typeof at.value

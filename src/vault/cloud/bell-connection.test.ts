@@ -3,7 +3,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type WebSocket from 'ws'
 import { WebSocketServer } from 'ws'
 import { likeTheCloud } from '../../../test/support/like-the-cloud.ts'
-import { type Doorbell, type DoorbellOptions, jittered, openDoorbell } from './bell-socket.ts'
+import { type Doorbell, type DoorbellOptions, jittered, openDoorbell } from './bell-connection.ts'
 
 let bell: Doorbell | undefined
 let server: WebSocketServer | undefined
