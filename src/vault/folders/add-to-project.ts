@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { basename, join, relative, resolve, sep } from 'node:path'
+import { freeName } from '../../base/free-name.ts'
 import { isFolder } from '../../base/is-folder.ts'
 import { refused } from '../../base/refused.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/live-transfers.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
-import { freeName } from '../projects/project-names.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { copyForGood, copyWhole, deleteCopied } from './copy-whole.ts'
 

@@ -1,5 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { freeName } from '../../base/free-name.ts'
 import type { Refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { dayOf } from '../cloud/cloud-words.ts'
@@ -19,7 +20,6 @@ import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { hasOwnFiles, rootReachable } from '../folders/root-clash.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/links.ts'
-import { freeName } from '../projects/project-names.ts'
 import {
   changeProject,
   loadProjects,
