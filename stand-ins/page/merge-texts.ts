@@ -1,5 +1,5 @@
 import { diffArrays } from 'diff'
-import { isProse } from './paths.ts'
+import { isProse } from './file-kinds.ts'
 
 /** Whose a change is: the other person's, or one's own. */
 export type Side = 'theirs' | 'yours'

@@ -1,7 +1,8 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
-import { isPdf, isPicture, isPlayed, nameOf, onDisk } from '../paths.ts'
+import { isPdf, isPicture, isPlayed } from '../file-kinds.ts'
+import { nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import {
   type Choice,

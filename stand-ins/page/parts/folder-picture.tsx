@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { isPicture } from '../paths.ts'
+import { isPicture } from '../file-kinds.ts'
 import { useAnswer } from '../state/answer.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { Icon } from './icon.tsx'

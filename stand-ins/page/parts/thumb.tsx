@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { isFilm, isPdf, isPicture, isProse } from '../paths.ts'
+import { isFilm, isPdf, isPicture, isProse } from '../file-kinds.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { beginningOf, isShownPdf, placeForLook, type Version } from '../state/version-content.ts'
 import { Icon } from './icon.tsx'

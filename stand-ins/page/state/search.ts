@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import { type Found, frame, type Save, velloran } from '../bridge.ts'
-import { insideOf, isPdf, isPicture, isProse, onDisk } from '../paths.ts'
+import { isPdf, isPicture, isProse } from '../file-kinds.ts'
+import { insideOf, onDisk } from '../paths.ts'
 import { has } from '../words.ts'
 import { farSo } from './only-in-cloud.ts'
 import { project } from './place.ts'

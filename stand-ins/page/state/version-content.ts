@@ -1,5 +1,6 @@
 import { velloran } from '../bridge.ts'
-import { isDrawn, isPdf, isPicture, isPlayed, onDisk } from '../paths.ts'
+import { isDrawn, isPdf, isPicture, isPlayed } from '../file-kinds.ts'
+import { onDisk } from '../paths.ts'
 import { project } from './place.ts'
 
 /** A file as a save holds it, or without one as it lies on this computer. */

@@ -1,6 +1,6 @@
 import { useMemo, useState } from 'preact/hooks'
 import { compareTexts, inOne, type Pair, type Part, type Piece } from '../../compare-texts.ts'
-import { isProse } from '../../paths.ts'
+import { isProse } from '../../file-kinds.ts'
 import { isNarrow } from '../../state/narrow.ts'
 import { count } from '../../words.ts'
 import { textWay } from './compare-ways.tsx'

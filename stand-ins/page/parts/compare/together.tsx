@@ -1,8 +1,9 @@
 import { useEffect, useMemo, useRef } from 'preact/hooks'
 import type { Clash } from '../../bridge.ts'
 import { words } from '../../compare-texts.ts'
+import { isProse } from '../../file-kinds.ts'
 import type { Merged, Side } from '../../merge-texts.ts'
-import { isProse, nameOf } from '../../paths.ts'
+import { nameOf } from '../../paths.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { type Choice, settling, whose } from '../../state/clash.ts'
 import {
