@@ -50,8 +50,6 @@ export { projectActionApprove, projectActionStart } from './actions/start-action
 export { hookDeadline as hookCommandDeadline } from './agents/agent-event.ts'
 export { agentRun, agentSay, agentSessions } from './agents/ask-agents.ts'
 export { hookAnswer, runHookCommand } from './agents/hook-answer.ts'
-export { hookAskCount } from './agents/hook-feed.ts'
-export { hookRing } from './agents/hook-since.ts'
 export { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './agents/hooks.ts'
 export {
   chooseMcp,
@@ -60,7 +58,9 @@ export {
   setMcpAutoConnect,
   takeMcpConnectedNow,
 } from './agents/mcp-entries.ts'
+export { hookAskCount } from './agents/news-feed.ts'
 export { newsFirstFor, setNewsFirst } from './agents/news-first.ts'
+export { hookRing } from './agents/read-news.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { resolveAuthors } from './cloud/account-names.ts'

@@ -5,9 +5,9 @@ import { foldersAbove } from '../../src/base/folders-above.ts'
 import { statAt } from '../../src/base/stat-at.ts'
 import type { Unheld } from '../../src/vault/engine/output/unsavable.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
-import { calledHere } from '../../src/vault/folders/called-here.ts'
 import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
 import { movedHere } from '../../src/vault/folders/moved-in-registry.ts'
+import { calledHere } from '../../src/vault/folders/project-name-here.ts'
 import {
   addFolder,
   createProject,

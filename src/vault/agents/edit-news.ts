@@ -4,10 +4,10 @@ import { claimLine } from '../team/claims.ts'
 import { quotedEntry, saidName, saveWho, tagLine } from '../team/news-lines.ts'
 import type { AgentEvent } from './agent-event.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
-import { hookSince } from './hook-since.ts'
-import { othersPosts } from './news-for.ts'
+import { othersPosts } from './news-since-last-action.ts'
 import { asHeardBy } from './own-names.ts'
 import { sameRel } from './project-paths.ts'
+import { hookSince } from './read-news.ts'
 
 /** What makes a file that is being edited not only the agent's own. */
 export async function editNews(

@@ -3,8 +3,8 @@ import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentSession } from './agent-session.ts'
 import { hookAnswer } from './hook-answer.ts'
-import { resetForTests as resetFeeds } from './hook-feed.ts'
-import { resetForTests as resetSince } from './hook-since.ts'
+import { resetForTests as resetFeeds } from './news-feed.ts'
+import { resetForTests as resetSince } from './read-news.ts'
 
 const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
 vi.mock('../team/since-feed.ts', () => ({ projectSince }))

@@ -16,7 +16,7 @@ import type { HookContext } from './agent-session.ts'
 import { capped } from './capped-text.ts'
 import { editNews, gistOf } from './edit-news.ts'
 import { hookOutput } from './hook-output.ts'
-import { newsFor } from './news-for.ts'
+import { newsFor } from './news-since-last-action.ts'
 import { pathUnder } from './project-paths.ts'
 import { startNews } from './start-news.ts'
 

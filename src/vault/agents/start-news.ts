@@ -10,11 +10,11 @@ import type { ProjectNews } from '../team/since-feed.ts'
 import { threadRead } from '../team/thread-read.ts'
 import type { AgentEvent } from './agent-event.ts'
 import type { AgentSession, HookContext } from './agent-session.ts'
-import { hookFeed, pumpFeed } from './hook-feed.ts'
-import { hookSince } from './hook-since.ts'
+import { hookFeed, pumpFeed } from './news-feed.ts'
 import { asHeardBy } from './own-names.ts'
 import { postsInOrder } from './posts-in-order.ts'
 import { pathUnder } from './project-paths.ts'
+import { hookSince } from './read-news.ts'
 
 const HOOK_START_WAIT_MS = 15_000
 const TEAM_ENTRIES_READ = 50

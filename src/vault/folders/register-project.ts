@@ -2,8 +2,8 @@ import { pathKey } from '../../install/path-key.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { manifestName } from '../projects/manifest.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
-import type { Called } from './called-here.ts'
 import { importRoot } from './first-save.ts'
+import type { Called } from './project-name-here.ts'
 import { writeManifest } from './write-manifest.ts'
 
 /** Puts a folder on the list of projects, with saves made by hand. */

@@ -12,7 +12,7 @@ import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
 import { whyGone } from '../projects/why-gone.ts'
 import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
-import { ledHere } from './led-here.ts'
+import { ledHere } from './is-ancestor.ts'
 import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 

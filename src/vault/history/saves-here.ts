@@ -3,7 +3,7 @@ import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
 import { HISTORY_PAGE } from './current-line.ts'
 import { historyRows } from './history-rows.ts'
-import { ledHere } from './led-here.ts'
+import { ledHere } from './is-ancestor.ts'
 import { readPosition } from './position.ts'
 import { memoisedSave, saveAt } from './save-at.ts'
 

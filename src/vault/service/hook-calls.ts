@@ -25,7 +25,7 @@ import {
   sessionsHeard,
 } from './agent-sessions.ts'
 import { firstTouches } from './first-touches.ts'
-import { type HeldContext, heldContext, joined } from './held-context.ts'
+import { type HeldContext, heldContext, joined } from './held-news.ts'
 import { checkClaims } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import { sayPresence, sayPresenceIn } from './say-presence.ts'

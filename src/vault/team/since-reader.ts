@@ -10,7 +10,7 @@ import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
 import { readCopy } from '../tags/tag-copy.ts'
 import { changesIn, wholeTags } from '../tags/tags-told.ts'
 import { boardConcerns, type PostedEntry, postsIn, threadsIn } from './board-records.ts'
-import type { BoardNews, FileChange, HistoryItem, SinceReader, ThreadClock } from './since-of.ts'
+import type { BoardNews, FileChange, HistoryItem, SinceReader, ThreadClock } from './since-answer.ts'
 import type { TagsSince } from './since-tags.ts'
 import { boardAt } from './team-board.ts'
 

@@ -4,8 +4,8 @@ import { boardFetch, fieldsAnswered } from '../cloud/team-requests.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone, threadsIn } from './board-records.ts'
 import { keptThreads } from './kept-threads.ts'
-import { markedHere } from './not-here.ts'
 import { type AskedOn, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
+import { markedHere } from './save-not-here.ts'
 import { teamBoard } from './team-board.ts'
 
 const BOARD_LIST_PAGES = 256

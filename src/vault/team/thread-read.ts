@@ -13,8 +13,8 @@ import {
 } from './board-records.ts'
 import { keepThread, keptThread } from './kept-threads.ts'
 import { quotedEntry } from './news-lines.ts'
-import { markedHere } from './not-here.ts'
 import { type AskedOn, type OnBoard, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
+import { markedHere } from './save-not-here.ts'
 import { type ThreadTarget, targetName, targetQuery } from './thread-target.ts'
 import { sentAsMarked } from './written-here.ts'
 

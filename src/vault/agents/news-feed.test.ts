@@ -4,9 +4,9 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { encodeCursor } from '../team/since-cursor.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
-import { hookAskCount, hookFeed, pumpFeed, resetForTests as resetFeeds } from './hook-feed.ts'
-import { hookRing, hookSince, resetForTests as resetSince } from './hook-since.ts'
-import { newsFor } from './news-for.ts'
+import { hookAskCount, hookFeed, pumpFeed, resetForTests as resetFeeds } from './news-feed.ts'
+import { newsFor } from './news-since-last-action.ts'
+import { hookRing, hookSince, resetForTests as resetSince } from './read-news.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
 vi.mock('../team/since-feed.ts', () => ({ projectSince }))

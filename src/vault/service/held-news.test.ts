@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { heldContext } from './held-context.ts'
+import { heldContext } from './held-news.ts'
 
 test('of more than an answer takes, the last whole lines are held', () => {
   const held = heldContext()
