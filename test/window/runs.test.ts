@@ -53,6 +53,13 @@ test('what somebody else sets off is shown with its script, and runs on this com
   await page.click('Look')
   // The script as Bob has it, who alone has it so far.
   await page.sees('ls birds > count.txt')
+  // Her own save goes on from his: it is still for her to allow.
+  const { quarn } = atTerminal('Ann', ann.env)
+  await quarn(`pull ${marsh}`)
+  writeAt(join(marsh, 'birds', 'wren.txt'), '1\n')
+  await quarn(`commit ${marsh} -m wren`)
+  await quarn(`push ${marsh} --wait`)
+  await page.sees('You sent save')
   await page.click('Let it run')
   await ann.answer('data:text/html', 'Run')
   await page.sees('it made a save')

@@ -1,9 +1,10 @@
+import type { ComponentChildren } from 'preact'
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { since } from '../dates.ts'
 import { Refusal, Unread } from '../parts/refusal.tsx'
 import { sentence } from '../refusal-words.ts'
-import { approvalOf, type Run, waitsForMe } from '../state/action-runs.ts'
+import { approvalOf, mayAllow, type Run, whoSetOff } from '../state/action-runs.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
@@ -23,26 +24,36 @@ const GOING = ['waiting', 'offered', 'running']
 export function Runs() {
   const root = project.value!
   const { answer, failed, again } = useAnswer(async () => {
-    const [{ actions }, told, here] = await Promise.all([
+    const [{ actions }, told, here, may] = await Promise.all([
       velloran.vaultActions(root),
       velloran.vaultRuns(root),
       velloran.vaultRunnerHere(root),
+      mayAllow(root),
     ])
     return {
       actions,
-      runs: told.ok ? told.runs : [],
+      may,
+      runs: told.ok ? [...told.runs].sort((a, b) => endOf(b) - endOf(a)) : [],
       here: here.here === true,
       error: told.ok ? undefined : told.error,
     }
   }, [root, newest.value?.signature])
-  const { actions = [], runs = [], here, error } = answer ?? {}
+  const { actions = [], runs = [], may, here, error } = answer ?? {}
   const isGoing = runs.some(({ state }) => GOING.includes(state))
   useEffect(() => {
     if (!isGoing) return
     const soon = setTimeout(again, SOON_MS)
     return () => clearTimeout(soon)
   }, [answer])
-  const waiting = runs.filter(waitsForMe)
+  const waiting = may ? runs.filter(approvalOf) : []
+  // What was let run may have come with a save that is not here yet.
+  const ahead = runs.filter(
+    (run, at) =>
+      !waiting.includes(run) &&
+      run.number! > (newest.value?.version ?? 0) &&
+      !actions.some(({ name }) => name === run.action) &&
+      at === runs.findIndex(({ action: name }) => name === run.action),
+  )
   return (
     <>
       {failed && <Unread why={failed} again={again} />}
@@ -61,7 +72,10 @@ export function Runs() {
         {actions.map(one => (
           <Action key={one.file} action={one} last={runs.find(run => run.action === one.name)} done={again} />
         ))}
-        {answer && actions.length === 0 && <Option title="This project has no actions." />}
+        {ahead.map(run => (
+          <Last key={run.action} title={run.action} when={`From save ${run.number}.`} run={run} />
+        ))}
+        {answer && actions.length + ahead.length === 0 && <Option title="This project has no actions." />}
         <Refusal of={start} />
       </section>
       {answer && (
@@ -81,6 +95,9 @@ export function Runs() {
   )
 }
 
+/** One that waited long ends after later ones. */
+const endOf = ({ finished_at: at }: Run) => at ?? Number.MAX_SAFE_INTEGER
+
 const titleOf = (name: string, actions: readonly Told[]) => {
   const found = actions.find(one => one.name === name)
   return found?.ok ? found.title : name
@@ -91,9 +108,9 @@ type WaitingGiven = { run: Run; title: string; isHere: boolean; done(): void }
 /** What somebody else set off, with all that would run: nobody can allow what they did not see. */
 function Waiting({ run, title, isHere, done }: WaitingGiven) {
   const { answer: text, failed } = useAnswer(() => whatRuns(run), [run.save])
-  const { set_off_by: who = 'Somebody', secrets = [] } = approvalOf(run)!
+  const { secrets = [] } = approvalOf(run)!
   const where = isHere ? ' on your computer' : ''
-  const about = `${who} sent save ${run.number}, which sets it off. It would run this${where}${secrets.length > 0 ? `, and know ${listed(secrets)}` : ''}:`
+  const about = `${whoSetOff(run)} sent save ${run.number}, which sets it off. It would run this${where}${secrets.length > 0 ? `, and know ${listed(secrets)}` : ''}:`
   return (
     <>
       <Option title={title} about={about}>
@@ -129,22 +146,34 @@ async function whatRuns({ action: name, save }: Run): Promise<string> {
 }
 
 function Action({ action: told, last, done }: { action: Told; last: Run | undefined; done(): void }) {
-  const [isOpen, open] = useState(false)
-  const made = useMade(last)
   if (!told.ok) {
     const [problem] = told.problems
     return <Option title={told.file} about={`Line ${problem?.line ?? 1}: ${problem?.message ?? 'it can’t be read'}`} />
   }
-  const { name, title, definition } = told
-  const hasRun = last?.run !== undefined && !approvalOf(last) && last.state !== 'offered'
+  return (
+    <Last title={told.title} when={whenOf(told.definition)} run={last}>
+      <button type="button" disabled={start.busy.value} onClick={() => start(told.name!).then(done)}>
+        Run it now
+      </button>
+    </Last>
+  )
+}
+
+type LastGiven = { title: string; when: string; run: Run | undefined; children?: ComponentChildren }
+
+/** How an action's last run went, and what it said. */
+function Last({ title, when, run, children }: LastGiven) {
+  const [isOpen, open] = useState(false)
+  const made = useMade(run)
+  const hasRun = run?.run !== undefined && !approvalOf(run) && run.state !== 'offered'
   return (
     <>
       <Option
         title={title}
         about={
           <>
-            {last?.state === 'failed' && <b class="then">It failed {since(last.finished_at! * 1000)}. </b>}
-            {whenOf(definition)} {last && last.state !== 'failed' && `${stateOf(last)}${made}`}
+            {run?.state === 'failed' && <b class="then">It failed {since(run.finished_at! * 1000)}. </b>}
+            {when} {run && run.state !== 'failed' && `${stateOf(run)}${made}`}
           </>
         }
       >
@@ -154,12 +183,10 @@ function Action({ action: told, last, done }: { action: Told; last: Run | undefi
               What it said
             </button>
           )}
-          <button type="button" disabled={start.busy.value} onClick={() => start(name!).then(done)}>
-            Run it now
-          </button>
+          {children}
         </span>
       </Option>
-      {isOpen && hasRun && <Said run={last} title={title} />}
+      {isOpen && hasRun && <Said run={run} title={title} />}
     </>
   )
 }
@@ -175,7 +202,7 @@ function useMade(run: Run | undefined): string {
 
 function stateOf(run: Run): string {
   const { state, finished_at: ended, seconds } = run
-  if (approvalOf(run)) return waitsForMe(run) ? 'It waits for you' : 'It waits until the owner allows it'
+  if (approvalOf(run)) return 'It waits until the owner allows it'
   if (state === 'running') return 'It runs now'
   if (state === 'offered' || state === 'waiting') return 'It waits for a computer to run it'
   if (state === 'expired') return 'No computer took it'

@@ -12,15 +12,20 @@ export function approvalOf({ state, approval }: Run): Approval | undefined {
   return state === 'offered' && asked?.needed ? asked : undefined
 }
 
-/** Whether it waits for the person, and not for whoever may allow what they set off themself. */
-export const waitsForMe = (run: Run): boolean => {
-  const asked = approvalOf(run)
-  return asked !== undefined && !isMe(asked.set_off_by ?? '')
+export function whoSetOff(run: Run): string {
+  const who = approvalOf(run)?.set_off_by ?? 'Somebody'
+  return isMe(who) ? 'You' : who
+}
+
+/** Those who manage a project allow what waits, also where they set it off themselves. */
+export async function mayAllow(root: string): Promise<boolean> {
+  const rung = await velloran.vaultMyRung(root)
+  return rung.ok && rung.manages
 }
 
 /** Whoever set off what waits in a project until the person has seen it. */
 export async function waitingRunsOf(root: string): Promise<string[]> {
   if ((await velloran.vaultActions(root)).actions.length === 0) return []
-  const answer = await velloran.vaultRuns(root)
-  return answer.ok ? answer.runs.filter(waitsForMe).map(run => approvalOf(run)?.set_off_by ?? 'Somebody') : []
+  const [answer, may] = await Promise.all([velloran.vaultRuns(root), mayAllow(root)])
+  return answer.ok && may ? answer.runs.filter(approvalOf).map(whoSetOff) : []
 }
