@@ -10,7 +10,7 @@ const STYLE = `
 svg { width: 32px; height: 32px; color: var(--now); }
 .warning svg { color: var(--warn); }
 h1 { margin: 4px 0 0; font-size: 15px; line-height: 1.4; overflow-wrap: anywhere; }
-p { margin: 8px 0 0; color: var(--soft); white-space: pre-wrap; overflow-wrap: anywhere; max-height: 50vh; overflow: auto;
+p { margin: 8px 0 0; color: var(--soft); white-space: pre-wrap; overflow-wrap: anywhere; max-height: ${screen.availHeight / 2}px; overflow: auto;
   user-select: text; cursor: text; }
 footer { grid-column: 1 / 3; display: flex; flex-wrap: wrap; justify-content: flex-end; gap: 8px; margin-top: 20px; }
 `
