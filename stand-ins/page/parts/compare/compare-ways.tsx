@@ -7,8 +7,8 @@ const PICTURES: Way[] = [
   { way: 'fade', label: 'Fade', icon: 'fade' },
 ]
 const TEXTS: Way[] = [
-  { way: 'side', label: 'Side by side' },
-  { way: 'one', label: 'In one' },
+  { way: 'side', label: 'Side by side', icon: 'side' },
+  { way: 'one', label: 'In one', icon: 'text' },
 ]
 
 /** How two versions are compared. */
@@ -30,6 +30,6 @@ function turn(way: Signal<string>, ways: Way[]): void {
 
 export function Ways() {
   if (!comparing.value) return null
-  const [of, way, name] = comparing.value === 'pictures' ? [PICTURES, pictureWay, ''] : [TEXTS, textWay, 'wide']
-  return <Pick name="Compare" of={of} chosen={way.value} choose={next => (way.value = next)} class={name} />
+  const [of, way] = comparing.value === 'pictures' ? [PICTURES, pictureWay] : [TEXTS, textWay]
+  return <Pick name="Compare" of={of} chosen={way.value} choose={next => (way.value = next)} />
 }
