@@ -43,7 +43,7 @@ export function Talk() {
   const working = agents.value.filter(({ on }) => isWanted(on))
   const onIt = [...held.map(claim => ({ claim })), ...working.map(agent => ({ agent }))]
   const rows: Row[] = [
-    ...(said.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
+    ...(talks.value?.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
     ...said.map(talk => ({ talk })),
     ...(onIt.length > 0 ? [{ part: 'Who works on what' }, ...onIt] : []),
   ]

@@ -6,6 +6,7 @@ import { action } from '../state/button-action.ts'
 import { minute } from '../state/minute.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { account } from '../state/sign-in.ts'
 import { CopyButton } from './copy-button.tsx'
 import { invitedNow, LetIn, lines } from './let-in.tsx'
 import { Option, Switch } from './option.tsx'
@@ -29,6 +30,7 @@ export function People({ name }: { name: string }) {
   const { people, info, mayLetIn, invited = [] } = answer ?? {}
   // They stand with the lines for them.
   const others = (people?.people as Person[] | undefined)?.filter(one => !one.email || one.email !== lines.value?.email)
+  const mine = (account.value as Person | undefined)?.email
   const link = info?.hostedUrl
   const isOnlyHere = link?.startsWith('http://127.0.0.1') === true
   const isOpen = people?.ok === true && people.publicLink
@@ -38,7 +40,11 @@ export function People({ name }: { name: string }) {
       {failed && <Unread why={failed} again={again} />}
       {people?.ok === false && <Option title={sentence(people.error)} />}
       {others?.map(({ id, name: who, email, role, badge }) => (
-        <Option key={id} title={who ?? email ?? 'Somebody'} about={email}>
+        <Option
+          key={id}
+          title={`${who ?? email ?? 'Somebody'}${email && email === mine ? ' (you)' : ''}`}
+          about={email}
+        >
           <span class="soft">{badge === 'owner' ? 'owner' : (ROLES[role ?? ''] ?? role)}</span>
         </Option>
       ))}

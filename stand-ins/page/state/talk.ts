@@ -3,6 +3,7 @@ import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { action, messageOf } from './button-action.ts'
 import { inTurn } from './in-turn.ts'
+import { isMe } from './me.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'
 import { project, screen } from './place.ts'
@@ -56,7 +57,9 @@ async function readTalk(): Promise<void> {
       silent.value = listed.ok || talks.peek() ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
       if (present.ok)
-        agents.value = present.machines.flatMap(({ name, mine, sessions }) => atWork(sessions, mine ? 'you' : name))
+        agents.value = present.machines.flatMap(({ name, mine, sessions }) =>
+          atWork(sessions, mine ? 'you' : isMe(name ?? '') ? undefined : name),
+        )
       if (marks.ok) tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
       if (listed.ok) void refreshEntries()
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
