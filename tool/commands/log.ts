@@ -83,14 +83,15 @@ async function noHistoryWords(root: string, path: string, before: number | undef
 
 /** `here` is the branch that the copy is on, where the saves of all are listed. */
 function saveLine(row: SaveRow, here?: string | false): string {
-  const { version, signature, date, author, message, branch, current, clash, clashOpen, side, tags = [] } = row
+  const { version, signature, date, author, agent, message, branch, current, clash, clashOpen, side, tags = [] } = row
   const words = tags.map(({ tag }) => tag)
   const clashes = clash && (clashOpen ? 'clash open' : `clash ${clash}`)
   const marks = [here && branch, clashes, words.length > 0 && `tagged ${words.join(', ')}`].filter(Boolean)
   const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
   // A number names a save of the branch itself; what a merge brought has its own numbers.
   const number = side || (here && branch !== here) ? undefined : version
-  return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${nameOf(author)}  ${shown(said)}`
+  const who = agent ? `${nameOf(author)} (agent, ${agent})` : nameOf(author)
+  return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${who}  ${shown(said)}`
 }
 
 function entryLine({ version, signature, date, change, message, fromPath, side }: FileHistoryEntry): string {
