@@ -67,7 +67,8 @@ function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
 function stateOf(row: HookStatusRow, off: boolean): string {
   const { client, installed, switchedOff, programGone, approval, file } = row
   const traits = traitsById(client)
-  if (!installed) return off ? 'hears nothing' : 'hears nothing yet: `quarn hooks on`'
+  if (off) return installed ? `hears nothing; Velloran's lines are still in ${shown(file)}` : 'hears nothing'
+  if (!installed) return 'hears nothing yet: `quarn hooks on`'
   if (switchedOff) return 'hears nothing: its own settings switch all hooks off'
   if (programGone) return 'hears nothing, as what its hooks run is gone: `quarn hooks on` writes them anew'
   if (approval === 'pending') return `hears nothing until you trust the hooks: ${traits?.toTrust}`
