@@ -359,12 +359,16 @@ test('a person answers boxes and choosers, and closing one is a no', async () =>
     kind: 'warning',
     title: 'Asked',
     text: 'Run it?',
+    detail: 'A line of what it runs.\n'.repeat(12),
     buttons: ['Run it', 'Cancel'],
     cancel: 1,
     standard: 1,
   } as const
   const answer = desktop.ask({ ...box, buttons: [...box.buttons] }, window)
-  await (await person.window('Asked')).click('Run it')
+  const asked = await person.window('Asked')
+  const below = `(all => all.scrollHeight - all.clientHeight)(document.querySelector('p'))`
+  await expect.poll(() => asked.run(below)).toBe(0)
+  await asked.click('Run it')
   expect(await answer).toBe(0)
   const closed = desktop.ask({ ...box, buttons: [...box.buttons] })
   await (await person.window('Asked')).close()
