@@ -1,7 +1,7 @@
 import { isRecord } from '../../src/base/json-of.ts'
-import { agentWords, noteAgent } from './agent-words.ts'
 import type { Cloud, Holder, Machine, Presence } from './cloud-context.ts'
 import { text } from './http/answer.ts'
+import { agentWords, noteAgent } from './named-agent.ts'
 import { numbersByPresence, presenceKey } from './state/agent-numbers.ts'
 import { type Project, projectsOfTeam } from './state/projects.ts'
 

@@ -12,7 +12,7 @@ import {
   type ActionInput,
   type ActionProblem,
   actionIdOf,
-} from '../rules/action-words.ts'
+} from '../rules/action-values.ts'
 import { actionScriptOf, actionScriptPath } from './action-script.ts'
 
 /** The largest script that is written or read with a definition, in bytes. */

@@ -1,4 +1,4 @@
-import { ACTION_TIMEOUT_DEFAULT } from '../rules/action-words.ts'
+import { ACTION_TIMEOUT_DEFAULT } from '../rules/action-values.ts'
 import type { RunClaim } from './run-claim.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
 

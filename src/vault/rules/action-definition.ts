@@ -18,7 +18,7 @@ import {
   RUNS_ON,
   RUNS_ON_DEFAULT,
   secretNameLike,
-} from './action-words.ts'
+} from './action-values.ts'
 import { isNestedDeeper } from './yaml-nesting.ts'
 import { type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 

@@ -6,7 +6,7 @@ import {
   type ActionInput,
   type ActionTriggers,
   isActionId,
-} from './action-words.ts'
+} from './action-values.ts'
 import { cronProblem } from './cron.ts'
 import { didYouMean, isBareYes, isNothing, scalarText, type Value, type YamlValues } from './yaml-values.ts'
 

@@ -4,7 +4,7 @@ import {
   ACTION_MAX_BYTES,
   ACTIONS_DIR,
   type ActionDefinition,
-} from '../../../src/vault/rules/action-words.ts'
+} from '../../../src/vault/rules/action-values.ts'
 import type { VaultFile, VaultRepository } from '../../store/vault-side.ts'
 
 /** The actions that a save defines; a file that can't be read as one defines none. */

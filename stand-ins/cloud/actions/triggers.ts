@@ -1,5 +1,5 @@
 import { SLASHES_AT_END } from '../../../src/base/text-ends.ts'
-import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-words.ts'
+import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-values.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/never-share-glob.ts'
 import type { BranchMove, VaultChange, VaultRepository } from '../../store/vault-side.ts'

@@ -1,7 +1,7 @@
-import { agentWords, noteAgent } from '../agent-words.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
+import { agentWords, noteAgent } from '../named-agent.ts'
 import type { Entered } from '../project-entry.ts'
 import { agentNumber } from '../state/agent-numbers.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'

@@ -1,4 +1,4 @@
-import { isSecretName } from '../../../src/vault/rules/action-words.ts'
+import { isSecretName } from '../../../src/vault/rules/action-values.ts'
 import { tellRun } from '../actions/run-line.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
