@@ -18,6 +18,7 @@ export type TabSettings = {
   rules: PageRules
   keys: KeyRule[]
   size: { width: number; height: number }
+  title: string | undefined
   /** A data address. */
   icon: string | undefined
   calls: Calls
@@ -31,6 +32,14 @@ export type TabSettings = {
   log(line: string): void
 }
 type Finish = { document: string; resolve(): void; reject(error: Error): void }
+
+/** While our scripts run, a new page has nothing in it yet, and people would read its address in the title bar. */
+const titledFor = (title: string) => `if (window === top && !document.documentElement) {
+  const page = Object.assign(document.createElement('html'), { id: 'desktop-start' })
+  page.append(Object.assign(document.createElement('title'), { textContent: ${JSON.stringify(title)} }))
+  document.append(page)
+}`
+const UNTITLED = `document.getElementById('desktop-start')?.remove()`
 
 export class Tab {
   readonly id: string
@@ -84,7 +93,7 @@ export class Tab {
   /** Everything is in place before the page's first script runs. */
   async prepare(): Promise<void> {
     const { session } = this
-    const { scripts, keys, icon, bridgeInFrames, log } = this.#settings
+    const { scripts, keys, title = '', icon, bridgeInFrames, log } = this.#settings
     const { pageWorld, watch, bridge } = scripts
     const inMainFrame = bridgeInFrames ? '' : 'if (window === top) '
     const known = keys.map(({ key, ctrl, shift }) => ({ key, ctrl, shift }))
@@ -102,6 +111,7 @@ export class Tab {
         failed: (url, error) => log(`${fromBrowser(url)}: ${error}`),
       }),
       session.send('Runtime.addBinding', { name: 'desktopToMain', executionContextName: BRIDGE_WORLD }),
+      add(titledFor(title)),
       // In this order: the page's own world must listen when the bridge opens the door.
       add(pageWorld),
       add(
@@ -109,6 +119,7 @@ export class Tab {
         BRIDGE_WORLD,
       ),
       ...(bridge === undefined ? [] : [add(`${inMainFrame}{${this.#forBridge()}${bridge}}`, BRIDGE_WORLD)]),
+      add(UNTITLED),
     ])
     // Without a window the page has no size yet.
     if (!this.#window) this.zoom(1)

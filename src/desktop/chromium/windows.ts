@@ -169,7 +169,8 @@ export class Windows {
         const { width, height } = this.display.workArea
         return fitting(bounds, { width: width - AROUND, height: height - AROUND })
       },
-      tabSettings: ({ bridge }) => ({
+      tabSettings: ({ bridge, title }) => ({
+        title,
         calls,
         scripts: { pageWorld: script('page-world'), watch: script('watch'), bridge: bridge && script(bridge) },
         bridgeInFrames,
