@@ -116,6 +116,11 @@ test("looking through the pictures of a folder keeps one's place, and the wheel 
     .toBuffer()
   for (let number = 1; number <= 40; number++) writeFileSync(join(hers.root, 'photos', `${number}.png`), picture)
   await page.click('Files')
+  await page.click('Filter')
+  await page.type('tides')
+  await expect.poll(() => page.run(`document.querySelectorAll('.found [title]').length`)).toBe(1)
+  // It only empties the field.
+  await page.press('Escape')
   await page.click('.found [title="photos"]')
   await page.sees('40 files')
   const top = () => page.run(`document.querySelector('.found').scrollTop`)

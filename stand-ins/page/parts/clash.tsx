@@ -76,7 +76,8 @@ export function TwoVersions({ clash }: { clash: Clash }) {
   )
 }
 
-const sideOf = ({ of, who, isMine }: Choice): Side | undefined => of && { of, title: isMine ? 'You' : who, about: '' }
+const sideOf = ({ of, who, isMine }: Choice): Side | undefined =>
+  of && { of, title: isMine ? 'You' : capital(who), about: '' }
 const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
 
 function whatStays(others: Choice[]): string {

@@ -9,6 +9,8 @@ export function Filter({ words }: { words: Signal<string> }) {
       aria-label="Filter"
       value={words.value}
       onInput={event => (words.value = event.currentTarget.value)}
+      // Escape empties the field first, and only then leads out.
+      onKeyDown={event => event.key === 'Escape' && words.value !== '' && event.stopPropagation()}
     />
   )
 }

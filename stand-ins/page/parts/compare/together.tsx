@@ -21,6 +21,7 @@ import {
   type Word,
   wordAt,
 } from '../../state/together.ts'
+import { capital } from '../../words.ts'
 import { FileHead } from '../chosen-file-head.tsx'
 import { Ghosts } from '../nothing-to-list.tsx'
 import { Refusal, Unread } from '../refusal.tsx'
@@ -43,7 +44,7 @@ export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choic
         path={path}
         about={
           <>
-            <b class="then">{whose(theirs)}</b> changes and <b class="now">{whose(yours)}</b>, in one text
+            <b class="then">{capital(whose(theirs))}</b> changes and <b class="now">{whose(yours)}</b>, in one text
           </>
         }
       />
@@ -155,7 +156,7 @@ function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choic
         checked={wordAt(place) === word}
         onChange={() => choosePart(place, word)}
       />
-      <b>{who}</b>
+      <b>{capital(who)}</b>
       {text !== undefined && (
         <span>{text === '' ? 'nothing here' : <Marked was={place.was} is={text} by={word} />}</span>
       )}
