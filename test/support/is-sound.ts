@@ -43,13 +43,14 @@ const broken = `async () => (await axe.run(document, { resultTypes: ['violations
 async function unreached(page: SeenPage): Promise<string[]> {
   const CLICKED = `[...document.querySelectorAll('button, input, select, textarea, a')].filter(it =>
     it.checkVisibility({ visibilityProperty: true }) && !it.disabled && it.tabIndex >= 0 && !it.matches('[type=radio]:not(:checked)'))`
-  await page.run(`document.activeElement?.blur(); window.reached = new Set()`)
-  const many = Number(await page.run(`${CLICKED}.length`))
+  // What comes only while the keyboard is on its way is reached in the next size.
+  await page.run(`document.activeElement?.blur(); window.reached = new Set(); void (window.there = ${CLICKED})`)
+  const many = Number(await page.run('there.length'))
   for (let at = 0; at < many + 3; at++) {
     await page.press('Tab')
     await page.run('reached.add(document.activeElement)')
   }
   return (await page.run(
-    `${CLICKED}.filter(it => !reached.has(it)).map(it => 'not reached: ' + it.outerHTML.slice(0, 120))`,
+    `${CLICKED}.filter(it => there.includes(it) && !reached.has(it)).map(it => 'not reached: ' + it.outerHTML.slice(0, 120))`,
   )) as string[]
 }

@@ -229,11 +229,12 @@ const placeOf = `words => {
   try { found = document.querySelector(words) } catch {}
   if (!found) {
     const all = [...document.querySelectorAll('button, a, input, select, label, [role], [aria-label], summary, span, p, li')]
-    const seen = all.filter(it => it.checkVisibility() && !it.disabled && !it.closest('.hide'))
+    const seen = all.filter(it => it.checkVisibility() && !it.closest('.hide'))
     const bears = it => [it.getAttribute('aria-label'), it.title, it.innerText, it.placeholder]
     found = seen.find(it => bears(it).some(text => text?.trim() === words)) ?? seen.findLast(it => it.innerText?.includes(words))
   }
-  if (!found) return
+  // Nobody clicks what can't be clicked yet.
+  if (!found || found.closest(':disabled')) return
   found.scrollIntoView({ block: 'nearest' })
   const { x, y, width, height } = found.getBoundingClientRect()
   return { x: x + width / 2, y: y + height / 2 }

@@ -29,6 +29,7 @@ test('what is tried apart stays out of the main line until it is brought in, and
   await page.type('Only night')
   await page.press('Enter')
   await page.sees('on Only night')
+  await expect.poll(() => page.run(`!document.querySelector('dialog')`)).toBe(true)
   writeAt(join(marsh, 'birds.md'), 'The heron sleeps.\n')
   await page.sees('Save 2 files')
   await page.press('Ctrl+s')

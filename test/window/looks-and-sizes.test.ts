@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { startCloud } from '../support/cloud.ts'
 import { isSound } from '../support/is-sound.ts'
@@ -90,6 +90,7 @@ test('a line of its own', async () => {
   await page.type('Night')
   await page.press('Enter')
   await page.sees('on Night')
+  await expect.poll(() => page.run(`!document.querySelector('dialog')`)).toBe(true)
   writeFileSync(join(ann.home, 'Documents', 'Marsh', 'night.txt'), 'The owl.\n')
   await page.sees('Save 2 files')
   await page.press('Ctrl+s')

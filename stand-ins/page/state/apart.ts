@@ -115,9 +115,7 @@ export const tryApart = action(async (name: string) => {
   if (lines.peek().some(known => lineCalled(known) === name)) return { ok: false, error: `${name} is there already` }
   const root = project.peek()!
   const made = await velloran.vaultCreateBranch(root, name)
-  const answer = made.ok ? await switchTo(root, made.branch) : made
-  if (answer.ok) isTrying.value = false
-  return answer
+  return made.ok ? switchTo(root, made.branch) : made
 })
 
 /** Brings all of the line into the main one, and goes there. */
@@ -167,6 +165,7 @@ async function switchTo(root: string, name: string, yes = false) {
   if (answer.ok) {
     toNow()
     go('changes')
+    isTrying.value = false
     if (unsaved > 0) tell(`What was not saved yet came along: ${count(unsaved, 'file')}.`)
   }
   refreshProject()

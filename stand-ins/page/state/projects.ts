@@ -2,6 +2,7 @@ import { computed } from '@preact/signals'
 import { type Project, type ProjectsState, velloran } from '../bridge.ts'
 import { count } from '../words.ts'
 import { kept } from './kept.ts'
+import { onceMore } from './of-project.ts'
 import { project } from './place.ts'
 
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
@@ -13,9 +14,14 @@ export function quietTime({ idleMs = 180_000 }: Project): string {
   return idleMs < 90_000 ? count(Math.round(idleMs / 1000), 'second') : count(Math.round(idleMs / 60_000), 'minute')
 }
 
-export async function refreshProjects(): Promise<void> {
-  take(await velloran.vaultProjectsState())
-}
+export const refreshProjects = onceMore(async () => {
+  for (;;) {
+    const before = projects.peek()
+    const state = await velloran.vaultProjectsState()
+    // What another answer told meanwhile may be newer.
+    if (projects.peek() === before) return take(state)
+  }
+})
 
 /** Many answers come with the projects as they are afterwards. */
 export function take(state: ProjectsState): void {

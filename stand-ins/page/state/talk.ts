@@ -41,6 +41,7 @@ async function readTalk(): Promise<void> {
   )
   await ofProject(
     async at => {
+      const before = tags.peek()
       const [kept, listed, held, marks, counted, present] = await Promise.all([
         velloran.vaultThreadsKept(at),
         velloran.vaultThreads(at),
@@ -49,9 +50,9 @@ async function readTalk(): Promise<void> {
         velloran.vaultTagCounts(at),
         velloran.vaultPresence(at),
       ])
-      return { kept, listed, held, marks, counted, present }
+      return { before, kept, listed, held, marks, counted, present }
     },
-    ({ kept, listed, held, marks, counted, present }) => {
+    ({ before, kept, listed, held, marks, counted, present }) => {
       const known = new Map(kept.ok ? kept.threads.map(one => [one.thread.tk, one.entries]) : [])
       if (listed.ok) talks.value = ours(listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [] })))
       silent.value = listed.ok || talks.peek() ? undefined : listed.error
@@ -60,7 +61,9 @@ async function readTalk(): Promise<void> {
         agents.value = present.machines.flatMap(({ name, mine, sessions }) =>
           atWork(sessions, mine ? 'you' : isMe(name ?? '') ? undefined : name),
         )
-      if (marks.ok) tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
+      // Those that somebody changed meanwhile are newer.
+      if (marks.ok && tags.peek() === before)
+        tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
       if (listed.ok) void refreshEntries()
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
     },
