@@ -7,7 +7,7 @@ import { startCloud, type TestCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
 import { member } from '../support/member.ts'
-import type { SeenPage } from '../support/person-at-window.ts'
+import type { Place, SeenPage } from '../support/person-at-window.ts'
 
 let ann: AtVelloran
 let bob: AtVelloran
@@ -45,6 +45,13 @@ test('keeps the history of a folder, shows what changed, and goes back', async (
   await page.press('Ctrl+s')
   await page.sees('Everything is saved.')
   await page.press('Escape')
+  // The knob of the time is taken at its right edge, too.
+  const knob = (await page.run(
+    `(({ left, top }) => ({ x: left + 7, y: top + 8 }))(document.querySelector('.head-at').getBoundingClientRect())`,
+  )) as Place
+  await page.drag(knob, { ...knob, x: 30 })
+  await page.sees('Save 1 of 2')
+  await page.press('End')
   await page.press('ArrowLeft')
   await page.sees('Save 2 of 2')
   await page.press('ArrowLeft')
