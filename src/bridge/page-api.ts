@@ -3,6 +3,7 @@ import type { BootLook } from '../app/boot-look.ts'
 import type { frameChannels, groupedChannels, pageChannels } from '../channels/page-channels.ts'
 import type { PageOf, Table } from '../channels/table.ts'
 import type { frameHandlers, groupedHandlers, pageHandlers } from '../main/page-handlers.ts'
+import type { IDLE_DEFAULT_MS } from '../vault/copy/saves/quiet-time.ts'
 
 /** Pages may leave out arguments, and fields of a record. */
 type Exact<T extends Table, Handlers> = { [K in keyof T]: FromPage<PageOf<T, Handlers>[K]> }
@@ -38,3 +39,6 @@ export type VelloranAPI = Members & {
   ): Promise<{ rows: Awaited<ReturnType<Members['quickSearch']>>; engineMs: number | null }>
   watchDir(folder: string, told: (folders: string[]) => void): () => void
 }
+
+/** The quiet time of a project that has none of its own. */
+export type UsualQuietTime = typeof IDLE_DEFAULT_MS

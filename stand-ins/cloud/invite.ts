@@ -1,7 +1,8 @@
 import { hostname, userInfo } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
-import { makeAccount } from './state/accounts.ts'
+import { accountFor } from './state/accounts.ts'
 import { type CloudState, readSetting } from './state/cloud-state.ts'
+import { newCredential } from './state/credentials.ts'
 import { type Project, shareProject } from './state/projects.ts'
 import { addMember, badgeOf } from './state/teams.ts'
 
@@ -10,11 +11,13 @@ type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 /** Shares a project with somebody, who gets an account, and answers what they type to take it. */
 export function invite(state: CloudState, project: Project, email: string, { name, may, team }: Invite): string {
   if (!email.includes('@')) throw new Error(`${email} is no e-mail address`)
-  const { account, credential } = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
+  const account = accountFor(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
   const isNew = badgeOf(state, project.team, account.id) === undefined
   if (team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
-  const invited = { person: account.name, project: project.displayName, key: credential }
+  // Like every sign-in, it stays good until somebody ends it.
+  const key = newCredential(state, account.id)
+  const invited = { person: account.name, project: project.displayName, key }
   return invitation(Number(readSetting(state, 'port')), invited)
 }
 

@@ -1,4 +1,4 @@
-import type { ElectronAPI, VelloranAPI } from '../../src/bridge/page-api.ts'
+import type { ElectronAPI, UsualQuietTime, VelloranAPI } from '../../src/bridge/page-api.ts'
 
 /** What the window gives its page. Only this file names it. */
 const given = globalThis as unknown as { electronAPI?: ElectronAPI; velloranAPI?: VelloranAPI }
@@ -7,6 +7,9 @@ export const frame = given.electronAPI as ElectronAPI
 export const velloran = given.velloranAPI as VelloranAPI
 /** False where a browser shows the page by itself. */
 export const inWindow = velloran !== undefined
+
+/** Another number than Velloran's own doesn't compile. */
+export const USUAL_QUIET_MS: UsualQuietTime = 180_000
 
 type Answer<Member extends keyof VelloranAPI> = VelloranAPI[Member] extends (...given: never) => Promise<infer Told>
   ? Told

@@ -1,5 +1,11 @@
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
+import {
+  boundedQuietTime,
+  IDLE_CEIL_MS,
+  IDLE_DEFAULT_MS,
+  IDLE_FLOOR_MS,
+} from '../../src/vault/copy/saves/quiet-time.ts'
 import { keepCacheSize } from '../../src/vault/history/files-at-saves/cache-limits.ts'
 import {
   cacheLimits,
@@ -39,6 +45,8 @@ const MACHINE: Record<string, Setting> = {
   },
 }
 
+const QUIET_SECONDS = `${IDLE_FLOOR_MS / 1000} to ${IDLE_CEIL_MS / 1000} seconds`
+
 const PROJECT: Record<string, Setting> = {
   'auto-push': {
     does: 'each save is sent at once, and what others send comes down: on or off',
@@ -51,12 +59,12 @@ const PROJECT: Record<string, Setting> = {
     set: (text, { root }) => switched(text, on => setAutoVersion(root, on)),
   },
   'quiet-time': {
-    does: 'how long after your last change a project saves itself: 15 to 1800 seconds',
-    read: ({ root }) => `${(recordOf(root)?.idleMs ?? 180_000) / 1000} s`,
+    does: `how long after your last change a project saves itself: ${QUIET_SECONDS}`,
+    read: ({ root }) => `${(recordOf(root)?.idleMs ?? IDLE_DEFAULT_MS) / 1000} s`,
     set(text, { root }) {
-      const seconds = Number(/^(\d+) ?s?$/.exec(text)?.[1])
-      if (seconds >= 15 && seconds <= 1800) return setIdleThreshold(root, seconds * 1000)
-      return { ok: false, error: `a number of seconds from 15 to 1800, not ${shown(text)}` }
+      const ms = Number(/^(\d+) ?s?$/.exec(text)?.[1]) * 1000
+      if (boundedQuietTime(ms) === ms) return setIdleThreshold(root, ms)
+      return { ok: false, error: `${QUIET_SECONDS}, not ${shown(text)}` }
     },
   },
 }

@@ -3,7 +3,8 @@ import { dirname, join } from 'node:path'
 import { withHeldFileLock } from '../../base/file-lock.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { isDriveFull } from '../engine/free-space.ts'
-import { ACTION_TIMEOUT_DEFAULT, type ActionStep } from '../rules/action-values.ts'
+import { timeoutOf } from '../rules/action-timeout.ts'
+import type { ActionStep } from '../rules/action-values.ts'
 import { endProgramsIn } from './end-programs-in.ts'
 import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
@@ -228,6 +229,5 @@ async function runOnce(
 function stoppedEnd({ claim }: Work, reason: StopReason): RunEnd {
   if (reason === 'lease') return LAPSED
   if (reason === 'moved') return { outcome: 'stale', why: 'the branch moved while the run was going' }
-  const minutes = claim.ask.def.timeout ?? ACTION_TIMEOUT_DEFAULT
-  return { outcome: 'failed', why: `it ran past its ${minutes} minute timeout and was stopped` }
+  return { outcome: 'failed', why: `it ran past its ${timeoutOf(claim.ask.def)} minute timeout and was stopped` }
 }

@@ -1,4 +1,4 @@
-import { ACTION_TIMEOUT_DEFAULT } from '../rules/action-values.ts'
+import { timeoutOf } from '../rules/action-timeout.ts'
 import type { RunClaim } from './run-claim.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
 
@@ -22,7 +22,7 @@ export type RunGuards = { readonly stop: StopReason | undefined; end(): void }
 export function leaseLeftMs({ expires_at, ask }: RunClaim): number {
   const left = expires_at * 1000 - LEAD_MS - Date.now()
   // A new lease can't have ended: then this computer's clock is wrong.
-  return left > 0 ? left : (ask.def.timeout ?? ACTION_TIMEOUT_DEFAULT) * 60_000
+  return left > 0 ? left : timeoutOf(ask.def) * 60_000
 }
 
 /** Keeps a claim alive and says when its run must stop, at once to `onStop`. */

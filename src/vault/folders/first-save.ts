@@ -8,6 +8,7 @@ import { commitFailDetail } from '../copy/commit/commit-words.ts'
 import { takeFirstVersionMessage } from '../copy/commit/first-save-message.ts'
 import { commitMaybeInParts } from '../copy/commit/save-parts.ts'
 import { massDelete } from '../copy/saves/mass-delete.ts'
+import { FIRST_VERSION } from '../copy/saves/save-message.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { isDriveFull } from '../engine/free-space.ts'
 import { asTransfer } from '../engine/live-transfers.ts'
@@ -130,7 +131,7 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
   }
   // A folder that was a project before may show another version of a clashing file than everybody has.
   await holdSwapped(root)
-  const message = takeFirstVersionMessage(root) ?? 'initial version'
+  const message = takeFirstVersionMessage(root) ?? FIRST_VERSION
   const saved = await commitMaybeInParts(root, message, staged.files, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })

@@ -1,4 +1,4 @@
-import { IDLE_CEIL_MS, IDLE_FLOOR_MS, setQuietTime } from '../copy/saves/quiet-time.ts'
+import { boundedQuietTime, setQuietTime } from '../copy/saves/quiet-time.ts'
 import { type FieldSet, NO_PROJECT } from '../projects/project-fields.ts'
 import { changeProject, recordAt } from '../projects/projects-file.ts'
 import { watchAs } from '../watching/folder-watch.ts'
@@ -16,7 +16,7 @@ export function setAutoVersion(root: string, on: boolean): FieldSet {
 
 /** Sets the quiet time before an automatic save, within its bounds. */
 export function setIdleThreshold(root: string, ms: number): FieldSet {
-  const idleMs = Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, Math.round(ms)))
+  const idleMs = boundedQuietTime(ms)
   if (Number.isNaN(idleMs)) return { ok: false, error: 'that is not a time' }
   if (!recordAt(root)) return NO_PROJECT
   const saved = changeProject(root, record => {

@@ -11,6 +11,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { holdSwapped } from '../copy/beside/swapped-edits.ts'
 import { commitRefusal } from '../copy/commit/commit-words.ts'
 import { commitMaybeInParts } from '../copy/commit/save-parts.ts'
+import { FIRST_VERSION } from '../copy/saves/save-message.ts'
 import { pushFailedAtWall } from '../copy/transfer/account-refusal.ts'
 import { createOnVault } from '../engine/create-repository.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
@@ -138,7 +139,7 @@ async function saveAll(root: string): Promise<string | null> {
   tellPublish({ path: root, phase: 'saving' })
   const staged = await stageAll(root)
   await holdSwapped(root)
-  const saved = await commitMaybeInParts(root, 'initial version', staged.files)
+  const saved = await commitMaybeInParts(root, FIRST_VERSION, staged.files)
   if (saved.ok) return null
   if (saved.noSave !== 'nothing new') return commitRefusal(saved.out)
   // Nothing to save is fine, unless the engine never got to look.

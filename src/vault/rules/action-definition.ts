@@ -1,12 +1,11 @@
 import { isMap, isScalar, isSeq, LineCounter, type Node, parseDocument, type YAMLMap } from 'yaml'
+import { readTimeout } from './action-timeout.ts'
 import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import {
   ACTION_EXT,
   ACTION_MAX_BYTES,
   ACTION_OS,
   ACTION_SHELLS,
-  ACTION_TIMEOUT_DEFAULT,
-  ACTION_TIMEOUT_MAX,
   type ActionDefinition,
   type ActionNeeds,
   type ActionParse,
@@ -257,12 +256,4 @@ function readSave(values: YamlValues, given: Value | undefined): string | undefi
       `save.to: "${to}" is not a place a run saves to; it is same-branch (the branch the save landed on) or branch:actions/<name> (a branch of the action's own)`,
     )
   return values.text1(keys.get('message'), 'save.message')
-}
-
-function readTimeout(values: YamlValues, given: Value | undefined): number {
-  if (!given) return ACTION_TIMEOUT_DEFAULT
-  const value = isScalar(given.node) && typeof given.node.value !== 'boolean' ? Number(given.node.value) : Number.NaN
-  if (Number.isInteger(value) && value >= 1 && value <= ACTION_TIMEOUT_MAX) return value
-  values.problem(given.at, 'timeout is whole minutes, 1 to 360 (left out: 60)')
-  return ACTION_TIMEOUT_DEFAULT
 }

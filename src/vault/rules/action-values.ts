@@ -7,9 +7,6 @@ export const ACTION_KINDS = ['added', 'changed', 'deleted'] as const
 export const RUNS_ON_DEFAULT = 'maker'
 export const ACTION_OS = ['windows', 'mac', 'linux'] as const
 export const ACTION_SHELLS = ['bash', 'sh', 'pwsh', 'cmd'] as const
-/** In minutes, as every timeout of an action. */
-export const ACTION_TIMEOUT_DEFAULT = 60
-export const ACTION_TIMEOUT_MAX = 360
 /** Names that the addresses of a project's run records use. */
 export const RESERVED_ACTION_IDS: readonly string[] = ['saves', 'made', 'owed']
 

@@ -21,6 +21,7 @@ import { NAME_WORDS, saidName } from './news-lines.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
 const DAY_MS = 86_400_000
+/** The cloud allows no claim to last longer. */
 const LONGEST_MS = 7 * DAY_MS
 const NOT_HOSTED = 'claims live on a hosted project: push it first (`quarn push`)'
 

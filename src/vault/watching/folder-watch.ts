@@ -4,10 +4,8 @@ import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
 import { scheduleCycle } from '../copy/saves/automatic-saves.ts'
 import { saveChangesWhileAway } from '../copy/saves/changes-while-away.ts'
 import {
+  boundedQuietTime,
   changesAreHeard,
-  IDLE_CEIL_MS,
-  IDLE_DEFAULT_MS,
-  IDLE_FLOOR_MS,
   markOverflow,
   persistedIdleFor,
   setQuietTime,
@@ -44,8 +42,7 @@ let looks: NodeJS.Timeout | undefined
 export function startWatcher(spec: WatchSpec): void {
   const { path: root } = spec
   const savedByHand = specs.get(root)?.autoVersion === false
-  const idleMs = spec.idleMs ?? persistedIdleFor(root) ?? IDLE_DEFAULT_MS
-  setQuietTime(root, Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, idleMs)))
+  setQuietTime(root, boundedQuietTime(spec.idleMs ?? persistedIdleFor(root)))
   const autoVersion = spec.autoVersion || specs.get(root)?.autoVersion === true
   specs.set(root, { ...spec, autoVersion })
   // One that another process has just made or moved has no record here yet, and only what has one is saved.

@@ -1,5 +1,5 @@
 import { computed } from '@preact/signals'
-import { type Project, type ProjectsState, velloran } from '../bridge.ts'
+import { type Project, type ProjectsState, USUAL_QUIET_MS, velloran } from '../bridge.ts'
 import { count } from '../words.ts'
 import { kept } from './kept.ts'
 import { onceMore } from './of-project.ts'
@@ -10,7 +10,7 @@ export const projects = kept<ProjectsState | undefined>('projects', undefined)
 export const current = computed(() => projects.value?.projects.find(({ path }) => path === project.value))
 
 /** For how long the files of a project must be left alone before it saves them by itself: "3 minutes". */
-export function quietTime({ idleMs = 180_000 }: Project): string {
+export function quietTime({ idleMs = USUAL_QUIET_MS }: Project): string {
   return idleMs < 90_000 ? count(Math.round(idleMs / 1000), 'second') : count(Math.round(idleMs / 60_000), 'minute')
 }
 

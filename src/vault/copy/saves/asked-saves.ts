@@ -22,6 +22,7 @@ import { scheduleCycle } from './automatic-saves.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
+import { SAVED_BY_YOU } from './save-message.ts'
 import type { CycleOutcome } from './save-outcome.ts'
 
 /** The answer of a save that a person or another operation asked for. */
@@ -89,7 +90,7 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     const written = await writeInPart(root, partsAsked(root, asked))
     if (!written.ok) return written
     takeAway(root, options.leaving)
-    const toSave = { message: message.trim() || 'saved by you', namedPaths, leaving: options.leaving, yes: options.yes }
+    const toSave = { message: message.trim() || SAVED_BY_YOU, namedPaths, leaving: options.leaving, yes: options.yes }
     const outcome = await versionCycleHeld(root, project, toSave).finally(() => putBackWhole(root))
     // The cycle knows the number of its save; the push that follows in some projects may have moved the copy on.
     if (recordAt(root)?.autoPush || project.versionCount === undefined) await refreshVersionCount(root)

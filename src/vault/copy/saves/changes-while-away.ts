@@ -7,13 +7,14 @@ import { runtimeOf } from '../../turns/runtime.ts'
 import { isStaging } from '../commit/staging-list.ts'
 import { versionCycle } from './one-save.ts'
 import { armTimer, noteReadWhole } from './quiet-time.ts'
+import { WHILE_AWAY } from './save-message.ts'
 
 /** Saves what changed in a folder while nobody watched it, unless a staging list says what the next save takes. */
 export async function saveChangesWhileAway(path: string): Promise<void> {
   if (await isStaging(path)) return
   if (await isUntouched(path)) noteReadWhole(path)
   else {
-    const saved = await versionCycle(path, null, 'auto: changes while away', TURN_WAIT_MS)
+    const saved = await versionCycle(path, null, WHILE_AWAY, TURN_WAIT_MS)
     // A disk that was full may have room by then.
     if (typeof saved === 'object' && saved.outcome === 'failed')
       armTimer(path, () => void saveChangesWhileAway(path).catch(() => {}))

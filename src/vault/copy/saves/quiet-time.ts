@@ -41,6 +41,11 @@ function quietTimeOf(root: string): QuietTime {
   return known
 }
 
+/** The quiet time that a project may have, nearest to the one it is given. */
+export function boundedQuietTime(ms: number = IDLE_DEFAULT_MS): number {
+  return Math.min(IDLE_CEIL_MS, Math.max(IDLE_FLOOR_MS, Math.round(ms)))
+}
+
 export function setQuietTime(root: string, idleMs: number): void {
   quietTimeOf(root).idleMs = idleMs
 }

@@ -3,6 +3,11 @@ import type { StageRun } from '../../engine/stage-all.ts'
 import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
 import type { PendingChanges } from './quiet-time.ts'
 
+/** The words of saves for which nobody gave any; those made by themselves count their files. */
+export const SAVED_BY_YOU = 'saved by you'
+export const FIRST_VERSION = 'initial version'
+export const WHILE_AWAY = 'auto: changes while away'
+
 /** The words of a save, or what makes them of the number of files in it, as far as that is known. */
 export type SaveMessage = string | ((files: number | undefined) => string)
 
