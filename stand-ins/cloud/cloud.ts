@@ -153,7 +153,6 @@ function roleNamed(role: string): 'read' | 'write' {
 function accountNamed(state: CloudState, email: string) {
   const account = accountByEmail(state, email)
   if (!account) throw new Error(`there is no account of ${email}`)
-  if (!account.verified) throw new Error(`nobody has shown yet that ${email} is theirs: \`invite\` gives them a key`)
   return account
 }
 

@@ -12,6 +12,7 @@ import {
   proveAddress,
 } from './state/accounts.ts'
 import { openCloudState } from './state/cloud-state.ts'
+import { newCredential } from './state/credentials.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
 import { newCode, takeCode } from './state/proofs.ts'
 import { newSecondFactor, newSpareCodes, secondFactorHolds } from './state/second-factor.ts'
@@ -53,15 +54,18 @@ test('whoever shows that an invited address is theirs comes in, unless the invit
   expect(badge(ben!)).toBeUndefined()
 })
 
-test('an account from before codes were asked for opens to whoever is invited, and to nobody else', async () => {
+test('an account that somebody only claimed opens to whoever is invited, and to nobody else', async () => {
   const { state } = await openCloud()
-  const { account, credential } = makeAccount(state, 'Ben', 'ben@example.com')
+  const account = claimedBy(state, 'Ben', 'ben@example.com')
+  expect(accountByEmail(state, 'ben@example.com')).toBeUndefined()
+  const credential = newCredential(state, account.id)
   setPassword(state, account.id, 'a stranger')
-  state.exec('UPDATE accounts SET verified = 1')
+  newSecondFactor(state, account.id)
   const invited = makeAccount(state, 'Ben', 'ben@example.com')
   expect(invited.account).toMatchObject({ id: account.id, verified: true })
   expect(accountOfCredential(state, credential)).toBeUndefined()
   expect(passwordHolds(state, account.id, 'a stranger')).toBe(false)
+  expect(state.prepare('SELECT * FROM second_factors').all()).toEqual([])
   expect(accountOfCredential(state, makeAccount(state, 'Ben', 'ben@example.com').credential)?.id).toBe(account.id)
   expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
 })

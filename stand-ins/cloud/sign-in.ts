@@ -51,7 +51,7 @@ const WRONG_CODE: NotShown = {
 export function byCode(cloud: Cloud, email: string, code: string): Shown {
   const account = accountByEmail(cloud.state, email)
   if (!account || !takeCode(cloud.state, 'sign in', account.id, code, now(cloud))) return WRONG_CODE
-  return shown(cloud, proveAddress(cloud.state, account.id))
+  return shown(cloud, account)
 }
 
 export function bySecondFactor(cloud: Cloud, ticket: string, code: string): Shown {
@@ -97,7 +97,6 @@ export function resetPassword(cloud: Cloud, email: string, code: string, passwor
   if (refusal) return refusal
   const account = accountByEmail(cloud.state, email)
   if (!account || !takeCode(cloud.state, 'new password', account.id, code, now(cloud))) return WRONG_CODE
-  proveAddress(cloud.state, account.id)
   setPassword(cloud.state, account.id, password)
   return { ok: true }
 }

@@ -21,6 +21,13 @@ test('a request that deletes brings its body along', async () => {
   server.close()
 })
 
+test('a connection over which one cloud has proved itself carries no token of another', async () => {
+  const { server, host } = await likeTheCloud((_, answer) => answer.end('heard'))
+  expect(await (await fetchFromCloud(`http://${host}/`)).text()).toBe('heard')
+  await expect(fetchFromCloud(`http://${host}/`, { headers: signedHeaders(ann.credential) })).rejects.toThrow()
+  server.close()
+})
+
 test('a cloud that falls silent is not waited for without end, and a connection that rests ends here', async () => {
   const { server, host } = await likeTheCloud(({ url }, answer) => {
     answer.write('half')

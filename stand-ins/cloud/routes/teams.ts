@@ -48,7 +48,7 @@ function letIn(cloud: Cloud, ask: Ask, account: Account): Answer {
   const email = text(ask.body.email)
   if (!isMailAddress(email)) return refuse(400, 'bad_request', 'that is no e-mail address')
   const guest = accountByEmail(cloud.state, email)
-  if (!guest?.verified) {
+  if (!guest) {
     inviteToTeam(cloud.state, team, email)
     return ok({ waits: true })
   }

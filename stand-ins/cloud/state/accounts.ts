@@ -18,9 +18,6 @@ export type Account = {
   usage: Record<string, unknown>
 }
 
-/** What `verified` of an account says once a code was entered. */
-const PROVED = 2
-
 /** Makes an account, or finds the one of this e-mail address, and gives it one more credential. */
 export function makeAccount(state: CloudState, name: string, email: string): { account: Account; credential: string } {
   const account = accountFor(state, name, email)
@@ -64,9 +61,9 @@ export function accountById(state: CloudState, id: string): Account | undefined 
   return account(state.prepare('SELECT * FROM accounts WHERE id = ? AND deleted = 0').get(id))
 }
 
-/** That of an address which counts, or did before anybody had to show it. */
+/** That of an address which its owner has shown to be theirs. */
 export function accountByEmail(state: CloudState, email: string): Account | undefined {
-  const find = state.prepare('SELECT * FROM accounts WHERE email = ? AND deleted = 0 AND verified > 0')
+  const find = state.prepare('SELECT * FROM accounts WHERE email = ? AND deleted = 0 AND verified')
   return account(find.get(email.trim()))
 }
 
@@ -92,7 +89,7 @@ export function changeAccount(
     `UPDATE accounts SET name = coalesce(?, name), email = coalesce(?, email), image = coalesce(?, image),
      verified = coalesce(?, verified) WHERE id = ?`,
   )
-  set.run(name ?? null, email ?? null, image ?? null, verified ? PROVED : null, id)
+  set.run(name ?? null, email ?? null, image ?? null, verified ? 1 : null, id)
   if (verified) takeInvitations(state, id, accountById(state, id)!.email)
 }
 
@@ -108,7 +105,7 @@ function insertAccount(state: CloudState, name: string, email: string): Account 
   const id = newId()
   const team = makeTeam(state, `${name}'s projects`)
   state
-    .prepare('INSERT INTO accounts (id, name, email, own_team, verified) VALUES (?, ?, ?, ?, 0)')
+    .prepare('INSERT INTO accounts (id, name, email, own_team) VALUES (?, ?, ?, ?)')
     .run(id, name, email.trim(), team.id)
   addMember(state, team.id, id, 'owner')
   return accountById(state, id)!
@@ -122,7 +119,7 @@ function account(row: unknown): Account | undefined {
     name: name!,
     email: email!,
     image: image!,
-    verified: Number(verified) === PROVED,
+    verified: Boolean(verified),
     ownTeam: own_team!,
     pushRefused: push_refused!,
     usage: JSON.parse(usage!) as Record<string, unknown>,

@@ -53,8 +53,8 @@ CREATE TABLE IF NOT EXISTS accounts (
   name TEXT NOT NULL,
   email TEXT NOT NULL UNIQUE COLLATE NOCASE,
   image TEXT,
-  -- 0: nobody has entered a code sent to the address yet. 1: from before that was asked for. 2: somebody has.
-  verified INTEGER NOT NULL DEFAULT 1,
+  -- Whether somebody has entered a code sent to the address, or was invited by it.
+  verified INTEGER NOT NULL DEFAULT 0,
   deleted INTEGER NOT NULL DEFAULT 0,
   own_team TEXT NOT NULL,
   push_refused TEXT,
@@ -72,9 +72,6 @@ CREATE TABLE IF NOT EXISTS credential_labels (
   label TEXT NOT NULL
 ) WITHOUT ROWID;
 CREATE TABLE IF NOT EXISTS passwords (account TEXT PRIMARY KEY REFERENCES accounts(id), hash TEXT NOT NULL) WITHOUT ROWID;
--- Accounts that the cloud's own commands made had no password at first, unlike those of people who only said what their address was.
-UPDATE accounts SET verified = 2 WHERE verified = 1 AND
-  (email LIKE '%@localhost' OR NOT EXISTS (SELECT 1 FROM passwords WHERE account = accounts.id));
 CREATE TABLE IF NOT EXISTS second_factors (
   account TEXT PRIMARY KEY REFERENCES accounts(id),
   secret BLOB NOT NULL,
