@@ -21,7 +21,7 @@ const SCREENS: Record<Screen, ComponentType> = {
   talk: Talk,
   search: Search,
   settings: later(async () => (await import('./screens/settings.tsx')).Settings),
-  taken: later(async () => (await import('./screens/screen-picture.tsx')).Taken),
+  taken: later(async () => (await import('./screens/screen-picture.tsx')).ScreenPicture),
 }
 
 export function Page() {

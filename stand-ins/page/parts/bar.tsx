@@ -10,10 +10,10 @@ import { current, projects } from '../state/projects.ts'
 import { settingsPart } from '../state/settings-part.ts'
 import { isNews } from '../state/talk-news.ts'
 import { newest } from '../state/time-line.ts'
-import { TryApart } from './changes/apart.tsx'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
 import { SendButton } from './send-button.tsx'
+import { TryApart } from './try-apart.tsx'
 
 const onMac = frame?.platform === 'darwin'
 /** A browser's window comes with a title bar and buttons of the system's; Electron's has none. */

@@ -12,7 +12,7 @@ import { getHere } from '../state/get-files.ts'
 import { project } from '../state/place.ts'
 import { saveOf, shown, timeOf } from '../state/time-line.ts'
 import { NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
-import { FileHead } from './chosen-file-head.tsx'
+import { ChosenFileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/side.tsx'
 import { Icon } from './icon.tsx'
@@ -35,7 +35,7 @@ export function BeforeAndAfter({ path }: { path: string }) {
   const missing = useMissing(old)
   return (
     <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
-      <FileHead path={path}>
+      <ChosenFileHead path={path}>
         {!differing && !missing && old?.of.save && (
           <button
             type="button"
@@ -49,7 +49,7 @@ export function BeforeAndAfter({ path }: { path: string }) {
             <span class="verb">{bringBack.busy.value ? 'Bringing it back' : 'Bring this back'}</span>
           </button>
         )}
-      </FileHead>
+      </ChosenFileHead>
       <Refusal of={bringBack} />
       <Refusal of={getHere} />
       {missing ? (

@@ -12,7 +12,7 @@ const troubleOf = () => (current.value?.status === 'error' ? current.value.detai
 
 export const isInTrouble = (): boolean => unknown.value !== undefined || troubleOf() !== undefined
 
-export function Trouble() {
+export function CannotSave() {
   const why = troubleOf()
   if (why === 'folder not found') return <FolderGone />
   if (unknown.value?.includes('no repository')) {

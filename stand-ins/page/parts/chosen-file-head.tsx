@@ -10,7 +10,7 @@ import { isOpened, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { entriesOn, isTalkOpen } from '../state/talk.ts'
 import { shown } from '../state/time-line.ts'
-import { comparedTold, Ways } from './compare/compare-ways.tsx'
+import { CompareWays, comparedTold } from './compare/compare-ways.tsx'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
 import { turnTalk } from './talk/talk-panel.tsx'
@@ -18,7 +18,7 @@ import { turnTalk } from './talk/talk-panel.tsx'
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
 /** The chosen file's name, and what can be done with it. */
-export function FileHead({ path, about, children }: Given) {
+export function ChosenFileHead({ path, about, children }: Given) {
   const place = onDisk(project.value!, path)
   const { answer: here } = useAnswer(() => velloran.statFile(place), [place, changed.value])
   const isGone = shown.value || changed.value?.some(({ rel, change }) => rel === path && change === 'D')
@@ -39,7 +39,7 @@ export function FileHead({ path, about, children }: Given) {
       ) : (
         <span class="grow soft cut wide">{about ?? comparedTold.value ?? (folder && `in ${folder}`)}</span>
       )}
-      <Ways />
+      <CompareWays />
       {children}
       {screen.value !== 'talk' && <TalkButton path={path} />}
       <Menu

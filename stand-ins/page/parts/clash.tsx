@@ -19,7 +19,7 @@ import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'
 import { capital, count } from '../words.ts'
-import { FileHead } from './chosen-file-head.tsx'
+import { ChosenFileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import { comparing } from './compare/compare-ways.tsx'
 import type { Side } from './compare/side.tsx'
@@ -39,7 +39,7 @@ export function TwoVersions({ clash }: { clash: Clash }) {
   if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
   return (
     <section class="stage" aria-label={nameOf(clash.path)} data-place={onDisk(project.value!, clash.path)}>
-      <FileHead path={clash.path} about={isBusy ? 'Keeping it' : `${whatHappened(choices)}.`} />
+      <ChosenFileHead path={clash.path} about={isBusy ? 'Keeping it' : `${whatHappened(choices)}.`} />
       <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       <Refusal of={settled}>
         {settled.refused.value?.code === 'drops_later_saves' && (

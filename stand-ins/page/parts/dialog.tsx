@@ -10,7 +10,7 @@ type Given = {
 }
 
 /** A box over the page, which waits meanwhile. */
-export function Over({ label, about, closed, children }: Given) {
+export function Dialog({ label, about, closed, children }: Given) {
   const box = useRef<HTMLDialogElement>(null)
   useEffect(() => {
     const opener = document.activeElement as HTMLElement | null

@@ -7,7 +7,7 @@ import { timeOf } from '../state/time-line.ts'
 import { Thumb } from './thumb.tsx'
 
 /** The versions of one file, newest first. A click puts one beside Now; with Shift, it takes the later place. */
-export function FilmStrip() {
+export function FileVersions() {
   const path = file.value!
   const { earlier, later } = compared.value
   const isChanged = changed.value?.some(({ rel }) => rel === path)

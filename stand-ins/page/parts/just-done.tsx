@@ -1,7 +1,7 @@
 import { told } from '../state/just-done.ts'
 import { Icon } from './icon.tsx'
 
-export function Told() {
+export function JustDone() {
   if (!told.value) return null
   return (
     <div class="note">

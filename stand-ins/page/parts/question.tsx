@@ -1,11 +1,11 @@
 import { answer, asked } from '../state/question.ts'
-import { Over } from './dialog.tsx'
+import { Dialog } from './dialog.tsx'
 
 export function Question() {
   const { value } = asked
   if (!value) return null
   return (
-    <Over label={value.title} about="asked" closed={() => answer(false)}>
+    <Dialog label={value.title} about="asked" closed={() => answer(false)}>
       <h2>{value.title}</h2>
       <p id="asked">{value.text}</p>
       <div class="row end">
@@ -16,6 +16,6 @@ export function Question() {
           {value.verb}
         </button>
       </div>
-    </Over>
+    </Dialog>
   )
 }

@@ -15,7 +15,7 @@ function bytesIn(text = ''): number {
 }
 
 /** How far the saves are on their way to the cloud. Other work goes on meanwhile. */
-export function Sending() {
+export function SendingProgress() {
   const now = progress.value
   if (!now) return null
   const { phase, complete = 0, count = 0, bytesDone, bytesTotal } = now

@@ -2,7 +2,7 @@ import { velloran } from '../bridge.ts'
 import { sentence } from '../refusal-words.ts'
 import { action } from '../state/button-action.ts'
 import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
-import { Over } from './dialog.tsx'
+import { Dialog } from './dialog.tsx'
 import { Refusal } from './refusal.tsx'
 
 /** Waits while the person signs in with their browser. */
@@ -10,7 +10,7 @@ export function SignIn() {
   if (!isSigningIn.value) return null
   const isWaiting = browserSignIn.busy.value
   return (
-    <Over label="Sign in" closed={() => finish(false)}>
+    <Dialog label="Sign in" closed={() => finish(false)}>
       <h2>Sign in</h2>
       {secondProof.value ? (
         <Proof />
@@ -32,7 +32,7 @@ export function SignIn() {
           </button>
         )}
       </div>
-    </Over>
+    </Dialog>
   )
 }
 

@@ -22,7 +22,7 @@ import {
 } from '../state/time-line.ts'
 import { scaleOf } from '../time-line-scale.ts'
 import { count } from '../words.ts'
-import { FilmStrip } from './file-versions.tsx'
+import { FileVersions } from './file-versions.tsx'
 import { Icon } from './icon.tsx'
 import { Pick } from './pick.tsx'
 
@@ -56,7 +56,7 @@ export function TimeLine() {
           />
         )}
       </div>
-      {alone ? <FilmStrip /> : <Track />}
+      {alone ? <FileVersions /> : <Track />}
     </footer>
   )
 }

@@ -23,7 +23,7 @@ const REST_MS = 1500
 type Wait = { path: string; name: string; icon: IconName; text: string; verb: string; act(): void }
 
 /** What waits for the person in any of the latest projects. The list below stays in place while the mouse moves in it. */
-export function Waiting({ above }: { above: string }) {
+export function WaitsForYou({ above }: { above: string }) {
   const all = projects.value?.projects ?? []
   const latest = all.slice(0, LOOKED_AT)
   const needs = [latest.map(({ path }) => path).join('\n')]

@@ -9,7 +9,7 @@ import { Filter } from '../parts/filter.tsx'
 import { FolderMenu } from '../parts/folder-menu.tsx'
 import { FolderPicture } from '../parts/folder-picture.tsx'
 import { Icon } from '../parts/icon.tsx'
-import { Told } from '../parts/just-done.tsx'
+import { JustDone } from '../parts/just-done.tsx'
 import { Empty, Ghosts } from '../parts/nothing-to-list.tsx'
 import { Refusal, Unread } from '../parts/refusal.tsx'
 import { Rows } from '../parts/rows.tsx'
@@ -130,7 +130,7 @@ export function Files() {
             >
               {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
             </Rows>
-            <Told />
+            <JustDone />
             <Refusal of={takePicture} />
             <Refusal of={takeColour} />
             <Refusal of={getHere} />

@@ -10,7 +10,7 @@ import { FromLink } from '../parts/from-link.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { Rows } from '../parts/rows.tsx'
-import { Waiting } from '../parts/waits-for-you.tsx'
+import { WaitsForYou } from '../parts/waits-for-you.tsx'
 import { addFolder, openCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
 import { openProject } from '../state/open-project.ts'
@@ -56,7 +56,7 @@ export function Projects() {
       </Bar>
       <main class="page column">
         <div class="in">
-          <Waiting above={LIST} />
+          <WaitsForYou above={LIST} />
           <form
             class="row tools"
             onSubmit={event => {

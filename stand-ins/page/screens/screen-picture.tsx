@@ -1,13 +1,13 @@
 import { BackButton, Bar } from '../parts/bar.tsx'
-import { PutThere } from '../parts/captures/put-there.tsx'
-import { ScreenPicture } from '../parts/captures/screen-picture.tsx'
+import { ColoursInPicture } from '../parts/captures/colours-in-picture.tsx'
+import { SavePicture } from '../parts/captures/save-picture.tsx'
 import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty } from '../parts/nothing-to-list.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
-export function Taken() {
+export function ScreenPicture() {
   const picture = taken.value
   return (
     <>
@@ -20,8 +20,8 @@ export function Taken() {
         <section class="stage" aria-label="The picture">
           {picture ? (
             <>
-              <ScreenPicture key={picture.time} full={picture.full} blur={picture.blur} />
-              {picture.full && <PutThere key={picture.time} picture={picture.full} time={picture.time} />}
+              <ColoursInPicture key={picture.time} full={picture.full} blur={picture.blur} />
+              {picture.full && <SavePicture key={picture.time} picture={picture.full} time={picture.time} />}
             </>
           ) : (
             <Empty title="Take a picture of the screen, and put it into a project.">

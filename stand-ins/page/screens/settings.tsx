@@ -1,6 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { BackButton, Bar } from '../parts/bar.tsx'
-import { Runs } from '../settings/actions.tsx'
+import { Actions } from '../settings/actions.tsx'
 import { Agents } from '../settings/agents.tsx'
 import { Downloads } from '../settings/downloads.tsx'
 import { FilesHere } from '../settings/files-here.tsx'
@@ -23,7 +23,7 @@ const OF_PROJECT: Part[] = [
   ['Saving and sharing', SavingAndSharing],
   ['Files on this computer', FilesHere],
   ['Never saved', NeverSaved],
-  [RUNS, Runs],
+  [RUNS, Actions],
   ['Name and place', NameAndPlace],
 ]
 const OF_VELLORAN: Part[] = [

@@ -3,7 +3,7 @@ import { useEffect } from 'preact/hooks'
 import { type Claim, velloran } from '../bridge.ts'
 import { clock } from '../dates.ts'
 import { agentOf } from '../names.ts'
-import { FileHead } from '../parts/chosen-file-head.tsx'
+import { ChosenFileHead } from '../parts/chosen-file-head.tsx'
 import { Compare } from '../parts/compare/compare.tsx'
 import { Filter } from '../parts/filter.tsx'
 import { Icon } from '../parts/icon.tsx'
@@ -87,7 +87,7 @@ export function Talk() {
           </Empty>
         ) : (
           <>
-            <FileHead path={path} />
+            <ChosenFileHead path={path} />
             <Compare later={{ of: { path }, title: 'Now', about: '' }} />
           </>
         )}

@@ -12,7 +12,7 @@ import { current } from '../state/projects.ts'
 import { newest, saveOf } from '../state/time-line.ts'
 import { count, listed } from '../words.ts'
 import { Option, Switch } from './option.tsx'
-import { Log } from './program-text.tsx'
+import { ProgramText } from './program-text.tsx'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultActions>>['actions'][number]
 type Definition = Extract<Told, { ok: true }>['definition']
@@ -21,7 +21,7 @@ const SOON_MS = 2000
 const GOING = ['waiting', 'offered', 'running']
 
 /** The project's actions: what waits to be allowed, what ran and what it said, and whether this computer runs them. */
-export function Runs() {
+export function Actions() {
   const root = project.value!
   const { answer, failed, again } = useAnswer(async () => {
     const [{ actions }, told, here, may] = await Promise.all([
@@ -124,7 +124,7 @@ function Waiting({ run, title, isHere, done }: WaitingGiven) {
         </button>
       </Option>
       {failed && <Option title={sentence(failed)} />}
-      {text && <Log text={text} label={`What ${title} runs`} />}
+      {text && <ProgramText text={text} label={`What ${title} runs`} />}
     </>
   )
 }
@@ -226,7 +226,7 @@ function Said({ run, title }: { run: Run; title: string }) {
   if (failed) return <Option title={sentence(failed)} />
   if (!answer) return null
   return answer.ok ? (
-    <Log text={answer.log.trim()} label={`What ${title} said`} />
+    <ProgramText text={answer.log.trim()} label={`What ${title} said`} />
   ) : (
     <Option title={sentence(answer.error)} />
   )

@@ -6,7 +6,7 @@ import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { CopyButton } from './copy-button.tsx'
 import { Option } from './option.tsx'
-import { Log } from './program-text.tsx'
+import { ProgramText } from './program-text.tsx'
 
 /** The lines by which somebody reaches the cloud of this computer. They hold a key of theirs, and go with the settings. */
 export const lines = signal<{ email: string; text: string } | undefined>()
@@ -98,7 +98,7 @@ function Lines({ name, email, text, back }: { name: string; email: string; text:
       <Option title={email} about="Whoever has these lines comes in. They are shown only now.">
         <Back to={() => back(email)} />
       </Option>
-      <Log text={text} label={`Lines for ${email}`} />
+      <ProgramText text={text} label={`Lines for ${email}`} />
       <div class="row end">
         <small class="grow">
           The cloud of {name} runs on this computer. Others reach it from a terminal, while this computer is on.

@@ -1,7 +1,6 @@
-import { apart, bringIn, deleteLine, goTo, isTrying, MAIN, tryApart } from '../../state/apart.ts'
+import { apart, bringIn, deleteLine, goTo, MAIN } from '../../state/apart.ts'
 import { changed, clashes } from '../../state/changes.ts'
 import { count } from '../../words.ts'
-import { Over } from '../dialog.tsx'
 import { Refusal } from '../refusal.tsx'
 
 /** What is to tell of the project's lines above the list of changes. */
@@ -41,49 +40,5 @@ export function WaysToMain() {
         Go to the main line
       </button>
     </div>
-  )
-}
-
-/** Asks how the new line is called. */
-export function TryApart() {
-  if (!isTrying.value) return null
-  const close = () => {
-    isTrying.value = false
-    tryApart.forget()
-  }
-  return (
-    <Over label="Try something apart" closed={close}>
-      <h2>Try something apart</h2>
-      <p>
-        Save as you like: for the others the project stays as it is, until you bring your changes into its main line.
-        {!!changed.value?.length && ' What is not saved yet comes along.'}
-      </p>
-      <form
-        onSubmit={event => {
-          event.preventDefault()
-          const name = new FormData(event.currentTarget).get('name')?.toString().trim()
-          if (name) void tryApart(name)
-        }}
-      >
-        <input
-          type="text"
-          name="name"
-          required
-          title=""
-          maxLength={60}
-          placeholder="What do you want to try?"
-          aria-label="Name of the line"
-        />
-        <Refusal of={tryApart} />
-        <div class="row end">
-          <button type="button" onClick={close}>
-            Cancel
-          </button>
-          <button type="submit" class="main" disabled={tryApart.busy.value}>
-            Try it apart
-          </button>
-        </div>
-      </form>
-    </Over>
   )
 }

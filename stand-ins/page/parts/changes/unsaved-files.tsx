@@ -12,13 +12,13 @@ import { current } from '../../state/projects.ts'
 import { message } from '../../state/saving.ts'
 import { latest } from '../../state/time-line.ts'
 import { count } from '../../words.ts'
-import { isInTrouble, Trouble } from '../cannot-save.tsx'
+import { CannotSave, isInTrouble } from '../cannot-save.tsx'
 import { CloudNote } from '../cloud-note.tsx'
-import { Told } from '../just-done.tsx'
+import { JustDone } from '../just-done.tsx'
 import { Empty, Ghosts } from '../nothing-to-list.tsx'
 import { Refusal } from '../refusal.tsx'
 import { Rows } from '../rows.tsx'
-import { Sending } from '../sending-progress.tsx'
+import { SendingProgress } from '../sending-progress.tsx'
 import { useSteady } from '../steady.ts'
 import { Lines, WaysToMain } from './apart.tsx'
 import { LatestSaves } from './latest-saves.tsx'
@@ -30,7 +30,7 @@ import { WaitingMerge } from './waiting-merge.tsx'
 const LIST = 'Changed files'
 
 /** What is not saved yet, and the files in two versions. */
-export function NowList() {
+export function UnsavedFiles() {
   const differing = apart.value?.files ?? []
   const { inPlace, round } = useSteady(LIST, ({ rel }: ChangedFile) => rel)
   const rows = useMemo(
@@ -57,7 +57,7 @@ export function NowList() {
       </div>
       <Lines />
       <WaitingMerge />
-      {isInTrouble() && <Trouble />}
+      {isInTrouble() && <CannotSave />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {isEmpty && (toGet.value ? <NoFiles /> : <LatestSaves />)}
       {rows.length > 0 && (
@@ -72,11 +72,11 @@ export function NowList() {
       )}
       {/* Above the list, they would push it away from under the mouse. */}
       {!isInTrouble() && <CloudNote />}
-      <Told />
+      <JustDone />
       <Refusal of={get} />
       <Refusal of={send} />
       <Refusal of={bringFolderBack} />
-      <Sending />
+      <SendingProgress />
       {/* Somebody who is used to Save in its place would press what stands there. */}
       {many || (many === 0 && message.value !== '') ? <SaveForm /> : isApart.value && <WaysToMain />}
     </section>

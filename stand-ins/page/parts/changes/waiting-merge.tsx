@@ -1,8 +1,11 @@
-import { mergeWaits } from '../../state/changes.ts'
-import { get, send } from '../../state/get-and-send.ts'
-import { current } from '../../state/projects.ts'
+import { velloran } from '../../bridge.ts'
+import { action } from '../../state/button-action.ts'
+import { mergeWaits, refreshChanges } from '../../state/changes.ts'
+import { checkCloud, get, send } from '../../state/get-and-send.ts'
+import { project } from '../../state/place.ts'
+import { current, refreshProjects } from '../../state/projects.ts'
 import { save } from '../../state/saving.ts'
-import { endMerge } from '../../state/waiting-merge.ts'
+import { refreshTime } from '../../state/time-line.ts'
 import { count } from '../../words.ts'
 import { Note, Refusal } from '../refusal.tsx'
 
@@ -32,3 +35,13 @@ export function WaitingMerge() {
     </>
   )
 }
+
+/** Ends the merge that waits: by one side's files, or as if it had never begun. */
+const endMerge = action(async (how: 'mine' | 'theirs' | 'undo') => {
+  const at = project.peek()!
+  const ended = await (how === 'undo' ? velloran.vaultAbortMerge(at) : velloran.vaultResolve(at, how))
+  // They were refused because it waited.
+  if (ended.ok) for (const one of [save, get, send]) one.forget()
+  await Promise.all([refreshProjects(), refreshChanges(), refreshTime(), checkCloud()])
+  return ended
+})

@@ -28,7 +28,7 @@ function turn(way: Signal<string>, ways: Way[]): void {
   way.value = ways[(ways.findIndex(one => one.way === way.value) + 1) % ways.length]!.way
 }
 
-export function Ways() {
+export function CompareWays() {
   if (!comparing.value) return null
   const [of, way] = comparing.value === 'pictures' ? [PICTURES, pictureWay] : [TEXTS, textWay]
   return <Pick name="Compare" of={of} chosen={way.value} choose={next => (way.value = next)} />

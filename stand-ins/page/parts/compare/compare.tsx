@@ -55,15 +55,15 @@ export function Compare({ stamp, ...sides }: Given) {
     )
   if (content.kind !== 'pdf' || (other && other.kind !== 'pdf')) return shown
   return (
-    <Pages key={side.of.path} earlier={one && pagesOf(one, earlier)} later={other && pagesOf(other, later)}>
+    <PdfPages key={side.of.path} earlier={one && pagesOf(one, earlier)} later={other && pagesOf(other, later)}>
       {shown}
-    </Pages>
+    </PdfPages>
   )
 }
 
 const pagesOf = (content: Content, side: Side | undefined) =>
   content.kind === 'pdf' && side ? { address: content.src, side } : undefined
-const Pages = later(async () => (await import('./pdf-pages.tsx')).Pages)
+const PdfPages = later(async () => (await import('./pdf-pages.tsx')).PdfPages)
 
 /** Versions of a clash lie in files with names of their own. */
 const calledHere = ({ of }: Side) => nameOf(file.value ?? of.path)

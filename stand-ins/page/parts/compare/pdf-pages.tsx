@@ -16,7 +16,7 @@ type Shown = { address: string; side: Side }
 type Given = { earlier: Shown | undefined; later: Shown | undefined; children: ComponentChildren }
 
 /** A PDF page by page: the pages run down, time runs across. */
-export function Pages({ earlier, later, children }: Given) {
+export function PdfPages({ earlier, later, children }: Given) {
   const addresses = [earlier?.address, later?.address]
   const { answer, failed, slow } = useAnswer(
     () => Promise.all(addresses.map(address => address && openPdf(address))),

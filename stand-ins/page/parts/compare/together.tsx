@@ -22,7 +22,7 @@ import {
   wordAt,
 } from '../../state/together.ts'
 import { capital } from '../../words.ts'
-import { FileHead } from '../chosen-file-head.tsx'
+import { ChosenFileHead } from '../chosen-file-head.tsx'
 import { Ghosts } from '../nothing-to-list.tsx'
 import { Refusal, Unread } from '../refusal.tsx'
 import { Lines, Mark } from './texts.tsx'
@@ -40,7 +40,7 @@ export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choic
   const open = left.value.length
   return (
     <section class="stage" aria-label={nameOf(path)}>
-      <FileHead
+      <ChosenFileHead
         path={path}
         about={
           <>

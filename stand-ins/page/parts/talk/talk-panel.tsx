@@ -6,8 +6,8 @@ import { Icon } from '../icon.tsx'
 import { Claims } from './claims.tsx'
 import { NotSent } from './not-sent.tsx'
 import { Tags } from './tags.tsx'
-import { Said } from './talk-posts.tsx'
-import { Say } from './write-post.tsx'
+import { TalkPosts } from './talk-posts.tsx'
+import { WritePost } from './write-post.tsx'
 
 /** Tags, who is on it and what was said, of one file or of the whole project. */
 export function TalkPanel({ path }: { path: string | undefined }) {
@@ -24,8 +24,8 @@ export function TalkPanel({ path }: { path: string | undefined }) {
       <TalkHead title={path === undefined ? 'The whole project' : nameOf(path)} />
       {path !== undefined && <Tags path={path} />}
       {path !== undefined && <Claims path={path} />}
-      <Said key={path} path={path} />
-      <Say path={path} />
+      <TalkPosts key={path} path={path} />
+      <WritePost path={path} />
     </aside>
   )
 }

@@ -13,7 +13,7 @@ import { Empty } from '../nothing-to-list.tsx'
 import { Note, Unread } from '../refusal.tsx'
 
 /** What was said about a file, or about the whole project. */
-export function Said({ path }: { path: string | undefined }) {
+export function TalkPosts({ path }: { path: string | undefined }) {
   const { answer, failed, again } = useAnswer(
     () => velloran.vaultThreadRead(project.peek()!, targetOf(path), {}),
     [path, talks.value],

@@ -5,7 +5,7 @@ import { project } from '../../state/place.ts'
 import { say } from '../../state/talk.ts'
 import { Refusal } from '../refusal.tsx'
 
-export function Say({ path }: { path: string | undefined }) {
+export function WritePost({ path }: { path: string | undefined }) {
   const about = `talk ${path ?? ''}`
   const text = draft(about)
   const label = `Say something about ${path === undefined ? 'the project' : nameOf(path)}`

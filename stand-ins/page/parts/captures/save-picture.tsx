@@ -15,7 +15,7 @@ import { Menu } from '../menu.tsx'
 import { Refusal } from '../refusal.tsx'
 
 /** Makes a picture a file of a project, or something else. */
-export function PutThere({ picture, time }: { picture: string; time: number }) {
+export function SavePicture({ picture, time }: { picture: string; time: number }) {
   const [name, setName] = useState(`Screen ${shortDay(time)} ${clock(time).replace(':', '.')}`)
   const [isCopied, setCopied] = useState(false)
   const main = useRef<HTMLButtonElement>(null)

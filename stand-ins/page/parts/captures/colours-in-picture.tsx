@@ -6,7 +6,7 @@ import { taken } from '../../state/screen-picture.ts'
 type Point = { x: number; y: number }
 
 /** The picture; under the pointer it tells its colour, and a click copies that. The arrow keys move there, too. */
-export function ScreenPicture({ full, blur }: { full: string | null; blur: string }) {
+export function ColoursInPicture({ full, blur }: { full: string | null; blur: string }) {
   const pixels = useRef<HTMLCanvasElement | undefined>(undefined)
   const [ratio, setRatio] = useState(16 / 9)
   const [at, setAt] = useState<Point | undefined>()
