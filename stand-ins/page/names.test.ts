@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { called, makerOf } from './names.ts'
+import { authorsOf, called, makerOf } from './names.ts'
 
 test.each([
   ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
@@ -15,4 +15,14 @@ test.each([
   [{ author: 'Ana', by: 'agent', agent: 'action:sort' } as const, "Ana's action sort"],
 ])('a save that tells %j is by %s', (made, name) => {
   expect(makerOf(made)).toBe(name)
+})
+
+test('an action is named where its owner made no save among these', () => {
+  const [ana, ben, sort] = [
+    { author: 'Ana' },
+    { author: 'Ben' },
+    { author: 'Ana', by: 'agent', agent: 'action:sort' } as const,
+  ]
+  expect(authorsOf([sort, ben, ana])).toBe('Ana and Ben')
+  expect(authorsOf([sort, ben])).toBe("Ana's action sort and Ben")
 })

@@ -39,5 +39,8 @@ export function called(label: string, all: string[] = [label], people: Iterable<
   return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
 }
 
-/** Who made these saves. */
-export const authorsOf = (saves: readonly Made[]): string => listed(saves.map(makerOf))
+/** Who made these saves. Somebody's agents and actions go without saying where they made some themselves. */
+export function authorsOf(saves: readonly Made[]): string {
+  const makers = new Set(saves.map(makerOf))
+  return listed(saves.map(save => [nameIn(save.author), makerOf(save)].find(name => makers.has(name))!))
+}
