@@ -1,3 +1,6 @@
+/** A longer timer would end at once. */
+export const LONGEST_TIMER_MS = 2 ** 31 - 1
+
 /**
  * Does something under a signal that aborts after a time, or together with another signal. `AbortSignal.any` won't do:
  * the garbage collection can take the time limit out of it, and a silent host is then waited for without end.

@@ -1,3 +1,4 @@
+import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
 import { timeoutOf } from '../rules/action-timeout.ts'
 import type { RunClaim } from './run-claim.ts'
 import type { CloudAnswer } from './runner-cloud.ts'
@@ -9,9 +10,6 @@ const LEAD_MS = 30_000
 const LOOK_MS = 1000
 /** Timers stand still while a machine sleeps, and the cloud gives its run to another: it asks at once when it wakes. */
 const ASLEEP_MS = 10_000
-
-/** A longer timer would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 /** Why a run must not go on: its lease nearly ends, another machine has it, or its branch has a newer save. */
 export type StopReason = 'late' | 'lease' | 'moved'

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
 import { privateDir } from './owner-only-files.ts'
 import { tokenPayload } from './token-payload.ts'
 
@@ -11,8 +12,6 @@ const LEAD_MS = 15 * 60_000
 const FIRST_MS = 30_000
 const RETRY_MS = 60_000
 const SWEEP_AGE_MS = 24 * 60 * 60_000
-/** A longer timer would fire at once. */
-const LONGEST_TIMER_MS = 2 ** 31 - 1
 
 type RelayOptions = {
   /** The folder in which successors appear. */

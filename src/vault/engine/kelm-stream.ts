@@ -1,3 +1,4 @@
+import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
 import { childRun } from './child-run.ts'
 import { engineRun, type Way } from './engine-run.ts'
 import type { KelmResult, RingRecord } from './kelm-result.ts'
@@ -5,12 +6,8 @@ import { olderLineKind } from './output/older-saves.ts'
 import { inRead, markOlder, noteOlder } from './read-context.ts'
 import { residentTakesOnline } from './residents/resident-call.ts'
 import { streamThroughResident } from './residents/stream-resident.ts'
-import { timeLimit } from './time-limits.ts'
+import { timeLimit, WORK_IDLE_MS } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
-
-/** The longest a timer can wait: no ceiling in practice. */
-const TRANSFER_CEILING_MS = 2 ** 31 - 1
-const WORK_IDLE_MS = 30 * 60_000
 
 export type StreamOptions = {
   offline?: boolean
@@ -47,7 +44,7 @@ export function kelmStream(root: string, args: readonly string[], options: Strea
   )
 }
 
-/** A long stage or commit: no ceiling, stopped after 30 minutes without output. */
+/** A long stage or commit: no ceiling, stopped once it falls silent. */
 export function kelmWorking(root: string, args: readonly string[], offline: boolean): Promise<KelmResult> {
   return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS, viaResident: true })
 }
@@ -69,7 +66,7 @@ async function watchingForOlder(
 
 function streamWay(root: string, args: readonly string[], options: StreamOptions): Way {
   const { offline = false, env = {} } = options
-  const run = { ...options, ceilingMs: options.ceilingMs ?? (options.idleMs ? TRANSFER_CEILING_MS : timeLimit(args)) }
+  const run = { ...options, ceilingMs: options.ceilingMs ?? (options.idleMs ? LONGEST_TIMER_MS : timeLimit(args)) }
   const mayShare = Object.keys(env).length === 0
   return async invocation => {
     const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined

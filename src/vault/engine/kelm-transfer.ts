@@ -2,14 +2,14 @@ import type { KelmResult } from './kelm-result.ts'
 import { kelmStream, type StreamOptions } from './kelm-stream.ts'
 import { bringBackEnv } from './let-erased-back.ts'
 import { tellTransferLine, transferLinesHeard } from './live-transfers.ts'
+import { TRANSFER_IDLE_MS } from './time-limits.ts'
 import { verbOf } from './verbs.ts'
 
-const TRANSFER_IDLE_MS = 15 * 60_000
 const PROGRESS = '[Debug] '
 
 type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
 
-/** A push, sync or clone: online, with the engine's progress lines, stopped after 15 minutes of silence. */
+/** A push, sync or clone: online, with the engine's progress lines, stopped once it falls silent. */
 export function kelmTransfer(
   root: string,
   args: readonly string[],

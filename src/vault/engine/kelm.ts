@@ -6,14 +6,9 @@ import { kelmWorking } from './kelm-stream.ts'
 import { markOlder } from './read-context.ts'
 import { residentCall, residentTakesOnline } from './residents/resident-call.ts'
 import { residentsStopped } from './residents/resident-pool.ts'
-import { timeLimit } from './time-limits.ts'
+import { LONG_WORK_MS, timeLimit } from './time-limits.ts'
 import { verbOf } from './verbs.ts'
 
-/**
- * The time-out of work that goes through a whole folder. A stage or commit given this long is made as a long working
- * run, which only 30 minutes of silence end.
- */
-export const LONG_WORK_MS = 1_800_000
 const WORKING_VERBS = new Set(['stage', 'commit'])
 const ENDING: KelmResult = { ok: false, out: 'kelm not started: the process is ending\n' }
 

@@ -1,8 +1,9 @@
-import { kelm, LONG_WORK_MS } from './kelm.ts'
+import { kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { lacksPiece } from './output/missing-piece.ts'
 import { stagedAdditions, stagedDeletions, stagedFileCount } from './output/stage-summary.ts'
 import { unheldIn } from './output/unsavable.ts'
+import { LONG_WORK_MS } from './time-limits.ts'
 
 /** What a stage answers, and what it came to. */
 export type StageRun = ReturnType<typeof stageRun>

@@ -1,5 +1,15 @@
 import { verbOf } from './verbs.ts'
 
+/** A push, sync or clone may take for ever, unless it is silent for this long. */
+export const TRANSFER_IDLE_MS = 15 * 60_000
+/** The same of a long stage or commit. */
+export const WORK_IDLE_MS = 30 * 60_000
+/**
+ * The time-out of work that goes through a whole folder. A stage or commit given this long is made as a long working
+ * run, which only silence ends.
+ */
+export const LONG_WORK_MS = 1_800_000
+
 const USUAL_MS = 120_000
 /** By the engine's verb, or by its first two words. */
 const LIMITS_MS: Readonly<Record<string, number>> = {

@@ -1,6 +1,7 @@
-import { kelm, LONG_WORK_MS } from '../../engine/kelm.ts'
+import { kelm } from '../../engine/kelm.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { type StageRun, stageAll, stageRun } from '../../engine/stage-all.ts'
+import { LONG_WORK_MS } from '../../engine/time-limits.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import type { SaveMessage } from './save-message.ts'
 

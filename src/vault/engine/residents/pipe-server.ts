@@ -6,6 +6,7 @@ import { isMainThread } from 'node:worker_threads'
 import { fieldsOf } from '../../../base/json-of.ts'
 import { lineCutter } from '../../../base/line-cutter.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
+import { LONGEST_TIMER_MS } from '../../../base/time-limit.ts'
 import { switches } from '../environment-switches.ts'
 import { hasDot } from '../vault-paths.ts'
 import { hasPipePlace, ownPipe, pipeNameFile, pipeProof, socketPath, winPipeOf } from './pipe-address.ts'
@@ -13,7 +14,7 @@ import { answers } from './pipe-client.ts'
 import { newStopper, poolCall, residentsStopped } from './resident-pool.ts'
 import { DONE_MARK } from './resident-process.ts'
 
-const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, longest: 2 ** 31 - 1 }
+const TIMEOUT = { usual: 60_000, least: 1000, most: 600_000, longest: LONGEST_TIMER_MS }
 const REFUSED = 2
 const NO_RESIDENT = 3
 

@@ -1,11 +1,10 @@
+import { LONGEST_TIMER_MS } from '../../../base/time-limit.ts'
 import type { KelmResult, RingRecord } from '../kelm-result.ts'
 import { lineTail } from '../output/line-tail.ts'
 import { type StopOptions, streamStops } from '../stream-stops.ts'
 import { movesHistory, verbOf } from '../verbs.ts'
 import { residentCall } from './resident-call.ts'
 import { newStopper } from './resident-pool.ts'
-
-const LONGEST_MS = 2 ** 31 - 1
 
 type Run = StopOptions & { onLine?: ((line: string) => void) | undefined; ring?: RingRecord | undefined }
 
@@ -20,7 +19,7 @@ export async function streamThroughResident(
   const tail = lineTail()
   const stopper = newStopper()
   const stops = streamStops(run, stopper.stop)
-  const result = await residentCall(root, args, LONGEST_MS, {
+  const result = await residentCall(root, args, LONGEST_TIMER_MS, {
     mode: args.includes('--json') ? 'json' : 'text',
     token,
     // A read whose rows were told must not tell them again; what changes the copy is finished by making it again.
