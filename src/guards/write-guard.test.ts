@@ -65,6 +65,7 @@ test.each<[GuardOp, string, string]>([
   ['write', 'data/pasted/note.md', 'silent'],
   ['write', 'project/.git/config', 'ask'],
   ['move-to', 'project/sub/.HG', 'ask'],
+  ['trash', 'project/.svn', 'ask'],
   ['write', 'project/.gitignore', 'silent'],
   ['mkdir', 'project/.git/new', 'silent'],
   ['write', 'project/a:b.txt', 'silent'],

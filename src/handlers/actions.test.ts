@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
@@ -12,6 +12,7 @@ import { eventList } from '../base/event-list.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { setActionsConsent } from '../vault/actions/actions-consent.ts'
+import { runProjectOf } from '../vault/actions/runner-place.ts'
 import {
   createBranch,
   lastPushOf,
@@ -21,6 +22,7 @@ import {
   startVault,
   switchBranch,
 } from '../vault/index.ts'
+import { projectTeamOf } from '../vault/projects/hosted-project.ts'
 import { changeProject } from '../vault/projects/projects-file.ts'
 import { serviceRun } from '../vault/service/become-service.ts'
 import { servicePush } from '../vault/service/service-push.ts'
@@ -93,36 +95,55 @@ test('this computer runs a project’s actions once the person agreed, and until
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: false, listening: false })
 })
 
-test('new actions go to a cloud that has this computer run them only once the person has seen them', async () => {
-  const { folder } = await hostedProject(cloud, ann, 'sent', { 'a.txt': 'a' })
-  const seen: string[] = []
-  let yes = false
-  setActionsConsent(async ({ detail }) => {
-    seen.push(detail.split('\n')[0]!)
-    return yes
-  })
-  const send = async (text: string) => {
-    writeAt(join(folder, '.velloran/actions/build.yml'), `on: push\nsteps:\n  - run: ${text}\n`)
-    await saveNow(folder, text)
-    return pushNow(folder)
-  }
-  expect(await send('make one')).toMatchObject({ ok: true })
-  setRunnerConsent(async () => 'yes')
-  await page.ask('vault:runner-switch', folder, true, {})
-  await createBranch(folder, 'apart')
-  await switchBranch(folder, 'apart')
-  writeAt(join(folder, 'a.txt'), 'apart')
-  await saveNow(folder, 'the action that is there already')
-  expect(await pushNow(folder)).toMatchObject({ ok: true })
-  expect(await send('make two')).toMatchObject({ ok: false, outcome: 'refused', code: 'not_confirmed' })
-  yes = true
-  expect(await pushNow(folder)).toMatchObject({ ok: true })
-  writeAt(join(folder, 'a.txt'), 'b')
-  await saveNow(folder, 'no action')
-  expect(await pushNow(folder)).toMatchObject({ ok: true })
-  expect(seen).toEqual(['build.yml: make two', 'build.yml: make two'])
-  await page.ask('vault:runner-switch', folder, false, {})
-})
+test.each([
+  ['for the project', false],
+  ['for its team', true],
+])(
+  'new actions go to a cloud that has this computer run them %s only once the person has seen them',
+  async (_, isTeams) => {
+    const { folder } = await hostedProject(cloud, ann, `sent ${isTeams}`, { 'a.txt': 'a' })
+    const seen: string[] = []
+    let yes = false
+    setActionsConsent(async ({ detail }) => {
+      seen.push(detail.split('\n')[0]!)
+      return yes
+    })
+    const send = async (text: string, file = 'build.yml') => {
+      writeAt(join(folder, '.velloran/actions', file), `on: push\nsteps:\n  - run: ${text}\n`)
+      await saveNow(folder, text)
+      return pushNow(folder)
+    }
+    expect(await send('make one')).toMatchObject({ ok: true })
+    setRunnerConsent(async () => 'yes')
+    const turn = async (on: boolean) =>
+      isTeams
+        ? page.ask('vault:team-runner-switch', await projectTeamOf(runProjectOf(folder)!), on, {})
+        : page.ask('vault:runner-switch', folder, on, {})
+    expect(await turn(true)).toMatchObject({ here: true })
+    // The cloud goes on calling this computer, whatever is noted here.
+    if (isTeams) rmSync(join(ann.userData, 'runner', 'held.json'))
+    await createBranch(folder, 'apart')
+    await switchBranch(folder, 'apart')
+    writeAt(join(folder, 'a.txt'), 'apart')
+    await saveNow(folder, 'the action that is there already')
+    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    const refused = { ok: false, outcome: 'refused', code: 'not_confirmed' }
+    expect(await send('make two')).toMatchObject(refused)
+    yes = true
+    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    writeAt(join(folder, 'a.txt'), 'b')
+    await saveNow(folder, 'no action')
+    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    expect(seen).toEqual(['build.yml: make two', 'build.yml: make two'])
+    yes = false
+    expect(await send('its script', 'build.mjs')).toMatchObject(refused)
+    yes = true
+    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    yes = false
+    expect(await send('make three')).toMatchObject(refused)
+    await turn(false)
+  },
+)
 
 test('a secret goes to the place that the page names', async () => {
   const team = cloud.team('Keepers', 'ann@example.com:admin')
