@@ -92,6 +92,8 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await expect.poll(seen).toBe(1)
   await page.press('End')
   await expect.poll(seen).toBe(2)
+  // Until it is known which page changed, it is the first one that is left.
+  await page.sees('1 of 3 changed')
   await page.press('PageDown')
   await expect.poll(() => page.run(`document.querySelector('.leaves [aria-current]').ariaLabel`)).toBe('Page 3')
   writeFileSync(join(hers.root, 'list.pdf'), pdfOf('Ruff', 'Knot', 'Dunlin'))
