@@ -11,6 +11,7 @@ test.each([
   ["superposition: 3 files kept in two versions (Ben's beside them)", '3 files in two versions'],
   ['settled a/Dawn.jpg: kept both as two files', 'Dawn.jpg: kept both as two files'],
   ['settled a/Dawn.jpg: kept the other version', 'Dawn.jpg: one version chosen'],
+  ['settled a/Dawn.jpg: kept mine', 'Dawn.jpg: one version chosen'],
   ['settled a/tides.md: kept the file as it is', 'tides.md: both changes in one'],
   ['auto: wind', 'Wind'],
   ['checkpoint: a.txt, b.txt', 'Saved by itself'],

@@ -15,7 +15,7 @@ const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^(.+) before an earlier version came back$/, name => `${name} before that`],
   [/^superposition: (.+) kept in two versions\b/, path => `${nameOf(path)} in two versions`],
   [/^settled (.+): kept the file as it is$/, path => `${nameOf(path)}: both changes in one`],
-  [/^settled (.+): kept the (?:saved|other) version$/, path => `${nameOf(path)}: one version chosen`],
+  [/^settled (.+): kept (?:the (?:saved|other) version|mine|theirs)$/, path => `${nameOf(path)}: one version chosen`],
   [/^settled (.+): (kept .+)$/, (path, how) => `${nameOf(path)}: ${how}`],
   [/^settled (.+) before pushing$/, path => `${nameOf(path)} settled`],
   [/^(?:auto|superposition): (.)(.+)$/, (first, more) => first.toUpperCase() + more],

@@ -10,6 +10,9 @@ export function has(name: string, letters: string): boolean {
 
 const withoutMarks = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '')
 
+/** What somebody wrote, for a line of ours: between these two signs, Arabic and Hebrew keep their order. */
+export const inOwnOrder = (written: string): string => written && `\u2068${written}\u2069`
+
 /** "3 saves", "1 save", "12,408 files". */
 export function count(many: number, word: string): string {
   return `${many.toLocaleString('en')} ${word}${many === 1 ? '' : 's'}`

@@ -21,7 +21,7 @@ import {
   unfound,
 } from '../state/time-line.ts'
 import { scaleOf } from '../time-line-scale.ts'
-import { count } from '../words.ts'
+import { count, inOwnOrder } from '../words.ts'
 import { FileVersions } from './file-versions.tsx'
 import { Icon } from './icon.tsx'
 import { Pick } from './pick.tsx'
@@ -88,7 +88,8 @@ const Place = ({ name, about }: { name: string; about: string }) => (
 
 function about(): string {
   const save = at.value
-  if (save) return `of ${newest.value!.version}, ${titleOf(save) || `${makerOf(save)}, ${when(timeOf(save))}`}`
+  if (save)
+    return `of ${newest.value!.version}, ${inOwnOrder(titleOf(save)) || `${makerOf(save)}, ${when(timeOf(save))}`}`
   if (apart.value?.left) {
     const { own, left } = apart.value
     if (own.length === 0) return `on ${line.value}, all of which is in the main line`

@@ -21,7 +21,7 @@ import { order } from '../state/next-file.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { type AtWork, agents, claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
-import { capital, has } from '../words.ts'
+import { capital, has, inOwnOrder } from '../words.ts'
 
 type Row = { talk: Thread } | { part: string } | { claim: Claim } | { agent: AtWork }
 
@@ -120,7 +120,7 @@ function ListRow({ row }: { row: Row }) {
   }
   if (!('talk' in row)) return <Line path={undefined} about="Nobody has said anything yet" />
   const last = lastIn(row.talk)
-  const about = last ? `${nameOfAuthor(last)}: ${last.text.slice(0, ABOUT_MOST)}` : ''
+  const about = last ? `${nameOfAuthor(last)}: ${inOwnOrder(last.text.slice(0, ABOUT_MOST))}` : ''
   return <Line path={pathOf(row.talk.thread)} about={about} many={row.talk.entries.length} />
 }
 

@@ -21,7 +21,9 @@ export function LatestSaves() {
         <li class="file" key={save.signature}>
           {/* The arrow keys go through all of them. */}
           <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => (at.value = save)}>
-            <b class="cut">{titleOf(save) || numbered(save)}</b>
+            <b class="cut" dir="auto">
+              {titleOf(save) || numbered(save)}
+            </b>
             <small class="cut">
               {makerOf(save)}, {when(timeOf(save))}
             </small>

@@ -31,7 +31,9 @@ export function SaveList({ save }: { save: Save }) {
   return (
     <section class="list" aria-label={`Save ${save.version}`}>
       <div class="head tall">
-        <h2 title={save.message}>{title || `Save ${save.version}`}</h2>
+        <h2 title={save.message} dir="auto">
+          {title || `Save ${save.version}`}
+        </h2>
         <small>
           {title && `Save ${save.version}, `}
           {makerOf(save)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
