@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { isId } from '../base/ids.ts'
 import { readFields } from '../base/json-file.ts'
 import { isRecord } from '../base/json-of.ts'
 import { replaceFile } from '../base/replace-file.ts'
@@ -21,7 +22,7 @@ export function noteAgentNumbers(
   given: { session: string; number: unknown }[],
 ): void {
   const valid = given.filter(({ session, number }) => /^[0-9a-f]{16}$/.test(session) && isCount(number))
-  if (valid.length === 0 || !/^[0-9a-f]{32}$/.test(repository)) return
+  if (valid.length === 0 || !isId(repository)) return
   const kept = readKeptNumbers()
   let changed = false
   for (const { session, number } of valid as { session: string; number: number }[]) {

@@ -1,3 +1,4 @@
+import { isId } from '../../src/base/ids.ts'
 import {
   type AcceptedPush,
   type BranchMove,
@@ -69,7 +70,7 @@ function createProject(cloud: Cloud, visit: Visit): Entry {
   const id = (visit.repository ?? '').toLowerCase()
   const address = (visit.address ?? '').toLowerCase()
   if (token.kind !== 'account') return refused({ kind: 'unauthenticated' })
-  if (!/^[0-9a-f]{32}$/.test(id)) return refused({ kind: 'other', message: 'that is not a repository id' })
+  if (!isId(id)) return refused({ kind: 'other', message: 'that is not a repository id' })
   if (!isAddress(address)) return refused({ kind: 'other', message: `${address} is not a project address` })
   // The saves' place is made first: a project that is listed always has one.
   cloud.vault.create(id)

@@ -1,3 +1,4 @@
+import { isHash } from '../../src/base/ids.ts'
 import { needSave, type Save, SaveNotHere, saveByNumber, savesByPrefix } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { Failure } from './output/failure.ts'
@@ -19,7 +20,7 @@ export function findSave(copy: Copy, word: string): Save {
     if (numbered) return numbered
   }
   const digits = word.toLowerCase()
-  if (/^[0-9a-f]{64}$/.test(digits)) return needSave(copy.store, digits)
+  if (isHash(digits)) return needSave(copy.store, digits)
   const found = /^[0-9a-f]{6,63}$/.test(digits) ? savesByPrefix(copy.store, digits) : []
   if (found.length > 1) throw new Failure(`more than one save begins with ${word}`)
   if (!found[0] && !/^@?[0-9a-f]+$/.test(digits)) throw new Failure(`"${word}" names no save`)

@@ -1,3 +1,4 @@
+import { isHash, isId } from '../../src/base/ids.ts'
 import { atomically, type Store } from './database.ts'
 import { type FileList, keepList, listOf, listText, readList, rowsOf } from './file-lists.ts'
 import { isOwnName } from './forbidden-names.ts'
@@ -76,13 +77,10 @@ export function takeRecord(store: Store, head: FrameHead, bytes: Buffer): Save |
   return undefined
 }
 
-const HASH = /^[0-9a-f]{64}$/
-const ID = /^[0-9a-f]{32}$/
-
 function checkList(store: Store, { files, folders }: FileList): void {
   for (const [name, { hash, id, size }] of files) {
     checkName(name)
-    if (!HASH.test(hash) || !ID.test(id) || !Number.isSafeInteger(size) || size < 0 || folders.has(name))
+    if (!isHash(hash) || !isId(id) || !Number.isSafeInteger(size) || size < 0 || folders.has(name))
       throw new Error(`a save describes ${JSON.stringify(name)} in no way that can be read`)
   }
   for (const [name, folder] of folders) {
@@ -95,14 +93,14 @@ function checkSave(store: Store, text: string): void {
   const record = JSON.parse(text) as Omit<Save, 'id'>
   const { number, parents, branch, files, links, metadata } = record
   const isPair = ([key, value]: [unknown, unknown]) => typeof key === 'string' && /string|number/.test(typeof value)
-  if (recordOf(record) !== text || parents.length > 2 || !ID.test(branch) || !metadata.every(isPair))
+  if (recordOf(record) !== text || parents.length > 2 || !isId(branch) || !metadata.every(isPair))
     throw new Error('a save is written in no way that this store writes')
   const older = parents.map(id => needSave(store, id))
   if (number !== (older[0]?.number ?? 0) + 1) throw new Error('a save has a number that is not its own')
   if (!hasList(store, files)) throw new Error('the file list of a save is missing')
   for (const { path, project } of links) {
     for (const name of path.split('/')) checkName(name)
-    if (!ID.test(project)) throw new Error(`a save links ${path} to no project`)
+    if (!isId(project)) throw new Error(`a save links ${path} to no project`)
   }
 }
 

@@ -1,3 +1,4 @@
+import { isId } from '../../src/base/ids.ts'
 import { type Branch, branchById, branchByName, keepBranch } from './branches.ts'
 import { flushed, type Store, sql } from './database.ts'
 import { compareLists, EMPTY_LIST } from './file-lists.ts'
@@ -20,7 +21,7 @@ export async function refusalOf(
   access: VaultAccess,
 ): Promise<{ refusal: string } | { judgement: PushJudgement & { take: true }; before: string | undefined }> {
   // People and routes name a branch by its name too: an id that reads as one would stand for another branch.
-  if (!/^[0-9a-f]{32}$/.test(offer.branch.id)) return { refusal: 'that is no id of a branch' }
+  if (!isId(offer.branch.id)) return { refusal: 'that is no id of a branch' }
   const known = branchOnVault(store, offer)
   const before = known?.latest
   if (before === undefined && !offer.unchecked && !(await startsWell(store, asker, offer, access))) {

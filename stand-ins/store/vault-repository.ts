@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { isId } from '../../src/base/ids.ts'
 import { SLASHES_AT_END } from '../../src/base/text-ends.ts'
 import { type Branch, branchById, branchByName, branches, keepBranch } from './branches.ts'
 import { closeStore, flushed, openStore, type Store } from './database.ts'
@@ -33,7 +34,7 @@ export function openVault(folder: string): Vault {
   return {
     repository,
     create(id) {
-      if (!/^[0-9a-f]{32}$/.test(id)) throw new Error(`${id} is no id of a repository`)
+      if (!isId(id)) throw new Error(`${id} is no id of a repository`)
       known.add(id)
       return repository(id)!
     },

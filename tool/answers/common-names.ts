@@ -1,3 +1,5 @@
+import { isHash } from '../../src/base/ids.ts'
+
 /** What the vault's records call a save's number and id, each in its own way. */
 const NUMBER = ['version', 'revisionNumber']
 const ID = ['revision', 'sig']
@@ -10,13 +12,9 @@ export function withCommonNames(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(withCommonNames)
   if (value === null || typeof value !== 'object') return value
   const record = Object.fromEntries(Object.entries(value).map(([name, member]) => [name, withCommonNames(member)]))
-  const id = ID.map(name => record[name]).find(isSaveId)
+  const id = ID.map(name => record[name]).find(isHash)
   if (id !== undefined) record.signature ??= id
   const number = NUMBER.map(name => record[name]).find(member => typeof member === 'number')
-  if (number !== undefined && isSaveId(record.signature)) record.number ??= number
+  if (number !== undefined && isHash(record.signature)) record.number ??= number
   return record
-}
-
-function isSaveId(value: unknown): boolean {
-  return typeof value === 'string' && /^[0-9a-f]{64}$/.test(value)
 }

@@ -1,4 +1,5 @@
-import { type AskedPlace, isRepositoryId } from '../../src/vault/actions/runner-place.ts'
+import { isId } from '../../src/base/ids.ts'
+import type { AskedPlace } from '../../src/vault/actions/runner-place.ts'
 import { refuseCall } from '../answers/answer.ts'
 import { inProject } from './project-named.ts'
 
@@ -19,7 +20,7 @@ export async function atPlace(
 
 /** The same for what only projects have; a project is given by its folder, or by its repository id. */
 export async function inActionProject(words: string[], work: (project: string) => Promise<void>): Promise<void> {
-  if (words.length === 1 && isRepositoryId(words[0])) await work(words[0])
+  if (words.length === 1 && isId(words[0])) await work(words[0])
   else await inProject(words, ({ root }) => work(root))
 }
 

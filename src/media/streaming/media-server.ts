@@ -5,6 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { basename, resolve } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import { isId } from '../../base/ids.ts'
 import { sameToken } from '../../base/same-token.ts'
 import { holdsOwnSecret } from '../../install/files-with-tokens.ts'
 import { rangeAnswer, rangeAsked } from './byte-range.ts'
@@ -68,7 +69,7 @@ async function answer(request: IncomingMessage, response: ServerResponse): Promi
       return refuse(response, 403, 'host')
     }
     if (!sameToken(token, MEDIA_TOKEN)) return refuse(response, 403, 'token')
-    if (way[0] === 's' && /^[0-9a-f]{32}$/.test(way[1] ?? '')) {
+    if (way[0] === 's' && isId(way[1])) {
       return await serveStream(way[1]!, request, response, mediaHeaders())
     }
     const asked = Buffer.from(way[0] ?? '', 'base64url').toString()

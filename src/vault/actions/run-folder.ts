@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
+import { isHash, isId } from '../../base/ids.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { statusIn } from '../engine/copy-status.ts'
@@ -11,13 +12,12 @@ import { type RunView, runView } from '../rules/action-paths.ts'
 import { isActionId } from '../rules/action-values.ts'
 import type { RunClaim } from './run-claim.ts'
 import type { RunnerHost } from './runner-host.ts'
-import { isRepositoryId } from './runner-place.ts'
 
 const HOUR_MS = 60 * 60_000
 
 /** The folder in which an action's runs work; nothing for names that must not form a folder, as they come from the cloud. */
 export function runFolderOf(host: RunnerHost, repository: string, { ask }: RunClaim): string | null {
-  const named = isRepositoryId(repository) && isActionId(ask.action) && /^[0-9a-f]{64}$/.test(ask.save)
+  const named = isId(repository) && isActionId(ask.action) && isHash(ask.save)
   return named ? join(host.dataDir(), 'runner', 'work', repository, ask.action) : null
 }
 

@@ -1,10 +1,10 @@
+import { isId } from '../../base/ids.ts'
 import { words } from '../../base/json-of.ts'
 import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-connection.ts'
 import { type RunResult, runOne } from './carry-out-run.ts'
 import { projectRuns } from './live-runs.ts'
 import type { RunnerHost } from './runner-host.ts'
 import { machineOf } from './runner-machine.ts'
-import { isRepositoryId } from './runner-place.ts'
 import { whileAway } from './while-away.ts'
 
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
@@ -116,7 +116,7 @@ export function runnerLoop(
   /** A ring names the run that waits; what it doesn't say of the project is known by whose bell it is. */
   function heard({ kind, project, action, branch, state }: BellMessage, of?: string): void {
     const repository = of ?? project
-    if (kind !== 'run' || !isRepositoryId(repository) || !words(action) || !words(branch)) return
+    if (kind !== 'run' || !isId(repository) || !words(action) || !words(branch)) return
     if (state === undefined || state === 'offered' || of === undefined)
       want({ repository, action: String(action), branch: String(branch) })
   }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import type { Refused } from '../../base/refused.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -15,7 +16,6 @@ export const NOT_PUBLISHED: Refused = {
   error: 'this project has no repository yet: push it first (`quarn push`)',
 }
 
-const REPOSITORY_ID = /^[0-9a-f]{32}$/
 const TEAM_ID = /^[A-Za-z0-9_-]{1,128}$/
 
 /** The place that is asked for; nothing for a project that is not published or a team that can't be one. */
@@ -29,15 +29,11 @@ export const secretPlace = runnerPlaceOf
 
 /** The repository id of a project named by its folder or by that id; nothing for one that is not in the cloud. */
 export function runProjectOf(project: string): string | null {
-  if (isRepositoryId(project)) return project
+  if (isId(project)) return project
   const root = resolve(project)
   const known = projectOf(projectsNow(), root)
   // The engine gives a copy its id long before the cloud hears of it.
   return known && !known.vaultAt ? null : repoIdAt(root)
-}
-
-export function isRepositoryId(text: unknown): text is string {
-  return typeof text === 'string' && REPOSITORY_ID.test(text)
 }
 
 /** The place in an address of the account API. */

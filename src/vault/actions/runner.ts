@@ -1,4 +1,5 @@
 import { basename, resolve } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import { asFields } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { boardOfTeam } from '../team/board-header.ts'
@@ -7,7 +8,7 @@ import { askRunnerConsent } from './runner-consent.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { type RunnerLoop, runnerLoop, type ServedTeam } from './runner-loop.ts'
 import { machineOf } from './runner-machine.ts'
-import { type AskedPlace, isRepositoryId, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
+import { type AskedPlace, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
 import { isListed, listRunners, registerRunner, runnerWarning, unregisterRunner } from './runners.ts'
 import { heldPlaces, holdPlace, releasePlace, runnerKey } from './served-places.ts'
 import { whileAway } from './while-away.ts'
@@ -86,7 +87,7 @@ async function consentRefusal(
 async function shownPlace(place: RunnerPlace, asked: AskedPlace): Promise<string> {
   if ('team' in place) return runnerTeamShown(place.team)
   const folder = asked.project ?? place.project
-  return isRepositoryId(folder) ? folder : basename(resolve(folder))
+  return isId(folder) ? folder : basename(resolve(folder))
 }
 
 /** A team as people call it. */
@@ -133,7 +134,7 @@ function servedTeam(id: string): ServedTeam {
     id,
     async projects() {
       const header = await boardOfTeam(id)
-      return header.ok ? header.projects.map(project => project.id).filter(isRepositoryId) : []
+      return header.ok ? header.projects.map(project => project.id).filter(isId) : []
     },
   }
 }

@@ -1,3 +1,4 @@
+import { isHash, isId } from '../../base/ids.ts'
 import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { fieldsAnswered, projectFetch, threadError } from '../cloud/team-requests.ts'
@@ -12,7 +13,7 @@ export async function projectSaveRuns(
 ): Promise<{ ok: true; saves: Record<string, unknown> } | Refused> {
   const project = tagsRoot(folder, 'runs live on a hosted project: push it first (`quarn push`)')
   if (!project.ok) return project
-  const asked = signatures.map(signature => String(signature).toLowerCase()).filter(id => /^[0-9a-f]{64}$/.test(id))
+  const asked = signatures.map(signature => String(signature).toLowerCase()).filter(isHash)
   const distinct = [...new Set(asked)].slice(0, SAVES_MOST)
   if (distinct.length === 0) return { ok: true, saves: {} }
   const query = new URLSearchParams({ s: distinct.join(',') })
@@ -30,10 +31,7 @@ export async function projectSaveRunLog(
   const project = tagsRoot(folder)
   if (!project.ok) return project
   const isRun =
-    /^[a-z0-9][a-z0-9._-]{0,62}$/.test(action) &&
-    /^[0-9a-f]{32}$/.test(branch) &&
-    Number.isSafeInteger(number) &&
-    number >= 1
+    /^[a-z0-9][a-z0-9._-]{0,62}$/.test(action) && isId(branch) && Number.isSafeInteger(number) && number >= 1
   if (!isRun) return refused("a run's log is named by its action, its branch's id and its number")
   try {
     const answer = await projectFetch(project.id, { route: `runs/${action}/${branch}/${number}/log` })

@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import { askCloud, textOfAnswer } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
@@ -116,7 +117,7 @@ function usageQuery(incoming?: number, repository?: string, team?: string, own?:
   if (incoming !== undefined && Number.isFinite(incoming) && incoming >= 0) {
     query.set('incoming', String(Math.floor(incoming)))
   }
-  if (repository && /^[0-9a-f]{32}$/.test(repository)) query.set('repository', repository)
+  if (isId(repository)) query.set('repository', repository)
   if (team && /^[\w-]{1,128}$/.test(team)) {
     query.set('team', team)
     if (own) query.set('own', '1')

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { isId } from '../../base/ids.ts'
 import { asFields, fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { isBusyStatus } from './ask-cloud.ts'
@@ -77,7 +78,7 @@ function fileRefusal(status: number, text: string): string {
 function readerOf(repository: string): { ok: true; credential: string } | Refused {
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, error: 'sign in first' }
-  return /^[0-9a-f]{32}$/.test(repository) ? { ok: true, credential } : { ok: false, error: 'bad repository id' }
+  return isId(repository) ? { ok: true, credential } : { ok: false, error: 'bad repository id' }
 }
 
 /** Asks again after a failure and when the cloud cannot answer; anything else is final. */

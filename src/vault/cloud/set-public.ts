@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { askSite } from './ask-site.ts'
 import { keptOrigins } from './origins.ts'
 import { NOT_ADMIN, WHO_GIVES_LINKS } from './share-links.ts'
@@ -11,7 +12,7 @@ export async function setVaultAccess(
   fields: { publicLink?: boolean },
   { name }: { name?: string | undefined } = {},
 ): Promise<AccessSet> {
-  if (!/^[0-9a-f]{32}$/.test(repository)) return { ok: false, error: 'bad repository id' }
+  if (!isId(repository)) return { ok: false, error: 'bad repository id' }
   const set = await askSite(`${keptOrigins().auth}/api/vault/access`, {
     body: { repositoryId: repository, ...fields, name },
     timeoutMs: MINT_TIMEOUT_MS,

@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isWebPage } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
@@ -16,7 +17,6 @@ export { clearVaultJwt }
 export const MINT_TIMEOUT_MS = 8000
 const USUAL_LIFE_MS = 600_000
 const ACCOUNT = ''
-const REPOSITORY_ID = /^[0-9a-f]{32}$/
 const TEAM_ID = /^[A-Za-z0-9_-]{1,64}$/
 
 type MintBody = Record<string, unknown>
@@ -58,7 +58,7 @@ async function keptOrMinted(key: string, body: MintBody, login: Login): Promise<
 /** A token that covers a repository and those linked into it; never kept. */
 export async function vaultJwtAlso(repository: string, also: string[]): Promise<string | null> {
   const { credential } = loginNow()
-  if (credential === '' || !REPOSITORY_ID.test(repository)) return null
+  if (credential === '' || !isId(repository)) return null
   const answer = await askHub({ repository, also }, credential)
   return answer?.ok ? ((await mintedIn(answer, Date.now()))?.jwt ?? null) : null
 }
@@ -126,7 +126,7 @@ export async function mintByAddress(address: string): Promise<Record<string, unk
   const answer = await askHub({ address }, login.credential)
   const minted = answer?.ok ? await mintedIn(answer, begun) : null
   const repository = String(minted?.said.repository ?? '').toLowerCase()
-  if (!minted || !REPOSITORY_ID.test(repository)) return null
+  if (!minted || !isId(repository)) return null
   if (isInForce(login)) keepMinted(repository, minted, login.name)
   return { ...minted.said, repository }
 }
@@ -194,7 +194,7 @@ async function mintedIn(answer: Response, begun: number): Promise<Minted | null>
 }
 
 function scopeOf(repository: string | null | undefined): string {
-  return repository && REPOSITORY_ID.test(repository) ? repository : ACCOUNT
+  return isId(repository) ? repository : ACCOUNT
 }
 
 function loginNow(): Login {

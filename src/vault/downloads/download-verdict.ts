@@ -1,5 +1,6 @@
 import { statfs } from 'node:fs/promises'
 import { foldersAbove } from '../../base/folders-above.ts'
+import { isHash, isId } from '../../base/ids.ts'
 import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { fmtSize } from '../../base/sizes.ts'
@@ -118,7 +119,7 @@ export async function headWeight(repository: string, signal?: AbortSignal): Prom
     const open = subprojects.filter(({ locked }) => !locked)
     const bytes = open.reduce((sum, subproject) => sum + (subproject.bytes ?? 0), own)
     const signature = String(said.signature).toLowerCase()
-    return { own, bytes, subprojects, ...(/^[0-9a-f]{64}$/.test(signature) ? { signature } : {}) }
+    return { own, bytes, subprojects, ...(isHash(signature) ? { signature } : {}) }
   } catch {
     return null
   }
@@ -126,7 +127,7 @@ export async function headWeight(repository: string, signal?: AbortSignal): Prom
 
 function subprojectIn(value: unknown): WeighedSubproject[] {
   const { project, name, bytes, locked } = asFields(value)
-  if (typeof project !== 'string' || !/^[0-9a-f]{32}$/.test(project)) return []
+  if (!isId(project)) return []
   const known = { name: typeof name === 'string' ? plainLine(name) : null, bytes: numberIn(bytes) ?? null }
   return [{ project, ...known, ...(locked === true ? { locked } : {}) }]
 }

@@ -1,5 +1,6 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { isHash } from '../../base/ids.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
@@ -61,7 +62,7 @@ export function keepPieceIndex(root: string): void {
 /** Indexes what changed in the copy since it was last indexed. */
 export async function indexCopyPieces(index: string, root: string): Promise<void> {
   const save = (await readPosition(root))?.revision.toLowerCase() ?? ''
-  if (!/^[0-9a-f]{64}$/.test(save)) return
+  if (!isHash(save)) return
   const marker = join(root, DOT, 'velloran-pieces-at')
   const indexedAt = readableText(marker)?.trim().toLowerCase() || undefined
   if (indexedAt === save) return

@@ -1,6 +1,7 @@
 import { closeSync, mkdirSync, openSync, rmSync, statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { isHash } from '../../base/ids.ts'
 import { readFields, readJsonOr } from '../../base/json-file.ts'
 import { pause } from '../../base/pause.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -58,7 +59,7 @@ export async function updatePieceIndex(
   for (const rel of removed) note.delete(rel)
   let pieces = 0
   for (const file of files) {
-    const valid = file.pieces.filter(piece => /^[0-9a-f]{64}$/.test(piece.hash))
+    const valid = file.pieces.filter(piece => isHash(piece.hash))
     const prefixes = [...new Set(valid.map(piece => piece.hash.slice(0, 2)))]
     pieces += valid.length
     for (const prefix of prefixes) changeOf(prefix).put.push({ ...file, pieces: valid })

@@ -1,3 +1,4 @@
+import { isHash } from '../../base/ids.ts'
 import { kelm } from './kelm.ts'
 import { kelmRows } from './output/kelm-rows.ts'
 
@@ -23,8 +24,6 @@ export function piecesFromDump(out: string): Piece[] | undefined {
     length: Number(sizeContent),
   }))
   const isSize = (size: number) => Number.isFinite(size) && size >= 0
-  const sound = pieces.every(
-    ({ hash, offset, length }) => /^[0-9a-f]{64}$/.test(hash) && isSize(offset) && isSize(length),
-  )
+  const sound = pieces.every(({ hash, offset, length }) => isHash(hash) && isSize(offset) && isSize(length))
   return sound ? pieces : undefined
 }

@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
@@ -78,7 +79,7 @@ type Minting = Pick<ReadyInvocation, 'minted' | 'mintError' | 'remint'> & { toke
 async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions): Promise<Minting> {
   const preset = runTokenOf(root)
   if (preset) return { token: preset, minted: {} }
-  const id = /^[0-9a-f]{32}$/.test(options.repoHint ?? '') ? options.repoHint! : (repoIdAt(root) ?? undefined)
+  const id = isId(options.repoHint) ? options.repoHint : (repoIdAt(root) ?? undefined)
   const given = options.alsoRepos ?? []
   const also = given.length > 0 ? given : id && MEETS_LINKS.has(verb) ? await fromAbove().linkedHere(root) : []
   try {

@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { DOT } from './vault-paths.ts'
 
@@ -27,5 +28,5 @@ export function lockedProjects(root: string): string {
 
 function isLockedLink(link: unknown): link is LockedLink {
   const { path, project } = (link ?? {}) as Partial<LockedLink>
-  return typeof path === 'string' && typeof project === 'string' && /^[0-9a-f]{32}$/.test(project)
+  return typeof path === 'string' && isId(project)
 }

@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import { isRecent } from '../../base/recent.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position, PositionRecord } from '../engine/history-records.ts'
@@ -77,7 +78,7 @@ export async function vaultPosition(root: string): Promise<Position | null> {
 /** The id of the branch that a copy is on, in lower case as the vault takes it; null when it cannot be read. */
 export async function branchIdOf(root: string): Promise<string | null> {
   const id = (await readPosition(root).catch(() => null))?.branchId?.toLowerCase() ?? ''
-  return /^[0-9a-f]{32}$/.test(id) ? id : null
+  return isId(id) ? id : null
 }
 
 /** How many saves the copy's branch holds, or null when no position can be read. */

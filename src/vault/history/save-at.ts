@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isHash } from '../../base/ids.ts'
 import { historyMemo } from '../engine/copy-memos.ts'
 import { historyPageQuiet } from './history-page.ts'
 import { readSaves, readSavesHereFirst } from './read-saves.ts'
@@ -13,7 +14,7 @@ export async function saveAt(
 ): Promise<SaveRow | null> {
   if (typeof save === 'number') return Number.isInteger(save) && save > 0 ? saveByNumber(root, save) : null
   const id = save.toLowerCase()
-  if (!/^[0-9a-f]{64}$/.test(id)) return null
+  if (!isHash(id)) return null
   const known = memoisedSave(root, id)
   if (known) return known
   const asked = { count: 1, revision: id }

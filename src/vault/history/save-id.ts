@@ -1,3 +1,4 @@
+import { isHash } from '../../base/ids.ts'
 import { readSaves } from './read-saves.ts'
 import { saveAt } from './save-at.ts'
 import { unreadHistory } from './unread-history.ts'
@@ -8,7 +9,7 @@ import { unreadHistory } from './unread-history.ts'
  */
 export async function saveSignature(root: string, named: string): Promise<string | null> {
   const name = named.trim().toLowerCase()
-  if (/^[0-9a-f]{64}$/.test(name)) return name
+  if (isHash(name)) return name
   if (/^\d+$/.test(name)) {
     const save = await saveAt(root, Number(name), { localOnly: true })
     if (save) return save.signature.toLowerCase()

@@ -1,4 +1,5 @@
 import { basename } from 'node:path'
+import { isHash } from '../../base/ids.ts'
 import { plainText } from '../../base/plain-text.ts'
 import { AI_KEYS } from '../../install/detected-agent.ts'
 import type { SaveRow } from '../engine/history-records.ts'
@@ -184,5 +185,5 @@ function noteText(row: SaveRow, key: string, value: string): void {
 }
 
 function isSaveId(id: unknown): id is string {
-  return typeof id === 'string' && /^[0-9a-f]{64}$/.test(id) && !ZERO_HASH.test(id)
+  return isHash(id) && !ZERO_HASH.test(id)
 }

@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
+import { isHash } from '../../base/ids.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
 import { HISTORY_PAGE } from './current-line.ts'
 import { historyRows } from './history-rows.ts'
@@ -16,7 +17,7 @@ const notHeldMemo = new Map<string, { epoch: number; at: number; ids: Set<string
 
 /** Which of these saves the copy holds, in lower case. */
 export async function savesHeld(root: string, ids: string[]): Promise<Set<string>> {
-  const asked = new Set(ids.map(id => String(id).toLowerCase()).filter(id => /^[0-9a-f]{64}$/.test(id)))
+  const asked = new Set(ids.map(id => String(id).toLowerCase()).filter(isHash))
   const known = knownHeld(root)
   const absent = knownAbsent(root)
   const open = () => [...asked].filter(id => !known.has(id) && !absent.has(id))

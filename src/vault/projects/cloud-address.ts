@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { basename, resolve } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import type { ProjectsFile } from './project-record.ts'
 import {
   changeProject,
@@ -86,7 +87,7 @@ export function pruneSlugRows(file: ProjectsFile): number {
 /** The repository ids of every listed project, as its folder has it and as its record does. */
 export function repositoriesHere(file: Readonly<ProjectsFile>): Set<string> {
   const ids = file.projects.flatMap(record => [repoIdOf(record.path), record.repoId])
-  return new Set(ids.filter(id => typeof id === 'string' && /^[0-9a-f]{32}$/.test(id)) as string[])
+  return new Set(ids.filter(isId))
 }
 
 export function resetForTests(): void {

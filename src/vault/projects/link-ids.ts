@@ -1,4 +1,5 @@
 import { mkdirSync } from 'node:fs'
+import { isId } from '../../base/ids.ts'
 import { readFields } from '../../base/json-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { linkIdsPath, vaultDir } from '../engine/vault-paths.ts'
@@ -20,7 +21,7 @@ export function rememberLink(address: string, id: string): void {
 /** The project that a share address was last found to stand for, or null. */
 export function rememberedLink(address: string): string | null {
   const id = readIds()[address.toLowerCase()]
-  return typeof id === 'string' && /^[0-9a-f]{32}$/.test(id) ? id : null
+  return isId(id) ? id : null
 }
 
 function readIds(): Record<string, unknown> {

@@ -1,4 +1,5 @@
 import { firstFew } from '../../base/first-few.ts'
+import { isId } from '../../base/ids.ts'
 import { jsonOf } from '../../base/json-of.ts'
 import { lastLine } from '../../base/last-line.ts'
 import type { Refused } from '../../base/refused.ts'
@@ -62,7 +63,7 @@ export async function linkedHere(root: string): Promise<string[]> {
   if (!hasDot(root)) return []
   const { ok, out } = await kelmRunOnce(root, ['--json', 'link', 'list'], { offline: true })
   const ids = ok ? linkEvents(out).map(link => textOf(link.link).toLowerCase()) : []
-  return [...new Set(ids)].filter(isProjectId)
+  return [...new Set(ids)].filter(isId)
 }
 
 /** Fills a folder from another project: an id or a share address, or one of its folders, or a pinned save. */
@@ -146,7 +147,7 @@ function linkOf(link: Record<string, unknown>): ProjectLink {
 
 async function projectIdOf(target: string): Promise<string | Refused> {
   const address = target.trim().toLowerCase()
-  if (isProjectId(address)) return address
+  if (isId(address)) return address
   const found = await resolveHostedAddress(address)
   if (found.ok && found.repository) return found.repository
   return { ok: false, error: (!found.ok && found.error) || 'that project could not be found' }
@@ -154,10 +155,6 @@ async function projectIdOf(target: string): Promise<string | Refused> {
 
 export function optionRefused(text: string): Refused {
   return { ok: false, error: `${text} begins with a dash, so it cannot be part of a link` }
-}
-
-function isProjectId(text: string): boolean {
-  return /^[0-9a-f]{32}$/.test(text)
 }
 
 function textOf(value: unknown): string {

@@ -1,4 +1,5 @@
 import { join, resolve } from 'node:path'
+import { isHash } from '../../base/ids.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { copyOfPath } from './copy-of-path.ts'
 
@@ -19,6 +20,6 @@ export function atSaveOf(path: string): AtSave | null {
   const parts = path.split(/[\\/]/)
   const place = parts.includes('..') || parts.includes('.') ? null : copyOfPath(path)
   const [dot, at, revision, ...rel] = (place?.rel ?? '').split('/')
-  if (!place || dot !== DOT || at !== 'at' || !/^[0-9a-f]{64}$/.test(revision ?? '') || rel.length === 0) return null
-  return { projectPath: place.projectPath, rel: rel.join('/'), revision: revision! }
+  if (!place || dot !== DOT || at !== 'at' || !isHash(revision) || rel.length === 0) return null
+  return { projectPath: place.projectPath, rel: rel.join('/'), revision }
 }

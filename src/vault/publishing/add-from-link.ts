@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { refused } from '../../base/refused.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { deletedLinkWords } from '../cloud/cloud-words.ts'
@@ -85,7 +86,7 @@ async function addFromVault(link: string, parent: string, options: CloneOptions)
   if (refusal) return refused(`that link cannot be opened: ${refusal}`)
   let repository = segment
   let address = plain
-  if (!/^[0-9a-f]{32}$/.test(segment)) {
+  if (!isId(segment)) {
     const found = await resolveHostedAddress(segment)
     if (!found.ok) return notFound(found)
     repository = found.repository

@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
 import { mkdir, rm } from 'node:fs/promises'
 import { dirname, join, resolve } from 'node:path'
+import { isHash } from '../../base/ids.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { realPlace } from '../../install/path-key.ts'
@@ -112,7 +113,7 @@ async function cloneInto(
   if (notOurs) return refused(`the copy could not be given a vault of its own: ${notOurs}`)
   const branches = Array.isArray(manifest.branches) ? manifest.branches : []
   const revision = (branches.find(branch => branch?.name === DEFAULT_BRANCH_NAME) ?? branches[0])?.revision
-  if (!/^[0-9a-f]{64}$/.test(String(revision))) return refused("the bundle names a head that is not a save's id")
+  if (!isHash(revision)) return refused("the bundle names a head that is not a save's id")
   const written = await kelm(folder, ['sync', String(revision), '--reset'], { offline: true, timeoutMs: FILES_MS })
   if (!written.ok) return refused(`the files could not be written from the bundle: ${shown(written.out)}`)
 

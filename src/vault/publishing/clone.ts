@@ -1,4 +1,5 @@
 import { resolve } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { subprojectWords } from '../cloud/cloud-words.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -191,7 +192,7 @@ function wrongCopy({ destination, repository }: Job): string | null {
 /** The project's address, also for a link that named its repository id. */
 async function linkAddress(named: string | undefined): Promise<string | null> {
   const address = named?.toLowerCase() ?? null
-  if (!address || !/^[0-9a-f]{32}$/.test(address)) return address
+  if (!isId(address)) return address
   const found = await resolveHostedAddress(address)
   return found.ok ? (found.slug ?? null) : null
 }

@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import type { Refused } from '../../base/refused.ts'
 import { forgetHostedRepository } from '../cloud/delete-or-restore.ts'
@@ -58,5 +59,5 @@ function deleteRefusal(rung: Rung): Refused | null {
 }
 
 function recordedId(id: string | undefined): string | null {
-  return id && /^[0-9a-f]{32}$/.test(id) ? id : null
+  return isId(id) ? id : null
 }

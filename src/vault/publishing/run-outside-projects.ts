@@ -1,3 +1,4 @@
+import { isHash } from '../../base/ids.ts'
 import { childRun } from '../engine/child-run.ts'
 import { runOutside, type Way } from '../engine/engine-run.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
@@ -56,7 +57,7 @@ function rowOf(text: string): CopyRow | undefined {
   if (line?.tagName !== 'revisionHistoryEntry') return undefined
   const { revision, revisionNumber, parent } = line.data as Record<string, unknown>
   const number = Number(revisionNumber)
-  if (typeof revision !== 'string' || !/^[0-9a-f]{64}$/.test(revision) || !(number > 0)) return undefined
+  if (!isHash(revision) || !(number > 0)) return undefined
   return { revision, number, parents: parentsOf(parent) }
 }
 

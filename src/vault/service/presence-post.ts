@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { agentName, presenceSessionOf, sessionKeyOf } from '../../install/agent-names.ts'
 import { machineId, personName } from '../../install/machine-id.ts'
 import { isInFolder } from '../../install/path-key.ts'
@@ -47,7 +48,7 @@ function whoOf({ client, session, model, status, at }: SaidSession): object {
 async function branchOf(copy: string): Promise<Branch> {
   const position = await readPosition(copy).catch(() => null)
   const id = position?.branchId?.toLowerCase() ?? ''
-  return position && /^[0-9a-f]{32}$/.test(id) ? { id, name: position.branchName } : null
+  return position && isId(id) ? { id, name: position.branchName } : null
 }
 
 /** The session's files inside the project, as its paths. */

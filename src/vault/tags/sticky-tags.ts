@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
+import { isHash } from '../../base/ids.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import type { Refused } from '../../base/refused.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -16,7 +17,6 @@ import { missingSaves } from './tag-saves.ts'
 const STICKY_FILE = 'velloran-sticky-tags.json'
 const PENDING_SAVE_TAGS = 'velloran-save-tags-pending.json'
 const MOST_PENDING = 1000
-const SAVE_ID = /^[0-9a-f]{64}$/
 
 export type StickyTag = { word: string; parents: string[] }
 type Pending = { save: string; tags: StickyTag[]; branch?: string }
@@ -53,7 +53,7 @@ export async function queueStickyTags(folder: string, count = 1): Promise<void> 
   if (tags.length === 0) return
   const position = await readPosition(root)
   const tip = position?.tip.toLowerCase() ?? ''
-  if (!SAVE_ID.test(tip)) return
+  if (!isHash(tip)) return
   const parts = count > 1 ? await newestSaves(root, count) : []
   const saves = parts.includes(tip) ? parts : [tip, ...parts]
   const branch = position?.branchId?.toLowerCase()
@@ -72,7 +72,7 @@ export function saveTagsWait(root: string): boolean {
 async function newestSaves(root: string, count: number): Promise<string[]> {
   const page = await historyPageQuiet(root, null, count).catch(() => null)
   const own = page?.rows.filter(({ side }) => !side) ?? []
-  return own.map(({ signature }) => signature.toLowerCase()).filter(save => SAVE_ID.test(save))
+  return own.map(({ signature }) => signature.toLowerCase()).filter(isHash)
 }
 
 /**
@@ -91,7 +91,7 @@ export async function drainSaveTags(
   const io = tagIO(project.root, project.id)
   const done = await tagged(io, pending)
   const save = after?.save.toLowerCase() ?? ''
-  if (after && SAVE_ID.test(save)) {
+  if (after && isHash(save)) {
     const replaced = pending.filter(
       entry => !done.has(entry.save) && entry.save !== save && entry.branch === after.branch.toLowerCase(),
     )

@@ -1,4 +1,5 @@
 import { parseDuration } from '../../base/duration.ts'
+import { isHash } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { tagSession } from '../../install/detected-agent.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
@@ -61,7 +62,7 @@ export async function savesNamed(
     const asked = name.trim().toLowerCase().replace(/^v/, '')
     let found: string | undefined
     if (/^\d+$/.test(asked)) found = (await saveAt(root, Number(asked)))?.signature
-    else if (/^[0-9a-f]{64}$/.test(asked)) found = (await saveAt(root, asked))?.signature
+    else if (isHash(asked)) found = (await saveAt(root, asked))?.signature
     else if (/^[0-9a-f]{8,}$/.test(asked)) {
       newest ??= getHistoryWindowQuiet(root, 'current', NAMED_WINDOW).then(({ rows }) =>
         rows.map(({ signature }) => signature.toLowerCase()),

@@ -1,3 +1,4 @@
+import { isId } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import type { Position } from '../engine/history-records.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
@@ -20,7 +21,7 @@ export type Anchor = { ok: true; cursor: SinceCursor; page?: HistoryPage }
 export async function sinceAnchor({ root, id }: HostedProject): Promise<Anchor | Refused> {
   const position = await readPosition(root)
   const branch = position?.branchId?.toLowerCase() ?? ''
-  if (!position || !/^[0-9a-f]{32}$/.test(branch)) {
+  if (!position || !isId(branch)) {
     return refused('the branch of this copy is not known: sync it first')
   }
   const met = readSinceSidecar(root)

@@ -1,3 +1,4 @@
+import { isHash, isId } from '../../base/ids.ts'
 import { fieldsOf } from '../../base/json-of.ts'
 
 /** The point that the news of a branch were read up to. */
@@ -25,7 +26,7 @@ export function decodeCursor(text: string): SinceCursor | null {
   const { v, b, r, n, t, h } = fieldsOf(Buffer.from(typed, 'base64url').toString('utf8'))
   const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
   if (v !== 1 || typeof b !== 'string' || typeof r !== 'string') return null
-  if (!/^[0-9a-f]{32}$/.test(b) || !/^[0-9a-f]{64}$/.test(r)) return null
+  if (!isId(b) || !isHash(r)) return null
   if (!isCount(n) || !isCount(t) || !isCount(h)) return null
   return { branch: b, revision: r, number: n, tags: t, threads: h }
 }

@@ -1,4 +1,5 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
+import { isId } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { SLASHES_AROUND } from '../../base/text-ends.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
@@ -40,7 +41,7 @@ export function threadOnTeam({ place, project, path }: ThreadTarget): TargetFoun
     if (path === undefined) return { ok: true, on: {} }
     return refused('a file or folder is labelled with its project too: name the project')
   }
-  if (typeof project !== 'string' || !/^[0-9a-f]{32}$/.test(project)) return refused(`${project} is not a project's id`)
+  if (!isId(project)) return refused(`${project} is not a project's id`)
   if (path === undefined) return { ok: true, on: { project } }
   const inside = path.replaceAll('\\', '/').replace(SLASHES_AROUND, '')
   if (inside.split('/').some(segment => ['', '.', '..'].includes(segment))) {

@@ -1,5 +1,6 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { isId } from '../../../src/base/ids.ts'
 import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import { type Branch, dropBranch, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
@@ -76,7 +77,7 @@ function wantedCopy({ call, folder: here }: Run) {
   const viewFile = call.values.get('--view')
   return {
     origin,
-    where: /^[0-9a-f]{32}$/.test(name) ? { repository: name } : { address: name },
+    where: isId(name) ? { repository: name } : { address: name },
     folder,
     view: viewFile === undefined ? undefined : readFileSync(resolve(here, viewFile), 'utf8'),
     branch: call.values.get('--branch') ?? 'main',

@@ -1,5 +1,6 @@
 import { existsSync, rmSync } from 'node:fs'
 import { resolve } from 'node:path'
+import { isHash } from '../../../src/base/ids.ts'
 import { EMPTY_LIST, type FileEntry, fileAt, folderAt, placeOf } from '../../store/file-lists.ts'
 import { isOwnName } from '../../store/forbidden-names.ts'
 import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
@@ -155,7 +156,7 @@ function obliterate(run: Run, copy: Copy): void {
   const address = run.call.values.get('--address')
   if (address !== undefined) {
     const [hash = '', context = ''] = address.split('-')
-    if (!/^[0-9a-f]{64}$/.test(hash)) throw new Failure(`${address} is no address of a piece`)
+    if (!isHash(hash)) throw new Failure(`${address} is no address of a piece`)
     if (!obliteratePiece(copy.store, hash, context)) throw new Failure(`no content here has the address ${address}`)
   } else {
     const path = projectPath(copy, needed(run, '--path'), true)

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { isId } from '../../../src/base/ids.ts'
 import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
 import { branchByName, branches, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
@@ -35,7 +36,7 @@ async function register(run: Run, address: string): Promise<void> {
   const repository = run.call.values.get('--id')!.toLowerCase()
   const origin = vaultOrigin(address)
   const name = address.slice(origin.length).replace(SLASHES_AROUND, '')
-  if (!/^[0-9a-f]{32}$/.test(repository) || name === '') throw new Failure('a project needs an id and an address')
+  if (!isId(repository) || name === '') throw new Failure('a project needs an id and an address')
   await talk(run, origin, async vault => {
     try {
       for await (const _ of askVault(vault, 'create', { repository, address: name.toLowerCase() }));

@@ -1,5 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { isHash } from '../../../base/ids.ts'
 import { readFields } from '../../../base/json-file.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { dropBesideCopy } from './kept-copies.ts'
@@ -61,6 +62,6 @@ function fileOf(record: SettleFirstRecord, copy: string): string {
 
 function recordIn(root: string): SettleFirstRecord | null {
   const read = readFields(settleFirstFile(root)) as Partial<SettleFirstRecord>
-  if (!/^[0-9a-f]{64}$/.test(String(read.against)) || !Array.isArray(read.paths)) return null
+  if (!isHash(read.against) || !Array.isArray(read.paths)) return null
   return { ...(read as SettleFirstRecord), beside: Array.isArray(read.beside) ? read.beside : [] }
 }

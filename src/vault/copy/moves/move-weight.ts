@@ -1,4 +1,5 @@
 import { basename, join, resolve } from 'node:path'
+import { isHash } from '../../../base/ids.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
@@ -91,7 +92,7 @@ export async function vaultTipOf(folder: string): Promise<string | null> {
   if (!repository || !branch) return null
   try {
     const { latest = '' } = await vaultBranch(repository, branch)
-    return /^[0-9a-f]{64}$/.test(latest) ? latest : null
+    return isHash(latest) ? latest : null
   } catch {
     return null
   }

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
+import { isHash } from '../../../base/ids.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { makerWord } from '../../../install/author.ts'
@@ -130,7 +131,7 @@ async function findClashes(root: string, line: Line): Promise<Clashes> {
 }
 
 async function changedByOthers({ repository, shared, newest, here }: Line): Promise<string[]> {
-  if (!shared || !/^[0-9a-f]{64}$/.test(newest) || newest === here || newest === shared) return []
+  if (!shared || !isHash(newest) || newest === here || newest === shared) return []
   const changed = await vaultDiff(repository, shared, newest)
   if (!changed) throw new Error('could not read from the vault what others changed')
   return changed

@@ -1,3 +1,4 @@
+import { isHash } from '../../../base/ids.ts'
 import { textsIn } from '../../../base/json-of.ts'
 import { type BellMessage, openDoorbell } from '../../cloud/bell-connection.ts'
 import { projectBell } from '../../cloud/vault-bells.ts'
@@ -17,7 +18,7 @@ const PATHS_WAIT_MS = 5000
 export function noteVerdictRing(root: string, ring: BellMessage): void {
   const record = projectOf(projectsNow(), root)
   const save = (record?.pendingVerdict?.save ?? record?.lastVerdict?.save ?? '').toLowerCase()
-  if (!record || !/^[0-9a-f]{64}$/.test(save)) return
+  if (!record || !isHash(save)) return
   const known = record.lastVerdict?.save === save ? record.lastVerdict : undefined
   const heard = verdictIn(ring, save, known)
   if (!heard) return
@@ -68,7 +69,7 @@ export async function waitForVerdict(
   const startedAt = Date.now()
   const repository = repoIdAt(root)
   const wanted = save.toLowerCase()
-  if (!repository || !/^[0-9a-f]{64}$/.test(wanted) || signal?.aborted) return { verdict: 'waiting', waitedMs: 0 }
+  if (!repository || !isHash(wanted) || signal?.aborted) return { verdict: 'waiting', waitedMs: 0 }
   const verdict = await firstVerdict(root, repository, wanted, waitMs, signal)
   const pending = projectOf(projectsNow(), root)?.pendingVerdict
   if (verdict.verdict !== 'waiting' && pending?.save.toLowerCase() === wanted) markPendingVerdict(root, null)

@@ -1,4 +1,5 @@
 import { join, sep } from 'node:path'
+import { isHash } from '../../../base/ids.ts'
 import { fileSystemIgnoresCase } from '../../engine/folds-case.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -75,8 +76,7 @@ async function hashesTold(
   const onLine = (line: string) => {
     for (const { path, hash, isFile, flagAdded } of kelmRows<FileInfo>(line, tagName)) {
       if (tagName === 'fileInfo' && (isFile !== true || flagAdded === true)) continue
-      if (typeof hash === 'string' && /^[0-9a-f]{64}$/.test(hash) && !ZERO_HASH.test(hash))
-        hashes.set(key(pathInProject(String(path ?? ''), sep)), hash)
+      if (isHash(hash) && !ZERO_HASH.test(hash)) hashes.set(key(pathInProject(String(path ?? ''), sep)), hash)
     }
   }
   const run = await kelmStream(root, args, { offline, onLine, viaResident: true })
