@@ -15,6 +15,9 @@ export function hasDot(root: string): boolean {
   return existsSync(join(root, DOT))
 }
 
+/** Said of a folder that is no copy. */
+export const NO_REPOSITORY = 'this folder has no repository yet'
+
 /** The innermost copy that a place lies in, or is. */
 export function copyAround(place: string, isCopy = hasDot): string | undefined {
   let folder = place

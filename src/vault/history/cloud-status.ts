@@ -7,7 +7,7 @@ import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
 import { cutKelm } from '../engine/output/scrub.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { hasDot } from '../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
 import { goneOnVault } from '../projects/gone-on-vault.ts'
 import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -46,7 +46,7 @@ export async function projectFreshness(root: string): Promise<Freshness> {
 }
 
 async function compare(root: string): Promise<Found> {
-  if (!hasDot(root)) return { state: 'failed', error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { state: 'failed', error: NO_REPOSITORY }
   if (!isPublished(root)) return { state: 'local' }
   const repository = repoIdAt(root)
   if (!repository) return { state: 'local' }

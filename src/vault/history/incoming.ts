@@ -6,7 +6,7 @@ import { remoteGoneWords } from '../engine/output/gone-from-vault.ts'
 import { besideRows } from '../engine/output/kelm-rows.ts'
 import { remoteBranchGone } from '../engine/remote-branch-gone.ts'
 import { tellLiveChanged } from '../engine/tree-changes.ts'
-import { hasDot } from '../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
 import { clearRemoteGone, markRemoteGone } from '../projects/project-fields.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/reachability.ts'
@@ -23,7 +23,7 @@ type IncomingAnswer =
 
 /** Lists the vault's newest saves that this copy lacks; a check younger than `maxAgeMs` answers again. */
 export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<IncomingAnswer> {
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   if (!isPublished(root)) return { ok: false, error: 'local only' }
   const entry = runtimeOf(root)
   const { incomingAt: checkedAt = 0 } = entry

@@ -10,6 +10,9 @@ export type { Position } from '../engine/history-records.ts'
 
 const POSITION_MEMO_MS = 2000
 
+/** Said when a copy's position is not to be had. */
+export const UNREAD_POSITION = 'could not read which save this copy is on'
+
 /** Where the copy stands, or null when the engine names no save. One engine run serves everyone who asks within 2 s. */
 export async function readPosition(folder: string): Promise<Position | null> {
   return (await readRecord(folder)).position

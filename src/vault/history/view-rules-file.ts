@@ -3,13 +3,11 @@ import { join } from 'node:path'
 import { messageOf } from '../../base/message-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
-import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { DOT, hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
 import { cleanViewRules, readViewText, type ViewRules, viewMeaning, wholeView } from '../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../rules/view-matcher.ts'
 
 export type { ViewRules } from '../rules/view-lines.ts'
-
-const NO_REPOSITORY = 'this folder has no repository yet'
 
 /** What the copy takes in, read from its view file. */
 export function viewRulesOf(root: string): ViewRules {

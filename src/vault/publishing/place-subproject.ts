@@ -10,7 +10,7 @@ import { kelm } from '../engine/kelm.ts'
 import { stageRun } from '../engine/stage-all.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { addProjectLink } from '../projects/links.ts'
-import { holdingCopy } from '../turns/holding-copy.ts'
+import { holdingCopy, STILL_WORKING } from '../turns/holding-copy.ts'
 
 /** The files of the folder that the subproject holds, and where it lies. */
 type Taken = { folder: string; files: readonly string[] }
@@ -25,7 +25,7 @@ const TAG = 'unplaced'
 /** Puts a link to a subproject where the folder lies whose files it took along. The project is held meanwhile. */
 export async function placeSubproject(project: string, at: string, id: string, taken: Taken): Promise<Placed> {
   const placed = await holdingCopy(project, () => placeHeld(project, at, id, taken))
-  return placed ?? { ok: false, error: 'still working on this project, try again in a moment', where: BACK }
+  return placed ?? { ok: false, error: STILL_WORKING, where: BACK }
 }
 
 async function placeHeld(project: string, at: string, id: string, taken: Taken): Promise<Placed> {

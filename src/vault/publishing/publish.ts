@@ -30,7 +30,7 @@ import { folderNameFor } from '../projects/new-project-folder.ts'
 import { ensureRepoId } from '../projects/project-fields.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { serviceRescan } from '../service-calls/service-rescan.ts'
-import { holdingCopy } from '../turns/holding-copy.ts'
+import { BUSY, holdingCopy } from '../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-bells.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
@@ -46,7 +46,7 @@ export async function publishToVault(root: string, given: PublishIntent = {}): P
   const asked = publishable(root, given)
   if (!asked.ok) return asked
   const published = await holdingCopy(root, project => publishInTurn(root, project, given))
-  return published ?? refused('busy, try again in a moment')
+  return published ?? refused(BUSY)
 }
 
 async function publishInTurn(root: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {

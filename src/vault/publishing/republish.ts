@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { freeName } from '../../base/free-name.ts'
-import type { Refused } from '../../base/refused.ts'
+import { type Refused, refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { dayOf } from '../cloud/cloud-words.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -30,7 +30,7 @@ import {
   saveProjects,
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
-import { CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
+import { BUSY, CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
 import { CYCLE_LOCKED, dropMovedSaveLock, underSaveLock } from '../turns/save-lock.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
@@ -41,7 +41,6 @@ import { type Hosted, publishToHosted } from './publish-with-link.ts'
 import { takeUpAgain } from './take-up-again.ts'
 
 const LOCK_MS = 15_000
-const BUSY: Refused = { ok: false, error: 'busy, try again in a moment' }
 
 /** What the record tells of the cloud copy that is left behind. */
 const OF_OLD_COPY = [
@@ -80,7 +79,7 @@ export async function republishFresh(
   try {
     // Another one meanwhile would set the new history aside, too.
     const done = await holdingFolder(root, () => publishAnew(record, hasHistory, intent))
-    return done === TAKEN ? BUSY : done
+    return done === TAKEN ? refused(BUSY) : done
   } finally {
     takeUpAgain(root, watched)
   }
@@ -88,7 +87,7 @@ export async function republishFresh(
 
 async function publishAnew(record: ProjectRecord, hasHistory: boolean, intent: PublishIntent): Promise<Republished> {
   const begun = await inTurn(record.path, () => beginAnew(record, hasHistory), 0)
-  if (begun === CYCLE_BUSY) return BUSY
+  if (begun === CYCLE_BUSY) return refused(BUSY)
   return 'error' in begun ? begun : { ...(await publishToHosted(record.path, intent)), ...begun }
 }
 
@@ -100,7 +99,7 @@ async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Be
   if ('error' in noted) return noted
   const slug = projectsNow().slugs?.[repoIdAt(root) ?? '']
   const before = await underSaveLock(root, () => leaveOldCopy(record), LOCK_MS)
-  if (before === CYCLE_LOCKED) return BUSY
+  if (before === CYCLE_LOCKED) return refused(BUSY)
   if ('error' in before) return before
   const made = await newHistory(root)
   if (!made.ok) return { ...made, ...before }

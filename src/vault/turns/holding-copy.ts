@@ -11,6 +11,11 @@ export const CYCLE_BUSY = 'busy'
 /** Why a copy was not to be had. */
 export type NotHad = typeof CYCLE_BUSY | typeof CYCLE_LOCKED
 
+/** Said when it was not. */
+export const BUSY = 'busy, try again in a moment'
+export const BUSY_SAVING = 'busy saving, try again in a moment'
+export const STILL_WORKING = 'still working on this project, try again in a moment'
+
 /**
  * Runs a step that moves a copy's files or its place in the history while nobody else does, or saves the copy, in this
  * process or another. No answer when the copy was not to be had in time.

@@ -9,7 +9,7 @@ import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { holdsSecretsAt } from '../../never-share/holds-secrets.ts'
 import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { CONTENT_KEY_NAME } from '../../rules/never-share-rules.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { keptTo } from '../files/file-at.ts'
 import { fileStamp, replaceUnedited, savedHere } from '../files/saved-here.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
@@ -21,7 +21,7 @@ import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 /** How long somebody waits for a save or a sync before they are told of it. */
 export const SOON_MS = 3000
-const BUSY = { ok: false as const, error: 'busy saving, try again in a moment' }
+const BUSY = { ok: false as const, error: BUSY_SAVING }
 
 type SwapOptions = {
   /** "kept", a maker's word or a set-aside place; without it the newest version and the kept one take turns. */

@@ -8,7 +8,7 @@ import { stageByName, unstageByName } from '../../engine/stage-by-name.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { keepAsOwn } from '../beside/kept-copies.ts'
 import { mergeRecords } from '../beside/record-union.ts'
@@ -105,7 +105,7 @@ async function inTurn(root: string, operation: Operation): Promise<Resolved> {
     return { ok: true }
   }
   try {
-    return (await holdingCopy(root, work, 0)) ?? { ok: false, error: 'busy saving, try again in a moment' }
+    return (await holdingCopy(root, work, 0)) ?? { ok: false, error: BUSY_SAVING }
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   } finally {

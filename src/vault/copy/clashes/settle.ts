@@ -10,7 +10,7 @@ import { readPositionNow } from '../../history/position.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { filesMoving } from '../beside/lift-swaps.ts'
 import { markedViews } from '../beside/marked-views.ts'
@@ -34,8 +34,6 @@ import { type Drop, dropWords } from './settle-drops.ts'
 import { planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
 import { waitingMerge } from './waiting-merge.ts'
 
-const BUSY = 'busy saving, try again in a moment'
-
 type SettleAnswer =
   /** `open`: how many clashes are left. */
   | { ok: true; settled: string[]; open: number; pushed: boolean }
@@ -51,7 +49,7 @@ export async function settleSuperposition(
   try {
     const wanted = clashesNamed(readSuperposed(root), paths)
     const settled = await holdingCopy(root, runtime => settle(root, runtime, wanted, choice, options), 0)
-    return settled ?? { ok: false, error: BUSY }
+    return settled ?? { ok: false, error: BUSY_SAVING }
   } catch (error) {
     return refusedBy(error)
   }
@@ -75,7 +73,7 @@ async function settle(
   choice: SettleChoice,
   options: SettleOptions,
 ): Promise<SettleAnswer> {
-  if (await filesMoving(root)) return { ok: false, error: BUSY }
+  if (await filesMoving(root)) return { ok: false, error: BUSY_SAVING }
   await needRoom(root)
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
   if (await waitingMerge(root)) throw new Refusal('a merge waits here: finish it first (quarn resolve), then settle')

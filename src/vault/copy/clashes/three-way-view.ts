@@ -7,7 +7,7 @@ import { insideCopy } from '../../../base/stored-path.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { keepAsOwn } from '../beside/kept-copies.ts'
 import { filesMoving } from '../beside/lift-swaps.ts'
 import { passingText } from '../beside/marked-views.ts'
@@ -38,7 +38,7 @@ type ThreeWayView =
     }
   | { ok: false; error: string }
 
-const BUSY: ThreeWayView = { ok: false, error: 'busy saving, try again in a moment' }
+const BUSY: ThreeWayView = { ok: false, error: BUSY_SAVING }
 
 /** Lays both versions of a clashing file and the text they come from beside it, and merges text onto its path. */
 export async function resolveThree(

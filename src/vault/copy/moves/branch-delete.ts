@@ -7,7 +7,7 @@ import { archiveBranch } from '../../engine/archive-branch.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { branchNameRefusal } from '../../engine/like-an-option.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches/current-branch.ts'
 import { changeProject, isPublished } from '../../projects/projects-file.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
@@ -33,7 +33,7 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   const root = resolve(folder)
   const branch = String(name ?? '').trim()
   if (branch === '') return { ok: false, error: 'which version?' }
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
   // Another process may have switched the copy a moment ago.

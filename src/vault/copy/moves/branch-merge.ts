@@ -6,10 +6,10 @@ import type { BranchAnswer } from '../../engine/history-records.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { syncRun } from '../../engine/output/sync-output.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches/branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { pastLeftStaged } from '../commit/left-staged.ts'
 import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -39,7 +39,7 @@ async function mergeSent(
   aside: string[],
 ): Promise<MergedOrNot> {
   const root = resolve(folder)
-  if (!hasDot(root)) return refused('this folder has no repository yet')
+  if (!hasDot(root)) return refused(NO_REPOSITORY)
   if (!isPublished(root))
     return refused(
       'merging needs the project in the cloud: the engine resolves both versions there. Push it first (`quarn push`).',
@@ -107,7 +107,7 @@ async function mergeHere(root: string, target: string, name: string, message: st
     const error = `${runtime.detail}. The merge is waiting: \`quarn resolve <project> mine|theirs|file\` finishes it (file means you fixed the marked lines by hand), \`quarn resolve <project> abort\` undoes it.`
     return { ok: false, target, code: 'merge_conflict', conflictFiles, error }
   })
-  return merged ?? { ok: false, target, error: 'still working on this project, try again in a moment' }
+  return merged ?? { ok: false, target, error: STILL_WORKING }
 }
 
 function superposedWords(paths: string[]): { superposed?: string[]; detail: string } {

@@ -9,12 +9,12 @@ import { kelmStream } from '../../engine/kelm-stream.ts'
 import { branchNameRefusal } from '../../engine/like-an-option.ts'
 import { type SwitchRun, switchedSoFar, switchRun } from '../../engine/output/switch-output.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches/current-branch.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { briefly, unreachedRefusal } from '../../projects/reachability.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pastLeftStaged } from '../commit/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -49,14 +49,14 @@ async function switchBranchRun(
   await awaitOurPush(root)
   const branch = String(given ?? '').trim()
   if (branch === '') return { ok: false, error: 'which version?' }
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
   const tooMuch = await weighed(root, branch, yes)
   if (tooMuch) return tooMuch
 
   const switched = await holdingCopy(root, project => switchHere(root, branch, project, onProgress))
-  return switched ?? { ok: false, error: 'still working on this project, try again in a moment' }
+  return switched ?? { ok: false, error: STILL_WORKING }
 }
 
 async function switchHere(

@@ -6,7 +6,7 @@ import { sameBytes } from '../../../base/file-sha256.ts'
 import { firstFew } from '../../../base/first-few.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { isInFolder } from '../../../install/path-key.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-id.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -103,7 +103,7 @@ function insideProject(root: string, place: string): FilesGot {
 }
 
 function noSave(root: string, save: string | undefined): FilesGot {
-  const error = save ? `no save ${save} in ${basename(root)}` : 'could not read which save this copy is on'
+  const error = save ? `no save ${save} in ${basename(root)}` : UNREAD_POSITION
   return { ok: false, code: 'no_save', error }
 }
 

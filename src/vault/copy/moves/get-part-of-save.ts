@@ -11,7 +11,7 @@ import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/open-elsewhere.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/diffs/version-diff.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-id.ts'
 import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -53,7 +53,7 @@ async function take(root: string, save: string, paths: readonly string[], whole:
   const target = await saveSignature(root, save)
   if (!target) return notPulled(`no save ${save} in ${basename(root)}`)
   const here = (await readPosition(root))?.revision.toLowerCase()
-  if (!here) return notPulled('could not read which save this copy is on')
+  if (!here) return notPulled(UNREAD_POSITION)
   const nothing: PullResult = { ok: true, changed: false, taken: [] }
   if (target === here) return nothing
   const diff = await versionDiffQuiet(root, here, target)

@@ -8,7 +8,7 @@ import { withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { vaultBranch } from '../../history/branches/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
 import { readableStoreError } from '../../history/readable-error.ts'
 import { saveSignature } from '../../history/save-id.ts'
 import { projectLinks } from '../../projects/links.ts'
@@ -44,7 +44,7 @@ export async function switchSize(
   const target = await saveSignature(root, save)
   if (!target) return { ok: false, error: `no save ${save} in ${basename(root)}` }
   const here = (await readPosition(root))?.revision.toLowerCase()
-  if (!here) return { ok: false, error: 'could not read which save this copy is on' }
+  if (!here) return { ok: false, error: UNREAD_POSITION }
   const free = await freeBytesFor(root)
   if (here === target) return { ok: true, bytes: 0, files: 0, free }
   const diff = await versionDiffQuiet(root, here, target)

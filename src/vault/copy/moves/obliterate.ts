@@ -12,7 +12,7 @@ import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { obliterateOne } from '../../engine/obliterate-one.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { forgetShadows } from '../../history/files-at-saves/old-files-cache.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
@@ -60,7 +60,7 @@ export const obliterateFile = oneAtATime(
 
 async function obliterateFileOnce(folder: string, named: readonly string[]): Promise<Obliterated> {
   const root = resolve(folder)
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const paths = [...new Set(named.map(path => pathInProject(String(path), sep)).filter(path => path !== ''))]
   if (paths.length === 0) return { ok: false, error: 'which file?' }
   if (paths.some(path => isAbsolute(path) || path.split('/').includes('..')))

@@ -2,7 +2,7 @@ import { basename, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { refused } from '../../../base/refused.ts'
 import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-id.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -42,7 +42,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const signature = await saveSignature(root, save)
   if (!signature) return refused(`no save ${save} in ${basename(root)}`)
   const position = await readPositionNow(root)
-  if (!position) return refused('could not read which save this copy is on')
+  if (!position) return refused(UNREAD_POSITION)
   const here = position.revision.toLowerCase()
   if (position.tip && position.tip.toLowerCase() !== here)
     return {

@@ -11,7 +11,7 @@ import { pathArg } from '../../engine/like-an-option.ts'
 import { heldOpenHere } from '../../engine/output/open-elsewhere.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { unstageByName } from '../../engine/stage-by-name.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
@@ -21,7 +21,7 @@ import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { namesNeverShare, neverShareLines } from '../../never-share/never-share-list.ts'
 import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { stopShowing } from '../beside/swapped-edits.ts'
 import { liveSwaps } from '../beside/swaps-record.ts'
@@ -72,7 +72,7 @@ async function restoreFileOnce(
 ): Promise<FileRestored> {
   if (!isSaveIdText(save)) return { ok: false, error: BAD_SAVE_ID }
   const root = resolve(folder)
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const rel = rootFor(root, file, false)?.rel
   if (rel === undefined) return { ok: false, error: NOT_IN_PROJECT }
   if (!namesNeverShare([rel])) return restoreFileRun(root, rel, save, options)
@@ -104,7 +104,7 @@ async function restoreFileRun(
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
       return setAside ? { ...saved, setAside } : saved
     })
-    return restored ?? { ok: false, error: 'busy, try again in a moment' }
+    return restored ?? { ok: false, error: BUSY }
   } catch (error) {
     const why = heldOpenHere(root, error) ?? `${file} was not restored: ${(error as Error).message}`
     return { ok: false, error: why }

@@ -8,7 +8,7 @@ import { heldOpenHere } from '../../engine/output/open-elsewhere.ts'
 import { underNamed } from '../../engine/output/staged-status.ts'
 import { unstageByName } from '../../engine/stage-by-name.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import { stopShowing } from '../beside/swapped-edits.ts'
 import { keepEditsAside } from './edits-aside.ts'
 import { type FileRestored, MERGE_WAITS } from './restore-file.ts'
@@ -29,7 +29,7 @@ async function restoreLastSavedOnce(folder: string, files: readonly string[]): P
   try {
     await inSteps(files, file => void savedPlace(root, file, 'a restored file'))
     const restored = await holdingCopy(root, () => takeBack(root, [...files]))
-    return restored ?? { ok: false, error: 'busy, try again in a moment' }
+    return restored ?? { ok: false, error: BUSY }
   } catch (error) {
     return { ok: false, error: heldOpenHere(root, error) ?? `nothing was restored: ${(error as Error).message}` }
   }

@@ -15,7 +15,7 @@ import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-id-text.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { liveSwaps } from '../beside/swaps-record.ts'
 import { refusalLine } from '../commit/commit-words.ts'
@@ -56,7 +56,7 @@ async function restoreVersionRun(root: string, save: string): Promise<VersionRes
   await awaitOurPush(root)
   try {
     const restored = await holdingCopy(root, project => goBack(root, project, save), 0)
-    return restored ?? { ok: false, error: 'busy, try again in a moment' }
+    return restored ?? { ok: false, error: BUSY }
   } catch (error) {
     return { ok: false, error: heldOpenHere(root, error) ?? `nothing was restored: ${(error as Error).message}` }
   }

@@ -26,7 +26,7 @@ import { scrubKelm } from '../../engine/output/scrub.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { fileInCurrentSave } from '../../history/files-at-saves/file-in-version.ts'
-import { type Position, readPositionNow } from '../../history/position.ts'
+import { type Position, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { leadsTo } from '../../history/saves-apart.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -82,7 +82,7 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     return { ok: false, code: 'unpublished', error }
   }
   const position = await readPositionNow(root)
-  if (!position) return refused('could not read which save this copy is on')
+  if (!position) return refused(UNREAD_POSITION)
   if (position.branchName === branch)
     return { ok: false, code: 'same_branch', error: `this copy is on ${branch}: \`quarn push\` sends it` }
   const wanted = options.only?.length ? await pushToFiles(root, options.only) : await everyChange(root)

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { secretInTheWay } from '../commit/secret-in-the-way.ts'
 import { saveNow } from './asked-saves.ts'
 
@@ -19,7 +19,7 @@ export async function catchUp(folder: string): Promise<{ ok: boolean; error?: st
     delete project.detail
     return run
   })
-  if (!moved) return { ok: false, error: 'still working on this project, try again in a moment' }
+  if (!moved) return { ok: false, error: STILL_WORKING }
   if (!moved.ok) return { ok: false, error: scrubKelm(moved.out).slice(0, 200) || 'could not catch up' }
   const { ok, error, saved } = await saveNow(root)
   return { ok, ...(error !== undefined && { error }), ...(saved !== undefined && { saved }) }

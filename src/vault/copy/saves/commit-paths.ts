@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
 import { unheldAt, unheldWhy } from '../../engine/output/unsavable.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { shareOpened } from '../../never-share/opened-by-others.ts'
@@ -25,7 +25,7 @@ export async function commitPaths(
   const root = resolve(folder)
   // A project that was added just now is given its history first.
   if (!hasDot(root)) await waitForCycleSlot(root)
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   if (names.length === 0) return saveCycle(root, message, options)
 
   const places = names.map(name => inRoot(root, resolve(root, name.trim())))

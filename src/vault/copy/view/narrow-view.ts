@@ -1,7 +1,7 @@
 import { kelm } from '../../engine/kelm.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
 import { withPathList } from '../../engine/path-list.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { isView, setViewRules } from '../../history/view-rules-file.ts'
 import { explicitRule, literalViewPath, viewMeaning } from '../../rules/view-lines.ts'
@@ -36,7 +36,7 @@ async function kelmSaysNarrowing(
   lines: string[],
 ): Promise<{ narrowing: boolean } | { error: string; code?: string }> {
   const save = (await readPositionNow(root))?.revision
-  if (!save) return { error: 'could not read which save this copy is on: nothing changed' }
+  if (!save) return { error: `${UNREAD_POSITION}: nothing changed` }
   const asked = [...lines]
   for (let round = 0; round < ROUNDS; round++) {
     const reading = await withPathList(asked, file => viewSyncDry(root, save, file))

@@ -1,6 +1,6 @@
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
 import { withPathList } from '../../engine/path-list.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { madeAgainTest } from '../../never-share/made-again.ts'
 import { compileView } from '../../rules/view-matcher.ts'
@@ -24,7 +24,7 @@ export async function unsavedOutside(root: string): Promise<Outside> {
   const view = viewRulesOf(root)
   if (view.ok && view.mode === 'whole') return { ok: true, replaceable: [], unsaved: [] }
   const save = (await readPositionNow(root))?.revision
-  if (!view.ok || !save) return { ok: false, error: 'could not read which save this copy is on: nothing was deleted' }
+  if (!view.ok || !save) return { ok: false, error: `${UNREAD_POSITION}: nothing was deleted` }
   const walked = await walkEntering(root, { from: compileView(view.rules), to: [] })
   const { files, copies, capped } = walked
   if (capped) return { ok: false, error: 'too many files lie out of view to tell which of them are saved' }

@@ -1,6 +1,6 @@
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
 import { withPathList } from '../../engine/path-list.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { byDepthThenName, cleanViewRules, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'
 import { isStagedRefusal, STAGED_WORDS, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
@@ -60,7 +60,7 @@ export function intersectionRules(oldMeaning: string[], newMeaning: string[]): s
 /** Has the engine judge a view with patterns. */
 export async function viewChangeByKelm(root: string, lines: string[]): Promise<ViewJudgement> {
   const save = (await readPositionNow(root))?.revision
-  if (!save) return { error: 'could not read which save this copy is on' }
+  if (!save) return { error: UNREAD_POSITION }
   const reading = await withPathList(lines, file => viewSyncDry(root, save, file))
   if (isStagedRefusal(reading)) return { code: 'staged', error: STAGED_WORDS }
   if (reading.status !== DONE && reading.status !== STOPPED_BY_FILES) return viewSyncRefusal(reading)

@@ -21,7 +21,7 @@ import { whyStopped } from '../../engine/output/why-stopped.ts'
 import { withPathList } from '../../engine/path-list.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
-import { readPositionNow } from '../../history/position.ts'
+import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
@@ -67,7 +67,7 @@ async function widen(widening: Widening, viewFile: string): Promise<ViewChange> 
   if (!isView(widening.copy, widening.oldMeaning)) return CHANGED_MEANWHILE
   // Asked afresh: syncing to the save that the copy was on a moment ago would move it back.
   const save = (await readPositionNow(widening.copy))?.revision
-  if (!save) return { ok: false, error: 'could not read which save this copy is on' }
+  if (!save) return { ok: false, error: UNREAD_POSITION }
   const coming = { files: 0, bytes: 0 }
   let refusal: ViewRefused | undefined
   try {

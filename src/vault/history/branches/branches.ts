@@ -4,14 +4,14 @@ import { branchMemo, currentMemo, memoFresh, positionEpoch } from '../../engine/
 import type { BranchAnswer } from '../../engine/history-records.ts'
 import { besideRows } from '../../engine/output/kelm-rows.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { isPublished, loadProjects, projectOf, projectsNow, saveProjects } from '../../projects/projects-file.ts'
 import { isServiceProcess } from '../../service-calls/service-process.ts'
 import { type BranchList, readBranchList, readBranchListVault } from './branch-list.ts'
 
 /** A copy's branches. With `vault` the vault's own list is read before the answer. */
 export async function branchesOf(root: string, vault = false): Promise<BranchAnswer> {
-  if (!hasDot(root)) return { ok: false, branches: [], error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, branches: [], error: NO_REPOSITORY }
   const kept = branchMemo.get(resolve(root))
   if (kept && memoFresh(root, kept.at)) return kept.answer
   if (!isPublished(root)) return settleBranches(root, await readBranchList(root, true))

@@ -4,7 +4,7 @@ import { kelm } from '../../engine/kelm.ts'
 import { hasFailed } from '../../engine/kelm-result.ts'
 import { branchNameRefusal } from '../../engine/like-an-option.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
 
 export async function createBranch(
@@ -15,7 +15,7 @@ export async function createBranch(
   if (branch === '') return { ok: false, error: 'what should the version be called?' }
   const refusal = branchNameRefusal(branch)
   if (refusal) return { ok: false, error: refusal }
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const { ok, out } = await hereElseOnVault(root, async offline => {
     const run = await kelm(root, ['branch', 'create', branch], { offline })
     return { ...run, ok: !hasFailed(run) }

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { currentMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { changeProject } from '../../projects/projects-file.ts'
 import { readPosition } from '../position.ts'
 
@@ -9,7 +9,7 @@ export async function currentBranchOf(
   folder: string,
 ): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
   const root = resolve(folder)
-  if (!hasDot(root)) return { ok: false, error: 'this folder has no repository yet' }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const kept = currentMemo.get(root)
   if (kept && memoFresh(root, kept.at)) return { ok: true, branch: kept.branch }
   const epoch = positionEpoch(root)

@@ -13,7 +13,7 @@ import { hasDot } from '../../engine/vault-paths.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { STREAM_AT_BYTES, STREAMED_MEDIA } from '../../projects/streamed-media.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { type Position, readPosition } from '../position.ts'
+import { type Position, readPosition, UNREAD_POSITION } from '../position.ts'
 import { saveAt } from '../save-at.ts'
 
 const SIGN_TIMEOUT_MS = 15_000
@@ -52,7 +52,7 @@ async function savedFile(root: string, given: string, save?: string): Promise<Sa
   const repository = publishedId(root)
   if (!repository) return { ok: false, error: 'this copy is not in the cloud: its files are all on this computer' }
   const id = save && SAVE_ID.test(save) ? save : (await readPosition(root))?.revision
-  if (!id) return { ok: false, error: 'could not read which save this copy is on' }
+  if (!id) return { ok: false, error: UNREAD_POSITION }
   return { ok: true, repository, save: id.toLowerCase(), path }
 }
 
@@ -63,7 +63,7 @@ export async function signedFileUrl(root: string, path: string, save?: string): 
   const credential = currentShareCredential()
   if (credential === '') return { ok: false, error: 'sign in to stream a file that is in the cloud' }
   const position = await readPosition(root)
-  if (!position?.revisionNumber) return { ok: false, error: 'could not read which save this copy is on' }
+  if (!position?.revisionNumber) return { ok: false, error: UNREAD_POSITION }
   const number = await saveNumber(root, file.save, position)
   if (!number) return { ok: false, error: "could not read that save's number on this line" }
   const query = new URLSearchParams({ path: file.path, rev: String(number) })
