@@ -158,6 +158,17 @@ test('nothing that comes under the mouse is clicked unseen', async () => {
   await page.sees('waders')
   expect(await page.run(`document.querySelector('.stage h2').innerText`)).toBe('birds')
 
+  // A button may mean something else by the second click, as that which gets saves and then sends some.
+  await page.run(`{
+    const button = document.createElement('button')
+    button.textContent = 'Get 2 saves'
+    button.onclick = () => (button.textContent = button.textContent === 'Get 2 saves' ? 'Send 1 save' : 'Sent')
+    document.querySelector('header').append(button)
+  }`)
+  await page.click('Get 2 saves', 2)
+  await page.click('Send 1 save')
+  await page.run(`[...document.querySelectorAll('header button')].at(-1).remove()`)
+
   // The mouse stays where it ticked a file, while one comes that belongs before it.
   await page.click('Changes')
   await page.press('Ctrl+s')
