@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { isInFolder, realPlace } from '../../src/install/path-key.ts'
+import { IS_PROJECT } from '../../src/vault/folders/root-clash.ts'
 import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'
@@ -25,7 +26,7 @@ export function init(command: Command): void {
         number ? `its files are in save #${number}` : 'it holds no files yet',
       ])
       if (made.ok) advise([unheldWords(made.unheld), ignoredWords(made.path)])
-      else if (/already a project/.test(made.error)) advise(projectsAt(realPlace(folder)))
+      else if (made.error.includes(IS_PROJECT)) advise(projectsAt(realPlace(folder)))
     })
 }
 

@@ -8,6 +8,9 @@ import {
   SIGNED_OUT,
   signedOutHow,
 } from '../../src/vault/cloud/gone-words.ts'
+import { STAGE_AGAIN } from '../../src/vault/copy/commit/files-in-part.ts'
+import { SAVE_FIRST } from '../../src/vault/copy/files/unsaved-files.ts'
+import { BOTH_CHANGED } from '../../src/vault/copy/merging/detect-conflict.ts'
 import { MOVE_AWAY } from '../../src/vault/copy/transfer/save-first-words.ts'
 import { type Answer, advise } from '../answers/answer.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
@@ -28,16 +31,16 @@ export function adviseOn(given: Answer & { code?: string; rung?: string | null }
   if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {
     advise(`  publish it as a project of your own:  quarn republish ${shellWord(project.name)} --yes`)
   }
-  if (given.error?.endsWith('changed here and on the other side')) advise(waitingMergeWords(project.name))
-  if (given.error?.endsWith('list its blocks and stage them again'))
-    advise(`  quarn diff ${shellWord(project.name)} --blocks`)
+  if (given.error?.endsWith(BOTH_CHANGED)) advise(waitingMergeWords(project.name))
+  if (given.error?.endsWith(STAGE_AGAIN)) advise(`  quarn diff ${shellWord(project.name)} --blocks`)
   if (/ erased from history/.test(given.error ?? '')) advise(erasedAdvice(project.name))
   if (given.error?.startsWith(MOVE_AWAY))
     advise(
       `  or this copy leaves it out:  quarn sparse-checkout ${shellWord(project.name)} --mode exclude --set <path>`,
     )
   // A save that was killed leaves its files staged.
-  if (/^save first: |staged state/.test(given.error ?? '')) advise(`  quarn commit ${shellWord(project.name)}`)
+  if (given.error?.startsWith(SAVE_FIRST) || given.error?.includes('staged state'))
+    advise(`  quarn commit ${shellWord(project.name)}`)
 }
 
 function erasedAdvice(name: string): string[] {

@@ -11,7 +11,7 @@ export const CYCLE_BUSY = 'busy'
 /** Why a copy was not to be had. */
 export type NotHad = typeof CYCLE_BUSY | typeof CYCLE_LOCKED
 
-/** Said when it was not. */
+/** Said when it was not. By these the window knows to try again itself, in a moment. */
 export const BUSY = 'busy, try again in a moment'
 export const BUSY_SAVING = 'busy saving, try again in a moment'
 export const STILL_WORKING = 'still working on this project, try again in a moment'

@@ -13,6 +13,7 @@ import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { keptTo } from '../files/file-at.ts'
 import { fileStamp, replaceUnedited, savedHere } from '../files/saved-here.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { SAVE_FIRST } from '../files/unsaved-files.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { filesMoving, mergeWaitsAt, restoreLifted } from './lift-swaps.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
@@ -132,7 +133,7 @@ async function showVersion(root: string, path: string, place: string, shown: str
     return { ok: false, error: `the set-aside version ${place} is missing here: sync, then try again` }
   const stamp = fileStamp(file)
   if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp))
-    return { ok: false, error: `save first: ${path} holds edits that no save has yet` }
+    return { ok: false, error: `${SAVE_FIRST}${path} holds edits that no save has yet` }
   if (!shown && !existsSync(file) && mayBecomeSecret(root, path))
     return { ok: false, error: `${path} may hold secrets, and what you write into a version shown here is shared` }
   const scratch = tmpIn(root, 'shown')
@@ -140,7 +141,7 @@ async function showVersion(root: string, path: string, place: string, shown: str
     copyFileSync(aside, scratch)
     if (shown) replaceShown(root, path, shown, scratch)
     else if (!replaceUnedited(root, scratch, file, stamp))
-      return { ok: false, error: `save first: ${path} was edited just now` }
+      return { ok: false, error: `${SAVE_FIRST}${path} was edited just now` }
   } finally {
     dropTmp(scratch)
   }

@@ -47,6 +47,9 @@ export async function writeInPart(
   return { ok: true }
 }
 
+/** How the refusal ends where staged blocks are no longer what they were. */
+export const STAGE_AGAIN = 'list its blocks and stage them again'
+
 async function writeOneInPart(
   root: string,
   rel: string,
@@ -54,7 +57,7 @@ async function writeOneInPart(
   save: string,
 ): Promise<string | undefined> {
   if (revision !== '' && save !== '' && revision !== save)
-    return `${rel} was staged in part against a version this folder has moved on from: list its blocks and stage them again`
+    return `${rel} was staged in part against a version this folder has moved on from: ${STAGE_AGAIN}`
   const file = savedPlace(root, rel, 'a file saved in part')
   const texts = await savedAndWorking(root, rel, 'M', save)
   if (!texts.ok) return texts.error
@@ -64,7 +67,7 @@ async function writeOneInPart(
   const partial = blocks && (await applyBlocks(saved.toString(), working.toString(), ids))
   const missing = ids.filter(id => !blocks?.some(block => block.id === id))
   if (missing.length > 0 || partial === undefined)
-    return `${rel}: its staged block${missing.length > 1 ? 's' : ''} ${missing.join(', ')} changed since staged: list its blocks and stage them again`
+    return `${rel}: its staged block${missing.length > 1 ? 's' : ''} ${missing.join(', ')} changed since staged: ${STAGE_AGAIN}`
 
   const backup = join(root, BACKUPS, nameOfBackup(rel))
   mkdirSync(dirname(backup), { recursive: true })

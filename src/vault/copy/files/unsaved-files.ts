@@ -3,6 +3,9 @@ import { join } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
 import { fileStamp, savedHere } from './saved-here.ts'
 
+/** How a refusal begins where text would be lost that no save has. */
+export const SAVE_FIRST = 'save first: '
+
 /**
  * Looks which files hold text that would be lost with them: not the copy's current save's, and not what `written`, a
  * list of digests, says we put there. The answer stays good later on, since a file written to meanwhile counts as unsaved.

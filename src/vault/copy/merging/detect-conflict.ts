@@ -29,6 +29,9 @@ export async function detectConflict(
   return clash
 }
 
+/** How the refusal ends while a merge waits. */
+export const BOTH_CHANGED = 'changed here and on the other side'
+
 async function lookForClash(root: string, { markOnly }: DetectOptions): Promise<Clash> {
   const status = await copyStatus(root, { offline: !isPublished(root) })
   const files = status.clashing
@@ -39,7 +42,7 @@ async function lookForClash(root: string, { markOnly }: DetectOptions): Promise<
     console.warn(`[superposition] ${root}: ${superposed.error}`)
   }
   const what = files.length === 1 ? files[0] : `${files.length || 'some'} files`
-  return { found: 'waiting', files, words: `${what} changed here and on the other side` }
+  return { found: 'waiting', files, words: `${what} ${BOTH_CHANGED}` }
 }
 
 function noteClash(runtime: ProjectRuntime, clash: Clash): void {

@@ -24,6 +24,7 @@ import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { fileOnTheWay } from '../files/file-on-the-way.ts'
 import { fileStamp, isWrittenSince, savedHere } from '../files/saved-here.ts'
 import { dropTmp, exchange, moveInto, tmpIn } from '../files/scratch.ts'
+import { SAVE_FIRST } from '../files/unsaved-files.ts'
 import { deletedHere } from './files-named.ts'
 import { inViewTest } from './in-view.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
@@ -146,7 +147,7 @@ async function saveThemFirst(root: string, paths: string[]): Promise<string> {
     paths.filter(path => isHeld.has(path)),
   )
   if (held) return `${held.path} is in the way, and no save takes it (${held.why}): ${held.how}, then ask again`
-  return `save first: you have unsaved changes to ${firstFew([...new Set(paths)])}, which that save also changes`
+  return `${SAVE_FIRST}you have unsaved changes to ${firstFew([...new Set(paths)])}, which that save also changes`
 }
 
 /** Deletions come first, so that a file can take the place of a folder. `staying` are the places that hold a file in that save. */

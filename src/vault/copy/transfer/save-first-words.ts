@@ -3,6 +3,7 @@ import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { markedViews } from '../beside/marked-views.ts'
 import { readSuperposed } from '../beside/superposition-record.ts'
+import { SAVE_FIRST } from '../files/unsaved-files.ts'
 
 /** How the refusal begins where a link or another project has the place of files that come. */
 export const MOVE_AWAY = 'move this out of the way first'
@@ -26,8 +27,8 @@ export async function saveFirstWords(root: string, paths: string[] | undefined):
   if (inNoSave.length > 0)
     return `${MOVE_AWAY}: ${firstFew(inNoSave)}. No save takes what you have there, and others' files are to come there`
   return paths.length > 0
-    ? `save first: you have unsaved changes to ${firstFew(asSeen(root, paths))}, which the incoming version also changes`
-    : 'save first: this folder has unsaved changes that the incoming version also changes'
+    ? `${SAVE_FIRST}you have unsaved changes to ${firstFew(asSeen(root, paths))}, which the incoming version also changes`
+    : `${SAVE_FIRST}this folder has unsaved changes that the incoming version also changes`
 }
 
 /** What somebody changes in the version shown at a path lies in a file of its own, which they never see. */
