@@ -28,7 +28,7 @@ import {
   serviceLinkState,
   uiAnswer,
 } from '../vault/index.ts'
-import { ACTION_EXT, ACTIONS_DIR } from '../vault/rules/action-values.ts'
+import { definitionFile } from '../vault/rules/action-values.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
 import { allows } from './allows.ts'
 import { caught } from './wrap-handlers.ts'
@@ -91,7 +91,7 @@ async function approveAsked(person: Person, folder: string, action: string, opti
   const refusal = notAProject(folder)
   if (refusal) return refused(refusal)
   const { save } = options
-  const file = `${ACTIONS_DIR}/${action}${ACTION_EXT}`
+  const file = definitionFile(action)
   const saved = save ? await caught(fileAtRevision)(folder, file, save) : undefined
   return (await mayRun(person, folder, action, saved?.ok ? await readFileText(saved.path) : undefined))
     ? projectActionApprove(folder, action, options)

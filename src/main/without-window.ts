@@ -1,5 +1,5 @@
 /** What started the program goes on without a window then. */
-const NO_WINDOW = 69
+export const NO_WINDOW = 69
 
 /** Ends the program where it can't show itself. */
 export function endWithoutWindow(why: string): never {

@@ -1,8 +1,6 @@
 import { identity } from '../install/install-identity.ts'
+import { friendlyOf } from '../vault/cloud/cloud-projects.ts'
 import { projectsNow } from '../vault/projects/projects-file.ts'
-
-/** What a published project's address has behind its name. */
-const ADDRESS_END = /-(?:[a-z0-9]{12}|[0-9a-f]{6})$/
 
 /** The folder of the project on this machine that a link names, or null. */
 export function resolveDeepLink(address: string): string | null {
@@ -12,7 +10,7 @@ export function resolveDeepLink(address: string): string | null {
   const { projects } = projectsNow()
   const byId = id ? projects.find(project => project.repoId?.toLowerCase() === id) : undefined
   if (byId?.path) return byId.path
-  const names = [name, name.replace(ADDRESS_END, '')]
+  const names = [name, friendlyOf(name)]
   return projects.find(project => names.includes(project.name.toLowerCase()))?.path ?? null
 }
 

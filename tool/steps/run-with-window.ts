@@ -3,13 +3,12 @@ import { once } from 'node:events'
 import { join } from 'node:path'
 import { endTogether } from '../../src/base/end-together.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
+import { NO_WINDOW } from '../../src/main/without-window.ts'
 import { cloudAddresses } from '../local-cloud.ts'
 
 /** Built programs lie three folders deep in a checkout. */
 const APPLICATION = join(import.meta.dirname, '../../../bin/velloran.cjs')
-/** With this it ends where there can be no window; it has said why. */
-const NO_WINDOW = 69
-/** And with this to be started again. */
+/** With this it ends to be started again. */
 const AGAIN = 75
 
 /**

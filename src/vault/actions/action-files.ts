@@ -12,6 +12,7 @@ import {
   type ActionInput,
   type ActionProblem,
   actionIdOf,
+  definitionFile,
 } from '../rules/action-values.ts'
 import { actionScriptOf, actionScriptPath } from './action-script.ts'
 
@@ -117,7 +118,7 @@ type ActionText = { ok: true; file: string; text: string; script?: { path: strin
 export function projectActionRead(root: string, name: string): ActionText | Refused {
   const id = idNamed(name)
   if (id === null) return refused('no such action')
-  const file = fileOf(id)
+  const file = definitionFile(id)
   if (!existsSync(join(root, file))) return refused(`${file} is not in this folder`)
   const text = readRegularFile(join(root, file)).toString('utf8')
   const path = actionScriptOf(text)
@@ -158,7 +159,7 @@ export function projectActionSave(
   if (script && Buffer.byteLength(script.text) > ACTION_SCRIPT_MAX)
     return refused('a script written here is at most 256 KB: a bigger one is a file you add to the project yourself')
 
-  const file = fileOf(id)
+  const file = definitionFile(id)
   const replaced = existsSync(join(root, file))
   mkdirSync(join(root, ACTIONS_DIR), { recursive: true })
   // The script first: a definition never names one that is not there.
@@ -179,10 +180,6 @@ function write(file: string, text: string): void {
 
 function idNamed(name: string): string | null {
   return actionIdOf(String(name).trim().toLowerCase() + ACTION_EXT)
-}
-
-function fileOf(id: string): string {
-  return `${ACTIONS_DIR}/${id}${ACTION_EXT}`
 }
 
 function withLineEnd(text: string): string {

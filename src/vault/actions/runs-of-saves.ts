@@ -3,6 +3,7 @@ import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { fieldsAnswered, projectFetch, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
+import { isActionId } from '../rules/action-values.ts'
 
 const SAVES_MOST = 100
 
@@ -30,8 +31,7 @@ export async function projectSaveRunLog(
 ): Promise<{ ok: true; log: string } | Refused> {
   const project = tagsRoot(folder)
   if (!project.ok) return project
-  const isRun =
-    /^[a-z0-9][a-z0-9._-]{0,62}$/.test(action) && isId(branch) && Number.isSafeInteger(number) && number >= 1
+  const isRun = isActionId(action) && isId(branch) && Number.isSafeInteger(number) && number >= 1
   if (!isRun) return refused("a run's log is named by its action, its branch's id and its number")
   try {
     const answer = await projectFetch(project.id, { route: `runs/${action}/${branch}/${number}/log` })

@@ -83,6 +83,11 @@ export function actionIdOf(fileName: string): string | null {
   return isActionId(id) ? id : null
 }
 
+/** The file of a project that defines an action. */
+export function definitionFile(id: string): string {
+  return `${ACTIONS_DIR}/${id}${ACTION_EXT}`
+}
+
 /** A secret becomes an environment variable of the steps. */
 export function isSecretName(text: string): boolean {
   return /^[A-Z_][A-Z0-9_]{0,63}$/.test(text)

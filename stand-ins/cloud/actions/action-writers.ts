@@ -1,4 +1,4 @@
-import { ACTION_EXT, ACTIONS_DIR } from '../../../src/vault/rules/action-values.ts'
+import { ACTION_EXT, ACTIONS_DIR, definitionFile } from '../../../src/vault/rules/action-values.ts'
 import type { BranchMove, VaultFile, VaultRepository } from '../../store/vault-types.ts'
 import type { CloudState } from '../state/cloud-state.ts'
 
@@ -35,7 +35,7 @@ export function actionWriters(state: CloudState, saves: VaultRepository, save: s
 
 /** Its definition, and every script beside them, since one may start another. */
 function filesOf(saves: VaultRepository, save: string, action: string): VaultFile[] {
-  const isOther = (path: string) => path.endsWith(ACTION_EXT) && path !== `${ACTIONS_DIR}/${action}${ACTION_EXT}`
+  const isOther = (path: string) => path.endsWith(ACTION_EXT) && path !== definitionFile(action)
   return filesBelow(saves, save, ACTIONS_DIR).filter(({ path }) => !isOther(path))
 }
 

@@ -4,6 +4,7 @@ import {
   ACTION_MAX_BYTES,
   ACTIONS_DIR,
   type ActionDefinition,
+  definitionFile,
 } from '../../../src/vault/rules/action-values.ts'
 import type { VaultFile, VaultRepository } from '../../store/vault-side.ts'
 
@@ -22,7 +23,7 @@ export function definitionAt(
   save: string,
   action: string,
 ): { def?: ActionDefinition; problem?: string } | undefined {
-  const file = saves.file(save, `${ACTIONS_DIR}/${action}${ACTION_EXT}`)
+  const file = saves.file(save, definitionFile(action))
   return file && readDefinition(saves, file)
 }
 
