@@ -32,8 +32,9 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   await page.click('More')
   await page.click('Picture of the whole screen')
   await page.sees('Put it there')
-  // At first there is a tiny one of it.
-  await expect.poll(() => page.run(`document.querySelector('.screen img').naturalWidth`)).toBe(WIDTH)
+  // Nobody clicks before the window is back, with the whole picture.
+  const isBack = `!document.hidden && document.querySelector('.screen img').naturalWidth`
+  await expect.poll(() => page.run(isBack)).toBe(WIDTH)
   await page.click('.screen button')
   // A JPEG is true to the eye, not to the last bit.
   await page.sees('copied')

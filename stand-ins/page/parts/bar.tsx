@@ -122,7 +122,7 @@ function toPeople(): void {
 function linesOfProject() {
   const all = lines.value.length > 1 ? lines.value : []
   return [
-    ...all.map(name => ({ label: lineCalled(name), chosen: name === line.value, act: () => void goTo(name) })),
+    ...all.map(name => ({ label: lineCalled(name), chosen: name === line.value, act: () => goTo(name) })),
     newest.value && { label: 'Try something apart…', act: () => (isTrying.value = true) },
     isApart.value && { label: `Delete ${line.value}…`, act: () => void deleteLine(line.value) },
   ]

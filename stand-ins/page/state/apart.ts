@@ -9,6 +9,7 @@ import { areInVersions } from './clash.ts'
 import { send } from './get-and-send.ts'
 import { tell } from './just-done.ts'
 import { ofProject, onceMore } from './of-project.ts'
+import { oneByOne } from './one-by-one.ts'
 import { refreshProject } from './open-project.ts'
 import { go, project } from './place.ts'
 import { current, refreshProjects } from './projects.ts'
@@ -107,8 +108,16 @@ function upTo(last: Save, rows: readonly Save[]): Set<string> {
   return found
 }
 
-/** Goes to another line of the project. `yes` gets its files whatever they weigh. */
-export const goTo = action((name: string, yes?: boolean) => switchTo(project.peek()!, name, yes))
+const inOrder = oneByOne()
+
+/** Goes to another line of the project. */
+export function goTo(name: string): void {
+  const root = project.peek()!
+  void inOrder(() => wentTo(root, name))
+}
+
+/** How the last one went. `yes` gets its files whatever they weigh. */
+export const wentTo = action((root: string, name: string, yes?: boolean) => switchTo(root, name, yes))
 
 /** Begins a line of its own. What is not saved yet comes along. */
 export const tryApart = action(async (name: string) => {
@@ -176,5 +185,5 @@ async function switchTo(root: string, name: string, yes = false) {
 // What stood in the way may be saved by now, and is nothing to another project.
 const stand = computed(() => `${project.value} ${newest.value?.signature}`)
 effect(() => {
-  if (stand.value) for (const { forget } of [goTo, bringIn, deleteLine]) forget()
+  if (stand.value) for (const { forget } of [wentTo, bringIn, deleteLine]) forget()
 })

@@ -1,4 +1,4 @@
-import { apart, bringIn, deleteLine, goTo, MAIN } from '../../state/apart.ts'
+import { apart, bringIn, deleteLine, goTo, MAIN, wentTo } from '../../state/apart.ts'
 import { changed, clashes } from '../../state/changes.ts'
 import { count } from '../../words.ts'
 import { Refusal } from '../refusal.tsx'
@@ -11,16 +11,16 @@ export function Lines() {
       {!isWaiting && !!apart.value?.files.length && (
         <p class="soft under">These differ from the main line. Others get them once you bring them in.</p>
       )}
-      <Refusal of={goTo}>
-        {goTo.refused.value?.code === 'over_limit' && (
-          <button type="button" onClick={() => goTo.again(name => [name, true])}>
+      <Refusal of={wentTo}>
+        {wentTo.refused.value?.code === 'over_limit' && (
+          <button type="button" onClick={() => wentTo.again((root, name) => [root, name, true])}>
             Get it all the same
           </button>
         )}
       </Refusal>
       <Refusal of={bringIn} />
       <Refusal of={deleteLine} />
-      {goTo.busy.value && <progress aria-label="Getting the files of that line" />}
+      {wentTo.busy.value && <progress aria-label="Getting the files of that line" />}
     </>
   )
 }
@@ -28,7 +28,7 @@ export function Lines() {
 /** From a line of its own back to the main one, with what was made there or without it. */
 export function WaysToMain() {
   const many = apart.value?.files.length ?? 0
-  const isBusy = goTo.busy.value || bringIn.busy.value
+  const isBusy = wentTo.busy.value || bringIn.busy.value
   return (
     <div class="save">
       {many > 0 && changed.value?.length === 0 && (
