@@ -16,6 +16,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
 import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
 import { createBranch } from '../src/vault/history/branches/create-branch.ts'
+import { viewOf } from '../src/vault/history/view-rules-file.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
 import { copyLoss } from '../src/vault/publishing/copy-loss.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -228,6 +229,7 @@ test.each([
 test.each([
   ['Getting', 'hers', syncNow, 'hers'],
   ['Sending', 'hers', pushNow, 'hers'],
+  ['Following', 'hers', (root: string) => syncOnce(root), 'hers'],
   ['Same', 'by bob', syncNow, 'bob again'],
 ])(
   'what somebody keeps to themself stops nothing and is not shared, although others share a file of that name: %s',
@@ -239,6 +241,10 @@ test.each([
     bob.write('x/own.cfg', 'by bob')
     bob.write('a.txt', 'aa')
     await save(bob, 'bob shares his')
+    ann.write('a.txt', 'not saved')
+    expect(await ann.does(root => syncOnce(root))).toMatchObject({ ok: false, edits: ['a.txt'] })
+    expect(ann.does(viewOf)).toMatchObject({ whole: true })
+    ann.write('a.txt', 'a')
     const { ok, aside } = await ann.does(root => does(root))
     expect({ ok, aside }).toEqual({
       ok: true,
