@@ -94,7 +94,7 @@ const clear = action(() => velloran.vaultPruneOutOfView(project.peek()!, true))
 
 async function askToRemove(): Promise<void> {
   const text =
-    'The copy in the cloud stays, and you can get it again. Of what was not sent, only files go that programs make again.'
+    'You can get it again from the cloud. While anything but temporary files is only here, nothing is removed.'
   if (await sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')) await offload()
 }
 
