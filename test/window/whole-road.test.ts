@@ -345,3 +345,15 @@ test('opens a folder that was found', async () => {
   await page.click('nests')
   await page.sees('egg.txt')
 })
+
+test('a copy that was deleted in the cloud can come back once the project is to be sent again', async () => {
+  const { page } = ann
+  await page.press('Ctrl+,')
+  await page.click('Delete…')
+  await page.click('Delete it')
+  await page.sees('The copy in the cloud is deleted')
+  await page.press('Escape')
+  await page.click('.sync')
+  await page.click('Bring it back')
+  await page.sees('Everything sent')
+})

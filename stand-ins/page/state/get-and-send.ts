@@ -9,6 +9,7 @@ import { sayAloud, tell } from './just-done.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
+import { sure } from './question.ts'
 import { signIn } from './sign-in.ts'
 import { newest, refreshTime } from './time-line.ts'
 
@@ -94,11 +95,20 @@ async function push(at: string) {
   return again.pushed
 }
 
+const CANCELED = { ok: false, error: 'canceled' }
+
 async function publish(at: string) {
+  const { name, cloudDeletedUntil = 0 } = current.peek()!
+  if (cloudDeletedUntil > Date.now()) {
+    const text = 'It was deleted there. Once it is back, all who could open it can do so again.'
+    if (!(await sure(`Bring the copy of ${name} in the cloud back?`, text, 'Bring it back'))) return CANCELED
+    const back = await velloran.vaultRestoreFromVault(at)
+    return back.ok ? push(at) : back
+  }
   const published = await velloran.vaultPublishHosted(at, {})
   if (!('needsSignIn' in published)) return published
   const signedIn = await signIn()
-  return signedIn ? velloran.vaultPublishHosted(at, {}) : { ok: false, error: 'canceled' }
+  return signedIn ? velloran.vaultPublishHosted(at, {}) : CANCELED
 }
 
 // What stood in the way may be in a newer save by now, whoever made it.
