@@ -1,7 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { sentence } from '../refusal-words.ts'
-import { action } from '../state/button-action.ts'
-import { browserSignIn, finish, isSigningIn, secondProof } from '../state/sign-in.ts'
+import { browserSignIn, finish, isSigningIn, secondProof, sendProof } from '../state/sign-in.ts'
 import { Dialog } from './dialog.tsx'
 import { Refusal } from './refusal.tsx'
 
@@ -43,7 +42,7 @@ function Proof() {
       class="row"
       onSubmit={event => {
         event.preventDefault()
-        void submit(new FormData(event.currentTarget).get('code')?.toString() ?? '')
+        void sendProof(new FormData(event.currentTarget).get('code')?.toString() ?? '')
       }}
     >
       <label for="code">{error ? sentence(error) : `The code for ${email ?? 'your account'}`}</label>
@@ -54,5 +53,3 @@ function Proof() {
     </form>
   )
 }
-
-const submit = action((code: string) => velloran.shareAuthTwoFactorSubmit(code))

@@ -1,6 +1,6 @@
 import { useSignal } from '@preact/signals'
 import { useLayoutEffect, useRef } from 'preact/hooks'
-import { type Project, type ProjectsState, velloran } from '../bridge.ts'
+import type { Project, ProjectsState } from '../bridge.ts'
 import { since } from '../dates.ts'
 import { keyName } from '../keys.ts'
 import { authorsOf } from '../names.ts'
@@ -11,11 +11,10 @@ import { Icon } from '../parts/icon.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { Rows } from '../parts/rows.tsx'
 import { WaitsForYou } from '../parts/waits-for-you.tsx'
-import { addFolder, openCopy } from '../state/add-project.ts'
-import { action } from '../state/button-action.ts'
+import { addFolder, getCopy } from '../state/add-project.ts'
 import { openProject } from '../state/open-project.ts'
 import { go } from '../state/place.ts'
-import { projects, take } from '../state/projects.ts'
+import { projects } from '../state/projects.ts'
 import { count, has, size } from '../words.ts'
 
 type Far = NonNullable<ProjectsState['cloudOnly']>[number]
@@ -93,7 +92,7 @@ export function Projects() {
           }
         </Rows>
         <Refusal of={addFolder} />
-        <Refusal of={install} />
+        <Refusal of={getCopy} />
       </main>
     </>
   )
@@ -124,10 +123,10 @@ function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, a
 }
 
 function FarCard({ far }: { far: Far }) {
-  const isBusy = install.busy.value
+  const isBusy = getCopy.busy.value
   return (
     <li>
-      <button type="button" class="card" disabled={isBusy} onClick={() => install(far.slug || far.name)}>
+      <button type="button" class="card" disabled={isBusy} onClick={() => getCopy(far.slug || far.name)}>
         <span class="shot far">
           <Icon name="cloud" /> {isBusy ? 'Getting it' : 'Get a copy'}
         </span>
@@ -137,10 +136,3 @@ function FarCard({ far }: { far: Far }) {
     </li>
   )
 }
-
-const install = action(async (name: string) => {
-  const { installed, ...state } = await velloran.vaultInstallFromVault(name)
-  take(state)
-  if (installed.ok) await openCopy(installed)
-  return installed
-})

@@ -4,7 +4,7 @@ import { action } from './button-action.ts'
 import { getFiles } from './get-files.ts'
 import { openProject } from './open-project.ts'
 import { go, project } from './place.ts'
-import { projects, refreshProjects } from './projects.ts'
+import { projects, refreshProjects, take } from './projects.ts'
 
 /** The folder that is being added. */
 export const adding = signal<string | undefined>()
@@ -60,6 +60,14 @@ function whyNot(link: string, refusal: string): string {
   return `this link leads to ${host}, and this computer uses another cloud. Ask whoever sent it to invite you: their invitation connects this computer with theirs`
 }
 
+/** Gets a project that is only in the cloud. */
+export const getCopy = action(async (name: string) => {
+  const { installed, ...state } = await velloran.vaultInstallFromVault(name)
+  take(state)
+  if (installed.ok) await openCopy(installed)
+  return installed
+})
+
 /** Gets the open project from the cloud once more, into a folder that the person chooses. */
 export const getNewCopy = action(async () => {
   const answer = await velloran.vaultAnotherCopy(project.peek()!, {})
@@ -70,7 +78,7 @@ export const getNewCopy = action(async () => {
 })
 
 /** Shows a copy that was just made. It came without files. */
-export async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }): Promise<void> {
+async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }): Promise<void> {
   openProject(path)
   if (accessOnly) await getFiles()
 }

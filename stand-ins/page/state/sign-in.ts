@@ -10,6 +10,8 @@ type Account = Awaited<ReturnType<typeof velloran.shareAuthStatus>>
 export const account = signal<Account | undefined>()
 /** The second proof that a sign-in waits for. */
 export const secondProof = signal<{ email?: string; error?: string } | undefined>()
+export const sendProof = action((code: string) => velloran.shareAuthTwoFactorSubmit(code))
+
 /** What is done with the end of the sign-in that runs. */
 let ended: ((signedIn: boolean) => void) | undefined
 
