@@ -8,6 +8,7 @@ import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import type { SettleChoice } from '../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
+import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { stopSharing } from '../src/vault/copy/moves/stop-sharing.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
@@ -261,6 +262,24 @@ test.each([
     expect(ann.read('x/own.cfg')).toBe(after)
   },
 )
+
+test.each([
+  ['goes to', switchBranch],
+  ['merges', mergeBranch],
+])('nor does it when somebody %s a branch that has such a file', async (name, does) => {
+  const [ann, bob] = (await sharedProject(cloud, name, { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('.quarnignore', 'own.cfg\n')
+  ann.write('own.cfg', 'hers')
+  await save(ann, 'a rule')
+  expect(await bob.does(root => createBranch(root, 'draft'))).toMatchObject({ ok: true })
+  expect(await bob.does(root => switchBranch(root, 'draft'))).toMatchObject({ ok: true })
+  bob.write('own.cfg', 'by bob')
+  bob.write('a.txt', 'aa')
+  await save(bob, 'bob shares his')
+  const aside = expect.stringContaining('own.cfg')
+  expect(await ann.does(root => does(root, 'draft'))).toMatchObject({ ok: true, aside })
+  expect([ann.read('own.cfg'), ann.read('a.txt')]).toEqual(['hers', 'aa'])
+})
 
 test.each([
   ['this copy', 'kept', 'mine', ['kept the saved version', 'kept mine']],

@@ -175,7 +175,9 @@ async function switchTo(root: string, name: string, yes = false) {
     toNow()
     go('changes')
     isTrying.value = false
-    if (unsaved > 0) tell(`What was not saved yet came along: ${count(unsaved, 'file')}.`)
+    const news = unsaved > 0 ? [`What was not saved yet came along: ${count(unsaved, 'file')}.`] : []
+    if (answer.aside) news.push(sentence(answer.aside))
+    if (news.length > 0) tell(news.join(' '))
   }
   refreshProject()
   await Promise.all([refreshProjects(), refreshTime()])

@@ -13,6 +13,7 @@ import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { pastLeftStaged } from '../commit/left-staged.ts'
 import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { pastOwnFiles } from '../transfer/past-own-files.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { saveFirstWords } from '../transfer/save-first-words.ts'
 import { tipsOnVault } from '../transfer/tips-on-vault.ts'
@@ -57,7 +58,7 @@ async function mergeSent(
 
   const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name, aside)
   if (notPushed) return { ok: false, target, error: notPushed }
-  const merged = await mergeHere(root, target, name, message?.trim() || `Merge ${name} into ${target}`)
+  const merged = await mergeHere(root, target, name, message?.trim() || `Merge ${name} into ${target}`, aside)
   if (!merged.ok) return merged
   const failure = await pushStep(root, `pushing ${target}`, aside)
   return failure ? { ok: false, target, error: failure } : merged
@@ -84,16 +85,24 @@ async function pushBoth(root: string, target: string, name: string, aside: strin
   if (first) return first
   const there = await switchBranch(root, name)
   if (!there.ok) return `switching to ${name}: ${there.error}`
+  if (there.aside) aside.push(there.aside)
   const second = await pushStep(root, `pushing ${name}`, aside)
   const back = await switchBranch(root, target)
   return second ?? (back.ok ? null : `returning to ${target}: ${back.error}`)
 }
 
 /** The merge and the look at its clashes hold the project's slot; the pushes around them take it themselves. */
-async function mergeHere(root: string, target: string, name: string, message: string): Promise<MergedOrNot> {
+async function mergeHere(
+  root: string,
+  target: string,
+  name: string,
+  message: string,
+  aside: string[],
+): Promise<MergedOrNot> {
   const merged = await holdingCopy<MergedOrNot>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
-    const run = await pastLeftStaged(root, async () => syncRun(await kelm(root, args)))
+    const run = await pastOwnFiles(root, () => pastLeftStaged(root, async () => syncRun(await kelm(root, args))))
+    if (run.aside) aside.push(run.aside)
     const mayClash = run.ok ? run.filesClash : run.mayHaveClashed
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }
     if (clash.found === 'kept') return { ok: true, target, ...superposedWords(clash.paths) }

@@ -18,6 +18,7 @@ import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pastLeftStaged } from '../commit/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
+import { pastOwnFiles } from '../transfer/past-own-files.ts'
 import { saveFirstWords } from '../transfer/save-first-words.ts'
 import { switchSize } from './move-weight.ts'
 import { movingCopy } from './moving-copy.ts'
@@ -27,7 +28,8 @@ import { type SwitchProgress, tellSwitchProgress } from './switch-progress.ts'
 const TELL_EVERY_MS = 80
 
 type SwitchAnswer =
-  { ok: true; branch: string; keptNeverShare?: string[] } | (DownloadRefused & { keptNeverShare?: string[] })
+  | { ok: true; branch: string; aside?: string; keptNeverShare?: string[] }
+  | (DownloadRefused & { keptNeverShare?: string[] })
 
 /** Moves a copy's working files to another branch, or to the newest save of its own. `yes` passes the download limit. */
 export function switchBranch(
@@ -67,7 +69,9 @@ async function switchHere(
 ): Promise<SwitchAnswer> {
   const progress = progressTeller(root, branch, onProgress)
   const current = await currentBranchOf(root)
-  const run = await pastAddedRules(root, () => pastLeftStaged(root, () => runSwitch(root, branch, progress)))
+  const run = await pastAddedRules(root, () =>
+    pastOwnFiles(root, () => pastLeftStaged(root, () => runSwitch(root, branch, progress))),
+  )
   // A copy that was on the branch already tells nothing by being on it still.
   const wasThere = current.ok && current.branch === branch
   if (!run.switched && (wasThere || !(await isOn(root, branch)))) {
@@ -82,7 +86,7 @@ async function switchHere(
   noteCurrent(root, branch)
   await refreshVersionCount(root)
   progress.end({ phase: 'done' })
-  return { ok: true, branch }
+  return { ok: true, branch, ...(run.aside && { aside: run.aside }) }
 }
 
 /** The refusal of a switch that would bring too much down. One that can't be measured is let through. */

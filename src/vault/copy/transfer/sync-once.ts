@@ -7,6 +7,7 @@ import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { pastLeftStaged } from '../commit/left-staged.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
+import { pastOwnFiles } from './past-own-files.ts'
 import { pastUnshared } from './past-unshared.ts'
 import { transferBegins } from './transfer-begins.ts'
 
@@ -37,7 +38,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
   const runs = () => runSync(root, options, repository, onlyFollow)
-  const { run, unreached, aside } = await pastUnshared(root, runs, options.mayTell === true)
+  const { run, unreached }: Synced = await (options.mayTell ? pastUnshared(root, runs) : runs())
 
   if (onlyFollow && !run.ok && run.notMergedYet) {
     if (!(await pendingLanded(root))) {
@@ -47,7 +48,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
     clearPending(root)
     return syncOnce(root, options)
   }
-  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false, aside }
+  const sync = { ...run, ok: run.ok && !run.localHistoryOnly, changed: false }
   if (!sync.ok) {
     early?.drop()
     return unreached && !run.ok ? { ...sync, merged: false, unreachable: true } : sync
@@ -62,7 +63,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   return { ...sync, mayBeGone: run.branchEmpty || tags === null || tags?.status === 404 || tags?.status === 410 }
 }
 
-type Synced = { run: SyncRun; unreached: boolean }
+type Synced = { run: SyncRun & { aside?: string }; unreached: boolean }
 
 async function runSync(
   root: string,
@@ -78,7 +79,7 @@ async function runSync(
       ring: ring && repository && !revision ? { repository, save: ring } : undefined,
       onLine: cutOff.hear,
     })
-  const run = await pastLeftStaged(root, async () => syncRun(await sync()))
+  const run = await pastOwnFiles(root, () => pastLeftStaged(root, async () => syncRun(await sync())))
   return { run, unreached: cutOff.signal?.aborted ?? false }
 }
 
