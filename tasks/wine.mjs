@@ -24,6 +24,7 @@ const CHOSEN = [
   'src/base/shell-word',
   'src/install/path-key',
   'src/vault/actions/runner.test',
+  'src/vault/plovertack/command-line',
   'src/vault/service/run-service',
   'src/vault/team/claims',
   'src/vornide/service/client',

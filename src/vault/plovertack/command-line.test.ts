@@ -1,5 +1,5 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
@@ -21,18 +21,23 @@ test.each([
   expect(quoteArg(word, 'win-any')).toBe(any)
 })
 
+const PROGRAM = `process.exitCode = 3
+process.stdin.on('data', event => console.log(JSON.stringify([...process.argv.slice(2), String(event)])))`
+
 test.each([
-  ['bash', ['a b', '$HOME', "'", '', 'x;y']],
-  ['win-any', ['a b', 'x;y', '']],
-] as const)('sh runs a line for %s with its words as they were, and ends well without its program', (shell, given) => {
+  process.platform === 'win32'
+    ? (['cmd', ['a b', 'x&y', '']] as const)
+    : (['bash', ['a b', '$HOME', "'", '', 'x;y']] as const),
+  ['win-any', ['a b', 'x;y&z', '']] as const,
+])('a line for %s gives its program all words and its input, and ends well once that is gone', (shell, given) => {
   const folder = mkdtempSync(join(tmpdir(), "it's a "))
   try {
-    const program = join(folder, 'my tool')
-    const run = () => spawnSync('sh', ['-c', commandLine([program, ...given], shell)], { encoding: 'utf8' })
+    const program = join(folder, 'my tool.cjs')
+    const line = commandLine([process.execPath, program, ...given], shell)
+    const run = () => spawnSync(line, { shell: true, encoding: 'utf8', input: 'event' })
     expect(run()).toMatchObject({ status: 0, stdout: '', stderr: '' })
-    writeFileSync(program, '#!/bin/sh\nprintf "[%s]" "$@"\nexit 3\n')
-    chmodSync(program, 0o755)
-    expect(run()).toMatchObject({ status: 3, stdout: given.map(word => `[${word}]`).join('') })
+    writeFileSync(program, PROGRAM)
+    expect(run()).toMatchObject({ status: 3, stdout: `${JSON.stringify([...given, 'event'])}\n` })
   } finally {
     rmSync(folder, { recursive: true })
   }
