@@ -15,6 +15,8 @@ const PLAINLY: [RegExp, string][] = [
   [/\bversion('s name| called)\b/g, 'line$1'],
   // The window has no way to throw unsaved work away.
   [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
+  // Nor one to publish a history that the cloud has deleted.
+  [/\bPublish it again to share it\b/g, 'For a while, its owner can bring it back'],
   [/\buninstall your local copy\b/g, 'remove the copy on this computer'],
   [/\btake this push\b/g, 'take anything'],
   [/\bthis push was asked with\b/g, 'that was to send this'],
