@@ -26,7 +26,7 @@ import { recordAt } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { inTurn } from '../turns/holding-copy.ts'
-import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt-from-cloud.ts'
@@ -43,7 +43,7 @@ export function importRoot(spec: WatchSpec): Promise<void> {
     try {
       await importSteps(spec, entry)
     } catch (error) {
-      Object.assign(entry, { status: 'error', detail: `the import failed: ${(error as Error).message}` })
+      noteStatus(entry, 'error', `the import failed: ${(error as Error).message}`)
       throw error
     } finally {
       if (entry.status === 'error' && runtime.get(spec.path) === entry) void goOnLater(spec)
@@ -69,14 +69,14 @@ async function goOnLater(spec: WatchSpec): Promise<void> {
 
 async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void> {
   const { path: root } = spec
-  const stop = (detail: string) => void Object.assign(entry, { status: 'error', detail })
-  Object.assign(entry, { status: 'importing', detail: 'preparing' })
+  const stop = (detail: string) => noteStatus(entry, 'error', detail)
+  noteStatus(entry, 'importing', 'preparing')
   await giveIgnoreRules(root)
 
   if (hasDot(root)) {
-    entry.detail = 'checking the cloud'
+    noteStatus(entry, 'importing', 'checking the cloud')
     const adopted = await adoptByRepositoryId(root)
-    if (adopted) entry.detail = adopted
+    if (adopted) noteStatus(entry, 'importing', adopted)
   } else {
     const refusal = await makeCopy(root)
     if (refusal) return stop(refusal)
@@ -84,7 +84,7 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   // Known before anything can go wrong: without it, a drive's empty folder passes for the project.
   await ensureRepoId(root)
   if (hasOwnFiles(root)) {
-    entry.detail = 'saving first version'
+    noteStatus(entry, 'importing', 'saving first version')
     const refusal = await underSaveLock(root, () => saveFirstVersion(root, entry))
     if (refusal) return stop(refusal === CYCLE_LOCKED ? SAVED_ELSEWHERE : refusal)
     entry.lastVersionAt = Date.now()
@@ -94,8 +94,7 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   // The project may have been taken off the list meanwhile.
   if (runtime.get(root) !== entry) return
   startWatcher(spec)
-  entry.status = 'ready'
-  delete entry.detail
+  noteStatus(entry, 'ready')
   await refreshVersionCount(root)
 }
 

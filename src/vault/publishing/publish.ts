@@ -31,7 +31,7 @@ import { ensureRepoId } from '../projects/project-fields.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { serviceRescan } from '../service-calls/service-rescan.ts'
 import { BUSY, holdingCopy } from '../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-bells.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
 import { tellPublish } from './publish-progress.ts'
@@ -54,12 +54,11 @@ async function publishInTurn(root: string, project: ProjectRuntime, given: Publi
   const now = publishable(root, given)
   if (!now.ok) return now
   if (!rootReachable(root)) return refused("this project's folder is not reachable right now")
-  Object.assign(project, { status: 'importing', detail: 'publishing' })
+  noteStatus(project, 'importing', 'publishing')
   try {
     return await saveAndSend(root, now.record, intentFor(now.record, given))
   } finally {
-    project.status = 'ready'
-    delete project.detail
+    noteStatus(project, 'ready')
   }
 }
 

@@ -47,6 +47,13 @@ export function runtimeOf(path: string): ProjectRuntime {
   return entry
 }
 
+/** Notes what is shown of a project from now on, with its words or none. */
+export function noteStatus(project: ProjectRuntime, status: ProjectRuntime['status'], detail?: string): void {
+  project.status = status
+  if (detail === undefined) delete project.detail
+  else project.detail = detail
+}
+
 /** Forgets what is known of a project whose copy or place makes room for another. Whoever has the project keeps it. */
 export function renewRuntime(path: string): void {
   const entry: Partial<ProjectRuntime> = runtimeOf(path)

@@ -1,6 +1,6 @@
 import { readSaves } from '../../history/read-saves.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import { pushFailDetail } from '../transfer/push-failure.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
@@ -12,9 +12,7 @@ export async function pushClashSave(root: string, runtime: ProjectRuntime): Prom
   runtime.pushPending = !push.ok
   // A clash that the push ran into has set the status and its words already.
   if (push.clash) return push
-  runtime.status = 'ready'
-  if (push.ok) delete runtime.detail
-  else runtime.detail = await pushFailDetail(root, push)
+  noteStatus(runtime, 'ready', push.ok ? undefined : await pushFailDetail(root, push))
   return push
 }
 
@@ -23,7 +21,7 @@ export async function pushSuperposed(root: string, runtime: ProjectRuntime, path
   const push = await pushClashSave(root, runtime)
   if (push.ok) {
     const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
-    runtime.detail = `${what} in superposition: both versions kept`
+    noteStatus(runtime, 'ready', `${what} in superposition: both versions kept`)
   }
   runtime.lastVersionAt = Date.now()
   await refreshVersionCount(root)

@@ -9,7 +9,7 @@ import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { keepAsOwn } from '../beside/kept-copies.ts'
 import { mergeRecords } from '../beside/record-union.ts'
 import { parseRecord, SUPERPOSED_FILE, writeSuperposed } from '../beside/superposition-record.ts'
@@ -89,9 +89,8 @@ export function abortMerge(root: string): Promise<Resolved> {
 }
 
 function noteEnded(runtime: ProjectRuntime): void {
-  runtime.status = 'ready'
+  noteStatus(runtime, 'ready')
   delete runtime.conflictFiles
-  delete runtime.detail
 }
 
 type Operation = (runtime: ProjectRuntime, scratch: string[]) => Promise<void>

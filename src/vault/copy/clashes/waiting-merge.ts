@@ -3,7 +3,7 @@ import { commonAncestor } from '../../history/common-ancestor.ts'
 import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { readSwaps, shownFiles } from '../beside/swaps-record.ts'
 import { savedHere } from '../files/saved-here.ts'
 import { type ClashFile, type MergedSaves, readClashFile } from '../merging/clash-file.ts'
@@ -27,7 +27,7 @@ export async function clashingFiles(
   const { mergeWaits, clashing } = status
   if (!mergeWaits) {
     // Another process has ended the merge that this one remembers.
-    if (runtime.status === 'conflict') runtime.status = 'ready'
+    if (runtime.status === 'conflict') noteStatus(runtime, 'ready')
     delete runtime.conflictFiles
     return null
   }

@@ -1,6 +1,6 @@
 import { copyStatus } from '../../engine/copy-status.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { superposeClash } from './superpose-clash.ts'
 
 type DetectOptions = {
@@ -50,8 +50,7 @@ function noteClash(runtime: ProjectRuntime, clash: Clash): void {
     runtime.superposed = clash.paths
     delete runtime.conflictFiles
   } else if (clash.found === 'waiting') {
-    runtime.status = 'conflict'
+    noteStatus(runtime, 'conflict', clash.words)
     runtime.conflictFiles = clash.files
-    runtime.detail = clash.words
   }
 }

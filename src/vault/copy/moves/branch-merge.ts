@@ -10,6 +10,7 @@ import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches/branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
+import { noteStatus } from '../../turns/runtime.ts'
 import { pastLeftStaged } from '../commit/left-staged.ts'
 import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
@@ -112,8 +113,9 @@ async function mergeHere(
     }
     const conflictFiles = clash.files
     const list = conflictFiles.length > 0 ? `: ${conflictFiles.slice(0, 3).join(', ')}` : ''
-    runtime.detail = `${name} and ${target} changed the same file${conflictFiles.length === 1 ? '' : 's'}${list}`
-    const error = `${runtime.detail}. The merge is waiting: \`quarn resolve <project> mine|theirs|file\` finishes it (file means you fixed the marked lines by hand), \`quarn resolve <project> abort\` undoes it.`
+    const words = `${name} and ${target} changed the same file${conflictFiles.length === 1 ? '' : 's'}${list}`
+    noteStatus(runtime, 'conflict', words)
+    const error = `${words}. The merge is waiting: \`quarn resolve <project> mine|theirs|file\` finishes it (file means you fixed the marked lines by hand), \`quarn resolve <project> abort\` undoes it.`
     return { ok: false, target, code: 'merge_conflict', conflictFiles, error }
   })
   return merged ?? { ok: false, target, error: STILL_WORKING }

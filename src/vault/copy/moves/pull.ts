@@ -22,7 +22,7 @@ import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/rea
 import { whyGone } from '../../projects/why-gone.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { readSuperposed } from '../beside/superposition-record.ts'
 import { pushSuperposed } from '../clashes/push-clash-save.ts'
 import { type Clash, detectConflict } from '../merging/detect-conflict.ts'
@@ -126,10 +126,7 @@ async function readSync(root: string, project: ProjectRuntime, sync: SyncResult)
     project.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   }
-  if (project.status !== 'conflict') {
-    project.status = 'ready'
-    delete project.detail
-  }
+  if (project.status !== 'conflict') noteStatus(project, 'ready')
   if (clash.found === 'waiting') return { ok: false, changed, error: clash.words }
   return { ok: true, changed: changed || clash.found === 'kept', ...(unfilled.length > 0 && { unfilled }) }
 }
@@ -171,7 +168,7 @@ async function readClash(root: string, project: ProjectRuntime): Promise<Clash> 
   if (clash.found !== 'kept') return clash
   if (clash.paths.length > 0) return (await pushSuperposed(root, project, clash.paths)).clash ?? clash
   // A clash of the two lists of clashes alone names no file, and its save waits for the next push.
-  project.status = 'ready'
+  noteStatus(project, 'ready')
   return clash
 }
 

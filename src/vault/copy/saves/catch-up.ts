@@ -3,6 +3,7 @@ import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
+import { noteStatus } from '../../turns/runtime.ts'
 import { secretInTheWay } from '../commit/secret-in-the-way.ts'
 import { saveNow } from './asked-saves.ts'
 
@@ -15,8 +16,7 @@ export async function catchUp(folder: string): Promise<{ ok: boolean; error?: st
     if (secret) return { ok: false, out: secret }
     const run = await kelmTransfer(root, ['sync', '--forward-changes'])
     if (!run.ok) return { ok: false, out: (await secretInTheWay(root, 'remote')) ?? run.out }
-    project.status = 'ready'
-    delete project.detail
+    noteStatus(project, 'ready')
     return run
   })
   if (!moved) return { ok: false, error: STILL_WORKING }

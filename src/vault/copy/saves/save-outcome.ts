@@ -2,7 +2,7 @@ import { lastLine } from '../../../base/last-line.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import type { SaveMade } from '../../engine/output/commit-output.ts'
 import type { Unheld } from '../../engine/output/unsavable.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import type { WaitingClash } from '../merging/detect-conflict.ts'
 import { type MassDeleteRefused, massDeleteWords } from './mass-delete.ts'
 
@@ -48,13 +48,9 @@ export function noteOutcome(project: ProjectRuntime, cycle: CycleOutcome): void 
   project.unheld = isSaved || outcome === 'nothing' ? cycle.unheld : undefined
   project.refusal = outcome === 'refused' ? { code: 'mass_delete', deleting: cycle.deleting, of: cycle.of } : undefined
   if (isSaved && !cycle.clash) notePush(project, cycle.notSent)
-  if (isAllSaved(cycle)) {
-    project.status = 'ready'
-    if (!project.pushPending) delete project.detail
-  } else if (outcome === 'refused' || outcome === 'failed') {
-    project.status = 'error'
-    project.detail = outcome === 'failed' ? cycle.error : massDeleteWords(cycle.deleting, cycle.of)
-  }
+  if (isAllSaved(cycle)) noteStatus(project, 'ready', project.pushPending ? project.detail : undefined)
+  else if (outcome === 'failed') noteStatus(project, 'error', cycle.error)
+  else if (outcome === 'refused') noteStatus(project, 'error', massDeleteWords(cycle.deleting, cycle.of))
 }
 
 function notePush(project: ProjectRuntime, notSent: string | undefined): void {
