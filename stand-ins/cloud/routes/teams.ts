@@ -4,7 +4,7 @@ import { byAccount, type Route } from '../http/routes.ts'
 import { type Account, accountByEmail } from '../state/accounts.ts'
 import { isMailAddress } from '../state/address.ts'
 import { projectsOfTeam, unshareProject } from '../state/projects.ts'
-import { dropInvitation, invitationsOf, inviteToTeam } from '../state/team-invitations.ts'
+import { dropInvitation, invitationsOf, inviteToTeam } from '../state/reserved-team-places.ts'
 import { addMember, badgeOf, removeMember, setSwarm, teamById, teamsOf } from '../state/teams.ts'
 
 export const teams: Route[] = [

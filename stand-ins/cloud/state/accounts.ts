@@ -1,6 +1,6 @@
 import { type CloudState, newId } from './cloud-state.ts'
 import { credentialId, newCredential } from './credentials.ts'
-import { takeInvitations } from './team-invitations.ts'
+import { takeInvitations } from './reserved-team-places.ts'
 import { addMember, makeTeam } from './teams.ts'
 
 export type Account = {
