@@ -100,5 +100,8 @@ test("whoever takes the port of a stopped cloud is told nobody's token, by no ro
   await expect.poll(() => heard.match(/GET \/proof/g)?.length).toBeGreaterThan(2)
   bell.close()
   expect(heard).not.toMatch(/authorization|a password/i)
+  // Nor could an answer that the cloud gave before be of use.
+  const words = heard.match(/\/proof\/\w+/g)!
+  expect(new Set(words).size).toBe(words.length)
   stranger.close()
 })
