@@ -17,6 +17,7 @@ test.each([
   ['checkpoint: a.txt, b.txt', 'Saved by itself'],
   ['Merge Night map into main', 'Night map came into the main line'],
   ['merge', "Together with others' saves"],
+  ['superposition: both lists of clashes joined', "Together with others' saves"],
 ])('a save with the message "%s" is called "%s"', (message, title) => {
   expect(titleOf({ message, version: 2 })).toBe(title)
 })

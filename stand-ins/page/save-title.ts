@@ -8,7 +8,7 @@ const MOST = 200
 const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^auto: changes while away$/, () => 'While Velloran was closed'],
   [/^checkpoint: /, () => 'Saved by itself'],
-  [/^merge$/, () => "Together with others' saves"],
+  [/^(?:merge|superposition: both lists of clashes joined)$/, () => "Together with others' saves"],
   [/^Merge (.+) into main$/, line => `${line} came into the main line`],
   [/^restored #(\d+)$/, version => `Back to save ${version}`],
   [/^restored (.+)$/, path => `${nameOf(path)} came back`],
