@@ -10,6 +10,7 @@ import { showGone } from './list-rows.tsx'
 /** Says what changed, and saves the ticked files. */
 export function SaveForm() {
   const many = ticked.value.length
+  const isPart = many < (changed.value?.length ?? 0)
   const refused = save.refused.value
   return (
     <form
@@ -44,7 +45,8 @@ export function SaveForm() {
         <>
           {current.value?.autoVersion && (
             <small class="row">
-              <Icon name="save" /> Saved by itself after {quietTime(current.value).replace(' ', ' quiet ')}
+              <Icon name="save" />
+              {`Saved by itself${isPart ? ', all of it,' : ''} after ${quietTime(current.value).replace(' ', ' quiet ')}`}
             </small>
           )}
           <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
