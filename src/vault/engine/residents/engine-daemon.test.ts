@@ -73,6 +73,7 @@ afterEach(() => {
   vi.useRealTimers()
   vi.unstubAllEnvs()
   resetForTests()
+  dropPool()
 })
 
 test.each([

@@ -9,7 +9,7 @@ import { kelmBinaryPath } from '../find-kelm.ts'
 import { hasPipePlace, ownPipe } from './pipe-address.ts'
 import { answers, waitForPipe } from './pipe-client.ts'
 import { closePipeServer, lastPipeActivity } from './pipe-server.ts'
-import { killResidents, residentsNow } from './resident-pool.ts'
+import { expectCall, killResidents, residentsNow } from './resident-pool.ts'
 
 const START_EVERY_MS = 5000
 const WAIT_MS = 2000
@@ -67,6 +67,8 @@ export function startedAsDaemon(): boolean {
  */
 export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
   if (!(await serving)) return daemonExit()
+  // Whoever started it looks for the pipe every now and then.
+  expectCall()
   const bin = kelmBinaryPath()
   const builtAt = modifiedAt(bin)
   const idleMs = switches().daemonIdleMs

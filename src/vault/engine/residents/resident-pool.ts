@@ -170,6 +170,11 @@ function wordsOf(args: readonly string[]): string[] {
   return args.filter(arg => !arg.startsWith('-'))
 }
 
+/** Has an engine at rest, or one that starts meanwhile, for a call that is about to come. */
+export function expectCall(): void {
+  residentPick('json', '', false)
+}
+
 /** A resident for a call: one at rest, a new one, or, when the call may wait its turn, the one with the least to do. */
 function residentPick(mode: ResidentMode, locked: string, mayQueue: boolean): Resident | undefined {
   const ofMode = residents.filter(resident => resident.mode === mode)
