@@ -31,3 +31,5 @@ export type Claim = Good<Answer<'vaultClaims'>>['claims'][number]
 export type FolderEntry = Answer<'browseDir'>['entries'][number]
 /** A file that a search found; times in seconds. One that is far lies only in the cloud. */
 export type Found = { path: string; isDir: boolean; modified?: number; isFar?: true }
+/** What the copy on this computer takes in of its project. */
+export type CopyView = Pick<Answer<'vaultViewRulesOf'>, 'mode' | 'paths' | 'entries'>

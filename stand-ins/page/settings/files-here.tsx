@@ -1,4 +1,5 @@
 import { velloran } from '../bridge.ts'
+import { foldersHere, leftOut } from '../folders-here.ts'
 import { Refusal, Unread } from '../parts/refusal.tsx'
 import { onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
@@ -27,11 +28,9 @@ export function FilesHere() {
   }, [root])
   const isSent = current.value?.vaultAt !== undefined
   const { view, left, folders = [] } = answer ?? {}
-  const away = new Set(view?.mode === 'exclude' ? view.paths : [])
-  const kept = new Set(view?.mode === 'keep' ? view.paths : folders)
-  const isHere = (name: string) => kept.has(name) && !away.has(name)
+  const here = foldersHere(view, folders)
   const turn = (name: string, on: boolean) =>
-    setView(folders.filter(other => (other === name ? !on : !isHere(other)))).then(again)
+    setView(leftOut(view!, folders, on ? [...here, name] : here.filter(other => other !== name))).then(again)
   return (
     <>
       <section>
@@ -43,7 +42,7 @@ export function FilesHere() {
           <Switch
             key={name}
             title={name}
-            on={isHere(name)}
+            on={here.includes(name)}
             busy={!isSent || !view?.faithful || setView.busy.value}
             turn={on => turn(name, on)}
           />
