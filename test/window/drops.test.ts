@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { afterAll, beforeAll, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
@@ -24,4 +24,19 @@ test('all folders that are dropped become projects, one that is known is opened,
   await page.sees('Dunes')
   await page.dragIn([marsh])
   await page.sees('Everything is saved.')
+})
+
+test('a file that the next save leaves out stays so while somebody looks at another project', async () => {
+  const { page } = ann
+  const open = async (name: string) => {
+    await page.press('Ctrl+p')
+    await page.type(name)
+    await page.press('Enter')
+    await expect.poll(() => page.run('document.title')).toBe(`${name} – Velloran`)
+  }
+  writeAt(join(ann.home, 'Marsh', 'birds.md'), 'Two herons.\n')
+  await page.click('[aria-label="Save birds.md"]')
+  await open('Dunes')
+  await open('Marsh')
+  await page.sees('Save 0 files')
 })

@@ -3,6 +3,7 @@ import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.t
 import { asCounted, isNote } from '../paths.ts'
 import { messageOf } from './button-action.ts'
 import { ofProject, onceMore } from './of-project.ts'
+import { project } from './place.ts'
 import { current, refreshProjects } from './projects.ts'
 import { refreshTime } from './time-line.ts'
 
@@ -15,8 +16,9 @@ export const clashes = signal<Clash[]>([])
 export const mergeWaits = signal(false)
 /** Why the changes can't be told. */
 export const unknown = signal<string | undefined>()
-/** The changed files that the next save leaves out. */
-export const leftOut = signal<ReadonlySet<string>>(new Set())
+/** The changed files that the next save of each project leaves out. */
+const out = signal<Record<string, ReadonlySet<string>>>({})
+export const leftOut = computed<ReadonlySet<string>>(() => out.value[project.value ?? ''] ?? new Set())
 export const ticked = computed(() => (changed.value ?? []).filter(({ rel }) => !leftOut.value.has(rel)))
 
 export const refreshChanges = onceMore(() =>
@@ -51,6 +53,9 @@ export const refreshChanges = onceMore(() =>
         return from ? { ...file, from } : file
       })
       changed.value = asCounted(told, ({ rel }) => rel)
+      // Whoever changes one again after it was saved wants that, too.
+      const left = told.filter(({ rel }) => leftOut.peek().has(rel))
+      if (left.length < leftOut.peek().size) leaveOut(left.map(({ rel }) => rel))
       unsavable.value = status.unheld.filter(({ why }) => why !== 'link' && why !== 'project')
     },
   ),
@@ -62,7 +67,11 @@ export function tick(paths: string[], on: boolean): void {
     if (on) next.delete(path)
     else next.add(path)
   }
-  leftOut.value = next
+  leaveOut(next)
+}
+
+function leaveOut(paths: Iterable<string>): void {
+  out.value = { ...out.peek(), [project.peek()!]: new Set(paths) }
 }
 
 export function forgetChanges(): void {
@@ -71,5 +80,4 @@ export function forgetChanges(): void {
   unknown.value = undefined
   clashes.value = []
   mergeWaits.value = false
-  leftOut.value = new Set()
 }
