@@ -44,7 +44,6 @@ const PROGRAMS = [
     out: 'dist/quarn/program',
     entries: {
       everything: 'tool/everything.ts',
-      vault: 'src/vault/index.ts',
     },
   },
   { name: 'quarn', out: 'dist/quarn/program', entries: { 'share-cli': 'tool/share-cli.ts' } },

@@ -1,7 +1,4 @@
-// The vault's flat public surface: names only, each from the file that owns it. Built as a program of its own, this
-// file is also the engine daemon, which the command-line tool starts.
-import { startedAsDaemon } from './engine/residents/engine-daemon.ts'
-import { startVault } from './start.ts'
+// The vault's flat public surface: names only, each from the file that owns it.
 
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
 export { parseSize } from '../base/sizes.ts'
@@ -293,6 +290,7 @@ export { rearmAtStart } from './service/service-push.ts'
 export { serviceStart, serviceStatus, serviceStop } from './service/service-start.ts'
 export { serviceRescan } from './service-calls/service-rescan.ts'
 export { onAgentsChanged, onUiAsk, showInApp, uiAnswer } from './service-calls/show-in-app.ts'
+export { startVault } from './start.ts'
 export {
   filterProjectTags,
   pathTags,
@@ -338,6 +336,3 @@ export { waitMs } from './team/wait-ms.ts'
 export { watchProject } from './team/watch-project.ts'
 export { debugRoot } from './watching/debug-root.ts'
 export { followOnOpen, syncOnRing } from './watching/ring-sync.ts'
-export { startVault }
-
-if (startedAsDaemon()) startVault()

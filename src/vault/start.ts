@@ -4,7 +4,6 @@ import { pushOwed } from './copy/saves/save-events.ts'
 import { clearRefusedClone } from './downloads/partial-downloads.ts'
 import { setAroundRuns } from './engine/around-runs.ts'
 import { joinFromAbove } from './engine/from-above.ts'
-import { startedAsDaemon, watchAsDaemon } from './engine/residents/engine-daemon.ts'
 import { startResidentPipe } from './engine/residents/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
 import { linkedHere } from './projects/links.ts'
@@ -30,8 +29,7 @@ export function startVault(): void {
   started = true
   startReading()
   joinParts()
-  const serving = startResidentPipe()
-  if (startedAsDaemon()) void watchAsDaemon(serving)
+  void startResidentPipe()
 }
 
 /** Hands the lower parts what they ask of the higher ones. */

@@ -13,7 +13,7 @@ import { resetForTests as dropPool, poolCall } from './resident-pool.ts'
 
 const run = promisify(execFile)
 
-/** The vault module and a program that makes one engine run, built side by side as the tool and the module are. */
+/** The daemon and a program that makes one engine run, built side by side as the tool is. */
 async function builtTool(): Promise<string> {
   const folder = programFolder()
   const kelm = JSON.stringify(join(HOUSE, 'src/vault/engine/kelm.ts'))
@@ -27,13 +27,14 @@ async function builtTool(): Promise<string> {
     console.log(out.trim())`,
   )
   writeFileSync(join(folder, 'package.json'), '{"type":"module"}')
-  await build({
-    entryPoints: { tool: join(folder, 'tool.ts'), vault: join(HOUSE, 'src/vault/index.ts') },
-    outdir: folder,
-    ...BUNDLED,
-    splitting: true,
-    logLevel: 'error',
-  })
+  const daemon = join(HOUSE, 'tool/quick-programs/engine-daemon.ts')
+  await build({ entryPoints: [join(folder, 'tool.ts')], outdir: folder, ...BUNDLED, logLevel: 'error' })
+  const older = {
+    format: 'cjs',
+    banner: {},
+    define: { ...BUNDLED.define, 'import.meta.dirname': '__dirname' },
+  } as const
+  await build({ entryPoints: [daemon], outfile: join(folder, 'engine-daemon.cjs'), ...BUNDLED, ...older })
   return join(folder, 'tool.js')
 }
 

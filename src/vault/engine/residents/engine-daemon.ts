@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { existsSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { isRecent } from '../../../base/recent.ts'
 import { scriptEnvironment } from '../../../install/run-as-script.ts'
 import { dlog, insideDesktop, switches } from '../environment-switches.ts'
@@ -16,8 +16,8 @@ const WAIT_MS = 2000
 const BEAT_MS = 15_000
 const LEAVE_MS = 500
 
-/** The built vault module, which runs as the daemon when it is started by itself. */
-const VAULT_MODULE = join(import.meta.dirname, 'vault.js')
+/** The program that is the daemon, and nothing else: whoever starts it waits for it. */
+const PROGRAM = join(import.meta.dirname, 'engine-daemon.cjs')
 
 let starting: { at: number; served: Promise<boolean> } | undefined
 let beat: NodeJS.Timeout | undefined
@@ -38,10 +38,10 @@ export async function ensureDaemon(): Promise<boolean> {
 async function startDaemon(): Promise<boolean> {
   const served = ownPipe()
   if (served && (await answers(served))) return false
-  if (insideDesktop() || !hasPipePlace() || !existsSync(VAULT_MODULE) || !kelmBinaryPath()) return false
+  if (insideDesktop() || !hasPipePlace() || !existsSync(PROGRAM) || !kelmBinaryPath()) return false
   const env = { ...process.env, VELLORAN_KELM_RESIDENT: '1', VELLORAN_KELM_DAEMON_MAIN: '1', VELLORAN_KELM_PIPE: '1' }
   try {
-    const daemon = spawn(process.execPath, [VAULT_MODULE], {
+    const daemon = spawn(process.execPath, [PROGRAM], {
       cwd: tmpdir(),
       env: scriptEnvironment(env),
       detached: true,
@@ -54,11 +54,6 @@ async function startDaemon(): Promise<boolean> {
     return false
   }
   return waitForPipe(WAIT_MS)
-}
-
-/** Whether this process is the vault module run by itself as the daemon. */
-export function startedAsDaemon(): boolean {
-  return resolve(process.argv[1] ?? '') === VAULT_MODULE && switches().isDaemon
 }
 
 /**
