@@ -22,7 +22,7 @@ const cloud = await startCloud()
 
 /** Each call takes the number of the one before off, so that one made twice, or too late, would show. */
 const WRITER = `
-  import { setProjectTags } from './src/vault/tags/tag-files.ts'
+  import { setProjectTags } from './src/vault/tags/put-tags-on-files.ts'
   import { startVault } from './src/vault/start.ts'
   startVault()
   const [root, file] = process.argv.slice(2)

@@ -1,4 +1,4 @@
-import type { TagQuery } from '../vault/tags/filter-tags.ts'
+import type { TagQuery } from '../vault/tags/find-tagged-files.ts'
 import type { Clock } from '../vault/team/change-posts.ts'
 import type { ThreadTarget } from '../vault/team/thread-target.ts'
 import {

@@ -26,7 +26,7 @@ import { projectTeamOf } from '../vault/projects/hosted-project.ts'
 import { changeProject } from '../vault/projects/projects-file.ts'
 import { serviceRun } from '../vault/service/become-service.ts'
 import { servicePush } from '../vault/service/service-push.ts'
-import { followTick } from '../vault/watching/follow-tick.ts'
+import { followTick } from '../vault/watching/retry-pushes.ts'
 import { actionsHandlers } from './actions.ts'
 
 const cloud = await startCloud()

@@ -20,7 +20,7 @@ import { markUnpushed } from './projects/push-records.ts'
 import { whyAway } from './projects/why-away.ts'
 import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
 import { startWatcher, stopWatcher, type WatchSpec, watchAs } from './watching/folder-watch.ts'
-import { armFollow } from './watching/follow-tick.ts'
+import { armFollow } from './watching/retry-pushes.ts'
 
 const LOOK_MS = 5000
 const LIST_MS = 1000

@@ -13,8 +13,8 @@ import { joinServiceStart } from './service-calls/hand-to-service.ts'
 import { isServiceLinked } from './service-calls/service-link.ts'
 import { startReading } from './start-reading.ts'
 import { stopWatching } from './watching/folder-watch.ts'
-import { armFollow, disarmAllFollows } from './watching/follow-tick.ts'
 import { stopAllDoorbells } from './watching/project-bells.ts'
+import { armFollow, disarmAllFollows } from './watching/retry-pushes.ts'
 import { isWatched } from './watching/watched.ts'
 
 let started = false

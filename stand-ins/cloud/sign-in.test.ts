@@ -12,9 +12,9 @@ import {
   proveAddress,
 } from './state/accounts.ts'
 import { openCloudState } from './state/cloud-state.ts'
+import { newCode, takeCode } from './state/codes-and-tickets.ts'
 import { newCredential } from './state/credentials.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
-import { newCode, takeCode } from './state/proofs.ts'
 import { newSecondFactor, newSpareCodes, secondFactorHolds } from './state/second-factor.ts'
 import { badgeOf } from './state/teams.ts'
 

@@ -1,9 +1,9 @@
 import { type Cloud, now } from './cloud-context.ts'
 import { type Account, accountByEmail, accountById, claimedBy, proveAddress } from './state/accounts.ts'
 import { isMailAddress } from './state/address.ts'
+import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/codes-and-tickets.ts'
 import { newCredential } from './state/credentials.ts'
 import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
-import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/proofs.ts'
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
 import { writeLetter } from './write-letter.ts'
 

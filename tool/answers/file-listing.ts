@@ -7,7 +7,7 @@ import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { answer, refuse, shown } from './answer.ts'
-import { rows } from './rows.ts'
+import { rows } from './cut-long-lists.ts'
 
 type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }
 /** `here` tells of a copy's file whether it lies on this disk. */

@@ -4,7 +4,7 @@ import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import type { AgentRun } from '../../src/vault/service/agent-run.ts'
 import { answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { rows } from '../answers/rows.ts'
+import { rows } from '../answers/cut-long-lists.ts'
 
 export function agents(command: Command): void {
   command

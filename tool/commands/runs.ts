@@ -5,7 +5,7 @@ import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { rows } from '../answers/rows.ts'
+import { rows } from '../answers/cut-long-lists.ts'
 import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
 
 type Options = { action?: string; branch?: string }

@@ -10,7 +10,7 @@ import {
   projectTagColour,
   setProjectTags,
 } from '../../src/vault/index.ts'
-import { missingBy } from '../../src/vault/tags/refused-calls.ts'
+import { missingBy } from '../../src/vault/tags/refused-tags.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'

@@ -12,10 +12,10 @@ import {
   sendWaitingTags,
 } from '../../src/vault/index.ts'
 import { lastPushOf } from '../../src/vault/projects/push-records.ts'
-import type { TagQuery } from '../../src/vault/tags/filter-tags.ts'
-import { takeRefusedWords } from '../../src/vault/tags/refused-calls.ts'
+import type { TagQuery } from '../../src/vault/tags/find-tagged-files.ts'
+import { takeRefusedWords } from '../../src/vault/tags/refused-tags.ts'
 import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
-import { pendingTagCalls } from '../../src/vault/tags/tag-spool.ts'
+import { pendingTagCalls } from '../../src/vault/tags/tag-outbox.ts'
 import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { callFor } from '../answers/call-for.ts'
 import { tagWords } from '../answers/tag-lines.ts'

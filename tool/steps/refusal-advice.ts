@@ -7,7 +7,7 @@ import {
   remoteGoneHow,
   SIGNED_OUT,
   signedOutHow,
-} from '../../src/vault/cloud/gone-words.ts'
+} from '../../src/vault/cloud/gone-or-signed-out-words.ts'
 import { STAGE_AGAIN } from '../../src/vault/copy/commit/files-in-part.ts'
 import { SAVE_FIRST } from '../../src/vault/copy/files/unsaved-files.ts'
 import { BOTH_CHANGED } from '../../src/vault/copy/merging/detect-conflict.ts'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { processAlive } from '../../base/process-alive.ts'
-import { boundedLog } from './bounded-log.ts'
+import { boundedLog } from './run-log-limit.ts'
 import { runStep } from './run-step.ts'
 
 let folder: string

@@ -4,8 +4,8 @@ import { textOfAnswer } from '../cloud/ask-cloud.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
 import { fetchFromCloud } from '../cloud/fetch-from-cloud.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
+import { UNREACHABLE_CHANGE } from '../cloud/unreachable-words.ts'
 import { whyNoToken } from '../cloud/vault-requests.ts'
-import { UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
 import type { RunnerHost } from './runner-host.ts'
 
 export type CloudRefusal = { ok: false; error: string; code?: string; status?: number }

@@ -3,6 +3,7 @@ import { isId } from '../../base/ids.ts'
 import { asFields } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { boardOfTeam } from '../team/board-header.ts'
+import { whileAway } from './ask-cloud-again.ts'
 import type { CloudAnswer, CloudRefusal } from './runner-cloud.ts'
 import { askRunnerConsent } from './runner-consent.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
@@ -11,7 +12,6 @@ import { machineOf } from './runner-machine.ts'
 import { type AskedPlace, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
 import { isListed, listRunners, registerRunner, runnerWarning, unregisterRunner } from './runners.ts'
 import { heldPlaces, holdPlace, releasePlace, runnerKey } from './served-places.ts'
-import { whileAway } from './while-away.ts'
 
 export const RUNNER_NEEDS_APP =
   "switching this machine on needs the person's yes: open Velloran on this machine and ask again, or, on a machine with no app, make a one-time code on the website (Account, Keys: Switch on a machine) and run `quarn runner start --enroll <code>`"

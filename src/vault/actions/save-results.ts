@@ -12,10 +12,10 @@ import { DOT_IGNORE } from '../never-share/never-share-list.ts'
 import { ignoredIn } from '../never-share/never-shared-in.ts'
 import { nodeOf } from '../rules/action-paths.ts'
 import type { ActionDefinition } from '../rules/action-values.ts'
+import { whileAway } from './ask-cloud-again.ts'
 import type { RunClaim } from './run-claim.ts'
 import { tipOf } from './run-folder.ts'
 import type { RunnerHost } from './runner-host.ts'
-import { whileAway } from './while-away.ts'
 import type { RunEnd } from './write-run-log.ts'
 
 const MINUTE_MS = 60_000

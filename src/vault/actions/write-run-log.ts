@@ -1,6 +1,6 @@
-import { boundedLog } from './bounded-log.ts'
 import { redactLog, redactorOf } from './redact-log.ts'
 import type { RunOutcome } from './run-claim.ts'
+import { boundedLog } from './run-log-limit.ts'
 
 /** How a run ended. */
 export type RunEnd = { outcome: RunOutcome; why?: string; exit?: number; made?: string }

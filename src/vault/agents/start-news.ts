@@ -1,10 +1,9 @@
 import { basename } from 'node:path'
-import { firstFew } from '../../base/first-few.ts'
 import { within } from '../../base/within.ts'
 import { tellsOfClashes } from '../rules/clash-files.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
 import { claimLine, projectClaims } from '../team/claims.ts'
-import { NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/news-lines.ts'
+import { changedFilesLine, NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/news-lines.ts'
 import { type PresenceMachine, type PresenceSession, projectPresence } from '../team/presence.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import { threadRead } from '../team/thread-read.ts'
@@ -20,7 +19,6 @@ const HOOK_START_WAIT_MS = 15_000
 const TEAM_ENTRIES_READ = 50
 /** How many of the team's own posts are shown beside the pinned ones. */
 export const BOARD_START_POSTS = 20
-const FILES_MOST = 40
 const PATHS_MOST = 10
 
 /** Who works in a project, and what moved there since this copy last met the vault. */
@@ -109,7 +107,7 @@ async function movedLines(
   return [
     ...ordered(posts).map(quotedEntry),
     ...saves.toReversed().map(saveLine),
-    ...(changed.length > 0 ? [`- files those saves changed: ${firstFew(changed, FILES_MOST)}`] : []),
+    ...changedFilesLine('files those saves changed', changed),
     ...tags.map(tagLine),
   ]
 }

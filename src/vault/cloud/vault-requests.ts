@@ -10,9 +10,9 @@ import {
 import { signedHeaders } from './client-identity.ts'
 import { currentShareCredential } from './credential.ts'
 import { vaultHttpsBase } from './origins.ts'
+import { UNREACHABLE_CHANGE } from './unreachable-words.ts'
 import { updateRequired } from './update-required.ts'
 import { forgetVaultJwt, mintRefused, mintTakenDown, signInRefused, vaultJwt } from './vault-tokens.ts'
-import { UNREACHABLE_CHANGE } from './vault-words.ts'
 
 const TIMEOUT_MS = 20_000
 

@@ -1,3 +1,4 @@
+import { fmtSize } from '../../base/sizes.ts'
 import { downloadVerdict } from './download-verdict.ts'
 
 /** A refusal of something that downloads; when the download is what was refused, with its weight and what stands against it. */
@@ -16,4 +17,16 @@ export function downloadRefusal(bytes: number, free: number | null, yes?: boolea
   if (verdict.go) return undefined
   const { go: _, ...refusal } = verdict
   return { ok: false, ...refusal }
+}
+
+type SubprojectWeight = { name: string | null; project: string; bytes: number | null; locked?: boolean }
+
+/** What the projects linked into a project weigh. */
+export function subprojectWords(subprojects: readonly SubprojectWeight[]): string {
+  return subprojects
+    .map(({ name, project, bytes, locked }) => {
+      const weight = locked ? 'no access, lands empty' : bytes === null ? 'size not known' : null
+      return `${name || project.slice(0, 8)} ${weight === null ? fmtSize(bytes ?? 0) : `(${weight})`}`
+    })
+    .join(', ')
 }

@@ -1,4 +1,4 @@
-import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
+import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/unreachable-words.ts'
 import { kelm } from './kelm.ts'
 import { cutKelm, scrubKelm } from './output/scrub.ts'
 

@@ -1,6 +1,7 @@
 import { isId } from '../../base/ids.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { SIGNED_OUT_WORDS } from '../cloud/gone-words.ts'
+import { SIGNED_OUT_WORDS } from '../cloud/gone-or-signed-out-words.ts'
+import { TOKEN_UNANSWERED } from '../cloud/unreachable-words.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
 import {
   mintRefused,
@@ -10,7 +11,6 @@ import {
   vaultJwt,
   vaultJwtAlso,
 } from '../cloud/vault-tokens.ts'
-import { TOKEN_UNANSWERED } from '../cloud/vault-words.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { fileSystemIgnoresCase } from './folds-case.ts'
 import { diskRefusal } from './free-space.ts'

@@ -3,7 +3,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { quietTimeNow } from '../copy/saves/quiet-time.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
-import { isFollowed } from '../watching/follow-tick.ts'
+import { isFollowed } from '../watching/retry-pushes.ts'
 import { isWatched } from '../watching/watched.ts'
 import { setAutoVersion, setIdleThreshold } from './save-by-itself.ts'
 

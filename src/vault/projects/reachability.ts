@@ -3,7 +3,7 @@ import { isRecent } from '../../base/recent.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
-import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/vault-words.ts'
+import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/unreachable-words.ts'
 import { vaultBaseFor } from '../engine/vault-paths.ts'
 import { beginWait } from '../turns/waits.ts'
 

@@ -1,4 +1,4 @@
-import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-words.ts'
+import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-or-signed-out-words.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 

@@ -1,4 +1,5 @@
 import { isMap, isScalar, isSeq, LineCounter, type Node, parseDocument, type YAMLMap } from 'yaml'
+import { type Value, type YamlValues, yamlValues } from './action-mistakes.ts'
 import { readTimeout } from './action-timeout.ts'
 import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import {
@@ -19,7 +20,6 @@ import {
   secretNameLike,
 } from './action-values.ts'
 import { isNestedDeeper } from './yaml-nesting.ts'
-import { type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 
 const ROOT_KEYS = ['name', 'on', 'runs-on', 'os', 'shell', 'needs', 'steps', 'save', 'timeout', 'required']
 const RUNNER_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,62}$/

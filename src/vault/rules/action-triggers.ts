@@ -1,4 +1,5 @@
 import { isMap, isScalar, isSeq, type Node } from 'yaml'
+import { didYouMean, isBareYes, isNothing, scalarText, type Value, type YamlValues } from './action-mistakes.ts'
 import { pathProblem } from './action-paths.ts'
 import {
   ACTION_KINDS,
@@ -8,7 +9,6 @@ import {
   isActionId,
 } from './action-values.ts'
 import { cronProblem } from './cron.ts'
-import { didYouMean, isBareYes, isNothing, scalarText, type Value, type YamlValues } from './yaml-values.ts'
 
 const TRIGGERS = ['push', 'schedule', 'api', 'manual', 'action']
 const INPUT_NAME = /^[A-Za-z_][A-Za-z0-9_-]{0,63}$/

@@ -1,4 +1,4 @@
-import type { Drained } from '../tags/tag-spool.ts'
+import type { Drained } from '../tags/tag-outbox.ts'
 import type { RingNews } from './service-host.ts'
 
 const REFUSALS_MOST = 300

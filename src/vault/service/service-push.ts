@@ -6,7 +6,7 @@ import type { ProjectRecord } from '../projects/project-record.ts'
 import { isPublished, loadProjects, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, type LastPush, markLastPush } from '../projects/push-records.ts'
 import { runtimeOf } from '../turns/runtime.ts'
-import { armFollow } from '../watching/follow-tick.ts'
+import { armFollow } from '../watching/retry-pushes.ts'
 import type { ServicePushed } from './service-host.ts'
 
 const TRIED_AGAIN: ReadonlySet<string> = new Set(['failed', 'unreachable', 'busy'])

@@ -2,7 +2,7 @@ import type { Refused } from '../../base/refused.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { refreshProjectTags } from './project-tag-reads.ts'
 import { tagIO } from './tag-link.ts'
-import { type Drained, drainTagSpool } from './tag-spool.ts'
+import { type Drained, drainTagSpool } from './tag-outbox.ts'
 
 /** Sends the changes of a project's tags that wait for the vault. */
 export async function sendWaitingTags(folder: string): Promise<({ ok: true } & Drained) | Refused> {

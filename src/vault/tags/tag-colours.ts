@@ -1,11 +1,11 @@
 import { type Refused, refused } from '../../base/refused.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { normalTag } from '../rules/tag-word.ts'
-import { colourOf } from './row-tags.ts'
-import { setTags } from './set-tags.ts'
+import { setTags } from './tag-call.ts'
 import { readCopy } from './tag-copy.ts'
 import { tagIO } from './tag-link.ts'
 import type { ColourTarget } from './tag-records.ts'
+import { colourOf } from './tags-in-history.ts'
 
 /** Gives a word, or a parent word, its colour; null takes it away. */
 export async function projectTagColour(

@@ -57,7 +57,13 @@ export function sinceLines(
   if (saves.length > 0 && (!isTouched || changed.length > 0)) {
     const by = madeHereToo ? 'those saves or ones made here' : 'those saves'
     const head = isTouched ? `files you touched that ${by} changed` : 'files changed'
-    lines.push(...saves.map(saveLine), ...(changed.length > 0 ? [`- ${head}: ${fileList(changed)}`] : []))
+    lines.push(
+      ...saves.map(saveLine),
+      ...changedFilesLine(
+        head,
+        changed.map(({ path, action }) => `${saidName(path)} (${said(action)})`),
+      ),
+    )
   }
   lines.push(...tags.filter(({ path }) => passes(path)).map(tagLine))
   const heard = ({ thread: { level, label = '' } }: PostedEntry) =>
@@ -131,11 +137,8 @@ function placeOf({ level, key, label }: BoardThread): string {
   return `${level === 'branch' ? 'branch ' : ''}${saidName(label || key)}`
 }
 
-function fileList(files: NewsToTell['files']): string {
-  return firstFew(
-    files.map(({ path, action }) => `${saidName(path)} (${said(action)})`),
-    FILES_MOST,
-  )
+export function changedFilesLine(head: string, files: string[]): string[] {
+  return files.length > 0 ? [`- ${head}: ${firstFew(files, FILES_MOST)}`] : []
 }
 
 /** Somebody else's words, so that they can stand in a line of ours. */

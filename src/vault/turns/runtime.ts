@@ -8,7 +8,7 @@ export type ProjectRuntime = {
   detail?: string
   /** An operation that must not overlap another runs on the project. */
   busy?: boolean
-  /** An automatic push is owed; the follow tick retries it. */
+  /** An automatic push is owed, and tried again. */
   pushPending?: boolean
   retryTries?: number
   retryAt?: number

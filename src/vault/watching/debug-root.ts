@@ -1,7 +1,7 @@
 import { quietTimeNow } from '../copy/saves/quiet-time.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
 import { runtime } from '../turns/runtime.ts'
-import { isFollowed } from './follow-tick.ts'
+import { isFollowed } from './retry-pushes.ts'
 import { watches } from './watched.ts'
 
 /** What this process knows of a project right now, for a diagnosis. The folder is taken as registered. */

@@ -5,7 +5,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { quietTimeNow, takeChanges } from '../copy/saves/quiet-time.ts'
 import { resetForTests as forgetNews, onTreeChanged } from '../engine/tree-changes.ts'
 import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
-import { isFollowed } from './follow-tick.ts'
+import { isFollowed } from './retry-pushes.ts'
 
 vi.mock('node:fs', async original => {
   const real = await original<typeof import('node:fs')>()

@@ -14,8 +14,8 @@ import {
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { runtimeOf } from '../turns/runtime.ts'
-import { armFollow, disarmFollow } from './follow-tick.ts'
 import { startDoorbell, stopDoorbell } from './project-bells.ts'
+import { armFollow, disarmFollow } from './retry-pushes.ts'
 import { watchTree } from './watch-tree.ts'
 import { closeAllWatches, closeWatch, watches } from './watched.ts'
 

@@ -1,15 +1,15 @@
 import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import type { BellMessage } from '../cloud/bell-connection.ts'
-import { UNREACHABLE, VAULT_BUSY } from '../cloud/vault-words.ts'
+import { UNREACHABLE, VAULT_BUSY } from '../cloud/unreachable-words.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { pendingMarked } from '../copy/transfer/accepted-push.ts'
-import { pushRetryAfter } from '../copy/transfer/push-retry.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultBranch } from '../history/branches/vault-branch.ts'
 import { readPosition, readPositionNow } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { pushRetryAfter } from './retry-pushes.ts'
 
 /** A copy with more saves of its own that were not sent yet is synced once too often. */
 const UNSENT_MOST = 200

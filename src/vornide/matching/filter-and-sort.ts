@@ -1,7 +1,7 @@
 import { existsSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { byLetters } from '../by-letters.ts'
-import { fileName } from './query-words.ts'
+import { fileName } from './matches-query.ts'
 import { resolveTimeFilter } from './time-bounds.ts'
 
 /** A file or folder that was found. A folder's size is -1, and so is one that cannot be read; times are in seconds. */

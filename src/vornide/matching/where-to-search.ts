@@ -1,4 +1,4 @@
-import { norm, piecesOf } from './query-words.ts'
+import { norm, piecesOf } from './matches-query.ts'
 
 /** Names that no search shows, nor anything below them: what is installed, built or kept aside by programs. */
 export const SKIP_DIRS =

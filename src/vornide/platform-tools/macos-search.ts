@@ -1,6 +1,6 @@
 import { homedir } from 'node:os'
 import { liveGate, type SearchReadFilter } from '../macos-access/read-filter.ts'
-import { longest } from '../matching/query-words.ts'
+import { longest } from '../matching/matches-query.ts'
 import { nameWith, type Wanted } from './locate.ts'
 import { toolLines } from './tool-lines.ts'
 

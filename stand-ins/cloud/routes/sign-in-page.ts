@@ -15,7 +15,7 @@ import {
   sendCode,
 } from '../sign-in.ts'
 import { accountByEmail, changeAccount } from '../state/accounts.ts'
-import { takeTicket } from '../state/proofs.ts'
+import { takeTicket } from '../state/codes-and-tickets.ts'
 import { lettersFolder } from '../write-letter.ts'
 
 /** The pages on which people sign in with their browser, for a program that waits on this computer. */

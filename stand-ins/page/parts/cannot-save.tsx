@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { refreshChanges, unknown } from '../state/changes.ts'
 import { project } from '../state/place.ts'

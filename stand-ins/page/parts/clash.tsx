@@ -1,20 +1,11 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
+import { whatHappened, whose } from '../clash-words.ts'
 import { isPdf, isPicture, isPlayed } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
-import {
-  type Choice,
-  choicesOf,
-  keep,
-  keepBoth,
-  mayKeepAll,
-  settled,
-  settling,
-  whatHappened,
-  whose,
-} from '../state/clash.ts'
+import { type Choice, choicesOf, keep, keepBoth, mayKeepAll, settled, settling } from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'

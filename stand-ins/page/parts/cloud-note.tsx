@@ -1,4 +1,4 @@
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { get, send, standing } from '../state/get-and-send.ts'
 import { current } from '../state/projects.ts'
 import { Note } from './refusal.tsx'

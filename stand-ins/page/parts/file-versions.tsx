@@ -1,5 +1,5 @@
 import { dayOrClock } from '../dates.ts'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { changed } from '../state/changes.ts'
 import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'

@@ -17,7 +17,7 @@ import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../sta
 import { count, size } from '../words.ts'
 import { whatOf } from './changes/file-row.tsx'
 import { Both } from './compare/texts.tsx'
-import { Rows } from './rows.tsx'
+import { Rows } from './long-list.tsx'
 import { SmallPicture, Thumb } from './thumb.tsx'
 
 const TILE_HEIGHT = 190

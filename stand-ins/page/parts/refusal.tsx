@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect } from 'preact/hooks'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import type { Action } from '../state/button-action.ts'
 import { isAside, screen } from '../state/place.ts'
 import { Icon, type IconName } from './icon.tsx'

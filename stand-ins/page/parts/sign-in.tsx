@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { browserSignIn, finish, isSigningIn, secondProof, sendProof } from '../state/sign-in.ts'
 import { Dialog } from './dialog.tsx'
 import { Refusal } from './refusal.tsx'

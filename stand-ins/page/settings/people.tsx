@@ -1,6 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { Refusal, Unread } from '../parts/refusal.tsx'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { minute } from '../state/minute.ts'

@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
 import { when } from '../dates.ts'
 import { Refusal } from '../parts/refusal.tsx'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'

@@ -1,5 +1,5 @@
 import { type Save, velloran } from '../bridge.ts'
-import type { Group } from '../by-folder.ts'
+import type { Group } from '../many-as-one-row.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { count } from '../words.ts'
 import { action } from './button-action.ts'

@@ -1,8 +1,9 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
+import { versionsTold } from '../clash-words.ts'
 import { called } from '../names.ts'
 import { nameOf } from '../paths.ts'
-import { count, listed } from '../words.ts'
+import { count } from '../words.ts'
 import { action } from './button-action.ts'
 import { clashes, refreshChanges } from './changes.ts'
 import { checkCloud } from './get-and-send.ts'
@@ -50,34 +51,6 @@ export function choicesOf({ path, kept, versions }: Clash): Choice[] {
   const mine = all.filter(({ who }) => isMyWord(who))
   return mine.length === 1 ? [...all.filter(one => one !== mine[0]), { ...mine[0]!, isMine: true }] : all
 }
-
-/** "yours", "Ben's" */
-export const whose = ({ who, isMine }: Choice): string => (isMine ? 'yours' : `${who}'s`)
-
-/** "you and Ben" */
-export const peopleIn = (choices: Choice[]): string =>
-  listed(choices.map(({ who, isMine }) => (isMine ? 'you' : who)).reverse())
-
-/** "You and Ben changed it", "You deleted it, Ben changed it" */
-export function whatHappened(choices: Choice[]): string {
-  const [changed, deleted] = [choices.filter(({ of }) => of), choices.filter(({ of }) => !of)]
-  const said = [
-    ...(deleted.length > 0 ? [`${peopleIn(deleted)} deleted it`] : []),
-    ...(changed.length > 0 ? [`${peopleIn(changed)} changed it`] : []),
-  ].join(', ')
-  return said.charAt(0).toUpperCase() + said.slice(1)
-}
-
-/** "two versions", of one file or of several */
-export function versionsTold(all: Clash[]): string {
-  const most = Math.max(...all.map(({ versions }) => versions.length + 1))
-  if (most === 2) return 'two versions'
-  return all.length === 1 ? `${most} versions` : 'several versions'
-}
-
-/** "plan.txt is in two versions", "3 files are in several versions" */
-export const areInVersions = (paths: string[], versions = 'two versions'): string =>
-  paths.length === 1 ? `${nameOf(paths[0]!)} is in ${versions}` : `${count(paths.length, 'file')} are in ${versions}`
 
 /** How many files wait for a choice is read out as they come and go. */
 const waiting = computed(() => clashes.value.length)

@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
 import { authorsOf } from '../names.ts'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { count } from '../words.ts'
 import { action, messageOf } from './button-action.ts'
 import { refreshChanges } from './changes.ts'

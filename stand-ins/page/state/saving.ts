@@ -1,6 +1,6 @@
 import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { sentence } from '../refusal-words.ts'
+import { sentence } from '../reword-refusals.ts'
 import { count } from '../words.ts'
 import { action } from './button-action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { VAULT_BUSY_PULL } from '../../cloud/unreachable-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { VAULT_BUSY_PULL } from '../../cloud/vault-words.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
 import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
 import { announceMoved } from '../../engine/history-moved.ts'

@@ -5,7 +5,7 @@ import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
-/** A push nobody waits for: after a save made since `madeAt`, and when the follow tick tries again. */
+/** A push nobody waits for: after a save made since `madeAt`, and when an owed one is tried again. */
 export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
   if (askedAsGone(root)) return { ...pushRun({ ok: false, out: ASKED_SIGNIN_ENDED }), waiting: true }
   return pushMade(root, runtime, madeAt)

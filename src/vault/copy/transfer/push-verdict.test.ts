@@ -5,7 +5,6 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { projectsPath } from '../../engine/vault-paths.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { onPushVerdict, type PushVerdict, resetForTests } from '../../projects/push-verdicts.ts'
-import { pushRetryAfter } from './push-retry.ts'
 import { noteVerdictRing } from './push-verdict.ts'
 
 const SAVE = '0123456789ab'.padEnd(64, 'c')
@@ -37,11 +36,4 @@ test('a verdict is heard once, however often it is rung, and again when it names
   ])
   expect(projectsNow().projects[0]).toMatchObject({ lastVerdict: { save: SAVE, paths: ['a.txt'], cliTold: false } })
   expect(projectsNow().projects[0]!.pendingVerdict).toBeUndefined()
-})
-
-test('a push is tried again ever later, and not at all when that is no use', () => {
-  expect([0, 1, 2, 5, 6, 7, 50].map(tries => pushRetryAfter(tries, false, false))).toEqual(
-    [15, 15, 30, 240, 480, 600, 600].map(seconds => seconds * 1000),
-  )
-  expect([pushRetryAfter(1, true, false), pushRetryAfter(1, false, true)]).toEqual([null, null])
 })

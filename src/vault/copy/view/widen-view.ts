@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
-import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/vault-words.ts'
+import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/unreachable-words.ts'
 import { downloadRefusal } from '../../downloads/download-refused.ts'
 import {
   inUseWords,

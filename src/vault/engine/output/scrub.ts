@@ -1,5 +1,5 @@
+import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../../cloud/unreachable-words.ts'
 import { updateRequired } from '../../cloud/update-required.ts'
-import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../../cloud/vault-words.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from './older-saves.ts'
 import { heldOpenWords, STACK_LINE } from './open-elsewhere.ts'
 

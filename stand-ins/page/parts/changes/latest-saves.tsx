@@ -3,8 +3,8 @@ import { when } from '../../dates.ts'
 import { makerOf } from '../../names.ts'
 import { titleOf } from '../../save-title.ts'
 import { at, latest, timeOf } from '../../state/time-line.ts'
+import { Rows } from '../long-list.tsx'
 import { Empty } from '../nothing-to-list.tsx'
-import { Rows } from '../rows.tsx'
 
 /** What was saved last and by whom, while nothing waits to be saved. */
 export function LatestSaves() {

@@ -5,7 +5,7 @@ import { message, save, setMessage } from '../../state/saving.ts'
 import { count } from '../../words.ts'
 import { Icon } from '../icon.tsx'
 import { Refusal } from '../refusal.tsx'
-import { showGone } from './list-rows.tsx'
+import { showGone } from './unsaved-rows.tsx'
 
 /** Says what changed, and saves the ticked files. */
 export function SaveForm() {

@@ -12,9 +12,9 @@ import { doorTo, order } from '../../state/next-file.ts'
 import { file } from '../../state/place.ts'
 import { newest, timeOf } from '../../state/time-line.ts'
 import { Icon } from '../icon.tsx'
+import { Rows } from '../long-list.tsx'
 import { Empty, Ghosts } from '../nothing-to-list.tsx'
 import { Refusal, Unread } from '../refusal.tsx'
-import { Rows } from '../rows.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
 
 /** The files that one save changed. */

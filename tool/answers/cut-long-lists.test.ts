@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { rows } from './rows.ts'
+import { rows } from './cut-long-lists.ts'
 
 test('a terminal gets the newest rows, cut to its width, and another program all of them', () => {
   const lines = Array.from({ length: 1000 }, (_, at) => `${at} ${'x'.repeat(50)}`)

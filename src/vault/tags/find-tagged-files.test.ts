@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { parseDuration } from '../../base/duration.ts'
 import { normalTag, tagList } from '../rules/tag-word.ts'
-import { filterTags, type TagQuery } from './filter-tags.ts'
+import { filterTags, type TagQuery } from './find-tagged-files.ts'
 import { emptyCopy } from './tag-copy.ts'
 import { parentCounts, tagCounts, tagsOfPath } from './tag-counts.ts'
 import { expandPaths, globTest, normalTagPath } from './tag-paths.ts'

@@ -8,11 +8,11 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { loginFingerprint, setUploadToken, resetForTests as signOut } from '../cloud/credential.ts'
 import { noteAccount } from '../cloud/known-accounts.ts'
 import { applyTagRing } from './refresh-tags.ts'
-import { takeRefusedCalls } from './refused-calls.ts'
-import { setTags } from './set-tags.ts'
+import { takeRefusedCalls } from './refused-tags.ts'
+import { setTags } from './tag-call.ts'
 import { changeCopy, emptyCopy, readCopy } from './tag-copy.ts'
+import { batchedTagCall, drainTagSpool, pendingTagCalls, SPOOL } from './tag-outbox.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
-import { batchedTagCall, drainTagSpool, pendingTagCalls, SPOOL } from './tag-spool.ts'
 
 become(newPerson('Ann'))
 

@@ -1,4 +1,4 @@
-import { fileName, queryWords } from './query-words.ts'
+import { fileName, queryWords } from './matches-query.ts'
 
 /** How well a path answers a query: the whole name first, then its beginning, short names and shallow folders. */
 export function scoreMatch(path: string, query: string): number {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { byFolder } from './by-folder.ts'
+import { byFolder } from './many-as-one-row.ts'
 
 const files = (change: string, folder: string, many: number) =>
   Array.from({ length: many }, (_, at) => ({ rel: `${folder}${at}.jpg`, change }) as never)

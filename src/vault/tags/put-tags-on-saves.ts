@@ -5,8 +5,8 @@ import { tagSession } from '../../install/detected-agent.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { saveAt } from '../history/save-at.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
-import { setTags } from './set-tags.ts'
-import { agentNow } from './tag-files.ts'
+import { agentNow } from './put-tags-on-files.ts'
+import { setTags } from './tag-call.ts'
 import { tagIO } from './tag-link.ts'
 
 /** How far back a save is found by the beginning of its id. */

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { keepAnswer } from './keep-answer.ts'
+import { batchedTagCall } from './tag-outbox.ts'
 import type { TagAnswer, TagCall, TagIO } from './tag-records.ts'
-import { batchedTagCall } from './tag-spool.ts'
 
 export type TagCallOptions = Partial<Omit<TagCall, 'op' | 'paths' | 'add' | 'remove' | 'branch'>>
 

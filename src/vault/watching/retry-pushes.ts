@@ -1,7 +1,6 @@
 import { every } from '../../base/every.ts'
 import { autoPush } from '../copy/transfer/auto-push.ts'
 import { pushFailDetail } from '../copy/transfer/push-failure.ts'
-import { pushRetryAfter } from '../copy/transfer/push-retry.ts'
 import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
 import type { LastPush, ProjectRecord } from '../projects/project-record.ts'
@@ -12,6 +11,9 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_INTERVAL_MS = 15_000
+/** Each push that fails doubles the wait for the next try, up to the most. */
+const RETRY_MS = 15_000
+const RETRY_MOST_MS = 600_000
 
 const followed = new Set<string>()
 let stopFollowing: (() => void) | undefined
@@ -108,6 +110,12 @@ async function failed(root: string, entry: ProjectRuntime, push: PushResult): Pr
   entry.detail = await pushFailDetail(root, push)
   const state = push.refusedForGood ? 'refused' : 'failed'
   recordAgain(root, { state, outcome: state, error: detailSaid(entry.detail) || 'push failed' })
+}
+
+/** How long to wait before the next push is tried, or null when trying again is no use. */
+export function pushRetryAfter(tries: number, conflicted: boolean, refused: boolean): number | null {
+  if (conflicted || refused) return null
+  return Math.min(RETRY_MS * 2 ** (Math.max(1, tries) - 1), RETRY_MOST_MS)
 }
 
 function noMoreTries(entry: ProjectRuntime): void {

@@ -24,11 +24,11 @@ import {
   resetForTests,
   TAGS_FRESH_MS,
 } from './project-tag-reads.ts'
-import { takeRefusedCalls } from './refused-calls.ts'
+import { setProjectTags } from './put-tags-on-files.ts'
+import { projectSaveTags } from './put-tags-on-saves.ts'
+import { takeRefusedCalls } from './refused-tags.ts'
 import { sendWaitingTags } from './send-waiting-tags.ts'
 import { changeCopy, readCopy } from './tag-copy.ts'
-import { setProjectTags } from './tag-files.ts'
-import { projectSaveTags } from './tag-saves.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')

@@ -7,7 +7,7 @@ import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/reachability.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
-import { followTick, resetForTests as forgetFollows } from './follow-tick.ts'
+import { followTick, resetForTests as forgetFollows, pushRetryAfter } from './retry-pushes.ts'
 
 // The push and the network answer what each case needs; both have their own tests against the real cloud.
 vi.mock('../copy/transfer/auto-push.ts', () => ({ autoPush: vi.fn() }))
@@ -103,4 +103,11 @@ test('no save is made while a push is tried, which may merge', async () => {
   vi.mocked(autoPush).mockImplementationOnce(async () => pushRun({ ok: entry.busy === true, out: '' }))
   await followTick('/a')
   expect(entry).toMatchObject({ busy: false, pushPending: false })
+})
+
+test('a push is tried again ever later, and not at all when that is no use', () => {
+  expect([0, 1, 2, 5, 6, 7, 50].map(tries => pushRetryAfter(tries, false, false))).toEqual(
+    [15, 15, 30, 240, 480, 600, 600].map(seconds => seconds * 1000),
+  )
+  expect([pushRetryAfter(1, true, false), pushRetryAfter(1, false, true)]).toEqual([null, null])
 })

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { sentence } from './refusal-words.ts'
+import { sentence } from './reword-refusals.ts'
 
 test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],

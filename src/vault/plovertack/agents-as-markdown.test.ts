@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
-import { harnessTable, TABLE_END, TABLE_START } from './harness-table.ts'
+import { harnessTable, TABLE_END, TABLE_START } from './agents-as-markdown.ts'
 
 test('the README holds the table of all agents as it is now', () => {
   const readme = readFileSync(new URL('./README.md', import.meta.url), 'utf8')

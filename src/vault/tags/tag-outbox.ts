@@ -12,7 +12,7 @@ import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { lastPushOf } from '../projects/push-records.ts'
 import { keepAnswer } from './keep-answer.ts'
-import { noteMissing, noteRefused, refusedSince } from './refused-calls.ts'
+import { noteMissing, noteRefused, refusedSince } from './refused-tags.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
 export const SPOOL = 'velloran-tag-spool'

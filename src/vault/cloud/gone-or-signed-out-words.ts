@@ -1,5 +1,4 @@
 import { shellWord } from '../../base/shell-word.ts'
-import { dayOf } from './cloud-words.ts'
 
 export const REMOTE_GONE = 'remote_gone'
 export const REMOTE_GONE_WORDS =
@@ -47,4 +46,15 @@ export function signedOutHow(project?: string): string[] {
 
 function nextStep(what: string, how: string): string {
   return `  ${what}`.padEnd(40) + how
+}
+
+/** A moment's date in sentences for people: its UTC day. */
+export function dayOf(at: number): string {
+  return new Date(at).toISOString().slice(0, 10)
+}
+
+export function deletedLinkWords(restoreUntil?: number | null): string {
+  const deleted = "that link's project was deleted"
+  if (restoreUntil == null || restoreUntil <= Date.now()) return deleted
+  return `${deleted}; \`quarn restore\` on the copy that deleted it brings it back until ${dayOf(restoreUntil)}`
 }
