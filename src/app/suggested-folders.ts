@@ -2,6 +2,7 @@ import { realOf } from '../base/real-of.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { pathKey } from '../install/path-key.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
+import { SUGGESTIONS_MOST } from '../vault/folders/suggestions.ts'
 import { browseDir } from '../vornide/folders/browse-dir.ts'
 import { projectRoots } from './not-a-project.ts'
 
@@ -9,7 +10,6 @@ type Suggestion = NonNullable<ProjectsState['suggestions']>[number]
 
 const OWN = ['documents', 'pictures', 'desktop'] as const
 const LOOKED_AT = 500
-const MOST = 6
 /** Programs keep their pictures and films in folders that look like one file on a Mac. */
 const NO_WORK = /^\.|\.\w+library$/i
 
@@ -25,7 +25,9 @@ export async function ownFolders(facts: Pick<Facts, 'folder'>): Promise<Suggesti
 export function withOwnFolders(own: Suggestion[], state: ProjectsState): ProjectsState {
   if (!state.suggestions) return state
   const all = new Map([...own, ...state.suggestions].map(one => [pathKey(one.path), one]))
-  const suggestions = [...all.values()].sort((a, b) => (b.lastActiveTs ?? 0) - (a.lastActiveTs ?? 0)).slice(0, MOST)
+  const suggestions = [...all.values()]
+    .sort((a, b) => (b.lastActiveTs ?? 0) - (a.lastActiveTs ?? 0))
+    .slice(0, SUGGESTIONS_MOST)
   for (const { path } of suggestions) noteSuggested(path)
   return { ...state, suggestions }
 }

@@ -6,7 +6,7 @@ import type { Screen } from '../desktop/desktop.ts'
 import type { Picture } from '../desktop/picture.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { captureScreen } from './capture-screen.ts'
-import { captureEncodeFor, encodeCapture } from './encoder.ts'
+import { captureEncodeFor, encodeCapture } from './picture-quality.ts'
 import { isHdrCaptureAvailable } from './screen-duplication.ts'
 
 const PLACEHOLDER_WIDTH = 256

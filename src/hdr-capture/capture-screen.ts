@@ -1,7 +1,7 @@
 import { messageOf } from '../base/message-of.ts'
 import type { Bounds } from '../desktop/desktop.ts'
-import { type CaptureEncoding, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
 import { DEVICE_LOST, isFailure } from './hresult.ts'
+import { type CaptureEncoding, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './picture-quality.ts'
 import { type CaptureOutput, captureOnce, type RawCapture, say } from './screen-duplication.ts'
 
 type CaptureOptions = CaptureOutput & {

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type NativeScreen, nativeScreen } from '../../test/support/native-screen.ts'
 import { captureScreen, captureScreenRaw } from './capture-screen.ts'
-import { captureEncodeFor } from './encoder.ts'
+import { captureEncodeFor } from './picture-quality.ts'
 import { captureOnce, isHdrCaptureAvailable, resetForTests, shutdownHdrCapture } from './screen-duplication.ts'
 
 const [FP16, HDR10] = [10, 24]

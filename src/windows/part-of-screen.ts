@@ -4,7 +4,12 @@ import type { Bounds, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from '../hdr-capture/capture-full-screen.ts'
 import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
-import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from '../hdr-capture/encoder.ts'
+import {
+  captureEncodeFor,
+  cropBgra8,
+  encodeBgra8,
+  encodeBgra8ToBlurPlaceholder,
+} from '../hdr-capture/picture-quality.ts'
 import type { Bgra } from '../hdr-capture/screen-duplication.ts'
 import { CANCELLED, REGION, snipPage } from './part-of-screen-page.ts'
 

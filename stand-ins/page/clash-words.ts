@@ -1,6 +1,7 @@
 import type { Clash } from './bridge.ts'
+import { count } from './counts-and-sizes.ts'
 import { nameOf } from './paths.ts'
-import { count, listed } from './words.ts'
+import { listed } from './people-names.ts'
 
 /** One version of a file in several, and whose it is; without `of` they deleted it. */
 type Told = { who: string; isMine: boolean; of: unknown }

@@ -1,4 +1,4 @@
-import { isTaken, pressed } from './keys.ts'
+import { isTaken, pressed } from './key-names.ts'
 import { comparing, nextWay } from './parts/compare/compare-ways.tsx'
 import { sync } from './parts/send-button.tsx'
 import { closeTalk, turnTalk } from './parts/talk/talk-panel.tsx'

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { asCounted, formerly, nameOf } from './paths.ts'
+import { formerly, nameOf } from './paths.ts'
+import { asCounted } from './sort-and-find-names.ts'
 
 test.each([
   ['docs/plan.txt', 'plan.txt'],

@@ -39,12 +39,3 @@ export function formerly(path: string, from: string | undefined): string | undef
     ? `was in ${folderOf(from) || 'the project’s own folder'}`
     : `was ${nameOf(from)}`
 }
-
-const COUNTED = new Intl.Collator('en', { numeric: true })
-const SORTED_MOST = 10_000
-
-/** As people count: "Scan 2" before "Scan 10". Very many stay as they are, for the page stands still meanwhile. */
-export function asCounted<T>(items: readonly T[], nameOf: (item: T) => string): T[] {
-  if (items.length > SORTED_MOST) return [...items]
-  return [...items].sort((a, b) => COUNTED.compare(nameOf(a), nameOf(b)))
-}

@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { watchProject } from '../../src/vault/index.ts'
-import { waitMs } from '../../src/vault/team/wait-ms.ts'
+import { waitMs } from '../../src/vault/team/how-long-to-wait.ts'
 import { answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
 import { whileWaiting } from '../answers/while-waiting.ts'
 import { inProject } from '../asked/project-named.ts'

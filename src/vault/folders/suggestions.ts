@@ -3,6 +3,9 @@ import { basename, dirname } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
 import { isInside } from './root-clash.ts'
 
+/** The most folders that are suggested. */
+export const SUGGESTIONS_MOST = 6
+
 /** A folder that looks like a project and is none yet. */
 export type Suggestion = { path: string; name: string; lastActiveTs?: number }
 
@@ -20,7 +23,6 @@ const MARKERS = [
   '.uproject',
 ]
 const HITS = 20
-const MOST = 6
 const KEPT_MS = 30_000
 const SECONDS_BELOW = 1e10
 const NOBODYS_WORK =
@@ -54,7 +56,7 @@ async function computeSuggestions(projects: readonly string[]): Promise<Suggesti
   const taken = [...projects]
   const suggestions: Suggestion[] = []
   for (const [path, time] of [...newest].sort((a, b) => b[1] - a[1])) {
-    if (suggestions.length === MOST) break
+    if (suggestions.length === SUGGESTIONS_MOST) break
     if (!existsSync(path) || taken.some(other => overlaps(path, other))) continue
     taken.push(path)
     suggestions.push({ path, name: basename(path), ...(time > 0 && { lastActiveTs: time }) })

@@ -12,6 +12,7 @@ import { eventStreams } from './event-streams.ts'
 import { projectAround, projectScan } from './heard-projects.ts'
 import { agentsHeard } from './hook-calls.ts'
 import { pushLine } from './pushes-in-turn.ts'
+import { uiAsks } from './questions-in-app.ts'
 import { checkClaims, claimCheckMs } from './renew-claims.ts'
 import type { ServiceHost } from './service-host.ts'
 import type { RunningService } from './service-parts.ts'
@@ -19,7 +20,6 @@ import { type Served, serve } from './service-routes.ts'
 import { type ServiceStatus, serviceStatusOf } from './service-status.ts'
 import { subprojectLists } from './subproject-lists.ts'
 import { teamBoards } from './team-boards.ts'
-import { uiAsks } from './ui-asks.ts'
 
 const RESCAN_MS = 30_000
 const TEAMS_MS = 300_000

@@ -6,12 +6,12 @@ import type { CommandCalls } from './command-calls.ts'
 import type { EventStreams } from './event-streams.ts'
 import { answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
 import type { PushLine } from './pushes-in-turn.ts'
+import { appNotOpen, type UiAsks } from './questions-in-app.ts'
 import { keepClaim } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import { bodyOf, hookAsked, keptOut, pathOf, send, sendJson } from './service-door.ts'
 import type { RunningService } from './service-parts.ts'
 import type { ServiceStatus } from './service-status.ts'
-import { appNotOpen, type UiAsks } from './ui-asks.ts'
 
 /** What the routes of a running service reach. */
 export type Served = {

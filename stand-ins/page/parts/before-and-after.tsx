@@ -1,7 +1,7 @@
 import type { Save } from '../bridge.ts'
 import { day } from '../dates.ts'
-import { makerOf } from '../names.ts'
 import { formerly, nameOf, onDisk } from '../paths.ts'
+import { makerOf } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { type Change, filesOf, versionsOf } from '../state/before-and-after.ts'

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { count, size } from '../counts-and-sizes.ts'
 import { lookAtLink, preview, takeLink } from '../state/add-project.ts'
 import { account, signIn } from '../state/sign-in.ts'
-import { count, size } from '../words.ts'
 import { Refusal } from './refusal.tsx'
 
 /** Takes a project that somebody sent a link to; first it shows what that holds. */

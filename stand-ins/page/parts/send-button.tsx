@@ -1,10 +1,10 @@
-import { keyName } from '../keys.ts'
-import { authorsOf } from '../names.ts'
+import { count } from '../counts-and-sizes.ts'
+import { keyName } from '../key-names.ts'
+import { authorsOf } from '../people-names.ts'
 import { get, incoming, send, standing } from '../state/get-and-send.ts'
 import { current } from '../state/projects.ts'
 import { progress } from '../state/sending-progress.ts'
 import { newest } from '../state/time-line.ts'
-import { count } from '../words.ts'
 import { Icon, type IconName } from './icon.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }

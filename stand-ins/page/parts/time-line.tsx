@@ -1,7 +1,8 @@
 import { useMemo, useRef } from 'preact/hooks'
+import { count } from '../counts-and-sizes.ts'
 import { day, when } from '../dates.ts'
-import { makerOf } from '../names.ts'
 import { nameOf } from '../paths.ts'
+import { inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../save-title.ts'
 import { apart, line } from '../state/apart.ts'
@@ -21,7 +22,6 @@ import {
   unfound,
 } from '../state/time-line.ts'
 import { scaleOf } from '../time-line-scale.ts'
-import { count, inOwnOrder } from '../words.ts'
 import { FileVersions } from './file-versions.tsx'
 import { Icon } from './icon.tsx'
 import { Pick } from './pick.tsx'

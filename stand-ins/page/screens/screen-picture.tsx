@@ -1,9 +1,9 @@
-import { BackButton, Bar } from '../parts/bar.tsx'
 import { ColoursInPicture } from '../parts/captures/colours-in-picture.tsx'
 import { SavePicture } from '../parts/captures/save-picture.tsx'
 import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty } from '../parts/nothing-to-list.tsx'
 import { Refusal } from '../parts/refusal.tsx'
+import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */

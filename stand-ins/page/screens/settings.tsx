@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { BackButton, Bar } from '../parts/bar.tsx'
+import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { Actions } from '../settings/actions.tsx'
 import { Agents } from '../settings/agents.tsx'
 import { Downloads } from '../settings/downloads.tsx'

@@ -1,8 +1,8 @@
 import { velloran } from '../bridge.ts'
 import { Refusal, Unread } from '../parts/refusal.tsx'
+import { listed } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
-import { listed } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 
 /** What AI agents on this computer hear of Velloran. */

@@ -1,14 +1,15 @@
 import { velloran } from '../bridge.ts'
+import { size } from '../counts-and-sizes.ts'
 import { foldersHere, leftOut } from '../folders-here.ts'
 import { Refusal, Unread } from '../parts/refusal.tsx'
 import { onDisk } from '../paths.ts'
+import { listed } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { asideTold, tell } from '../state/just-done.ts'
 import { place, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
-import { listed, size } from '../words.ts'
 import { Option, Switch } from './option.tsx'
 
 /** Which folders of the project lie on this computer. */

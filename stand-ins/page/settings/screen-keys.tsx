@@ -1,5 +1,5 @@
 import { useState } from 'preact/hooks'
-import { keysName } from '../keys.ts'
+import { keysName } from '../key-names.ts'
 import { Refusal } from '../parts/refusal.tsx'
 import type { Taking } from '../state/own-settings.ts'
 import { held, ownKeys, setScreenKeys } from '../state/screen-keys.ts'

@@ -1,7 +1,7 @@
 import { type Save, velloran } from '../bridge.ts'
+import { count } from '../counts-and-sizes.ts'
 import type { Group } from '../many-as-one-row.ts'
 import { nameOf, onDisk } from '../paths.ts'
-import { count } from '../words.ts'
 import { action } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'

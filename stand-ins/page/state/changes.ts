@@ -1,6 +1,7 @@
 import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.ts'
-import { asCounted, isNote } from '../paths.ts'
+import { isNote } from '../paths.ts'
+import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'

@@ -1,5 +1,6 @@
 import { type FolderEntry, velloran } from '../bridge.ts'
-import { asCounted, insideOf, onDisk } from '../paths.ts'
+import { insideOf, onDisk } from '../paths.ts'
+import { asCounted } from '../sort-and-find-names.ts'
 import { current } from './projects.ts'
 
 /** A file or folder of the project, by its path inside; one that is far lies only in the cloud. */

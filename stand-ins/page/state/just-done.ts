@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { nameOf } from '../paths.ts'
-import { listed } from '../words.ts'
+import { listed } from '../people-names.ts'
 
 /** What was just done, where the lists do not show it by themselves. It goes when the person does something else. */
 export const told = signal<string | undefined>()

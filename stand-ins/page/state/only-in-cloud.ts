@@ -1,6 +1,6 @@
 import { type Found, velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
-import { has } from '../words.ts'
+import { has } from '../sort-and-find-names.ts'
 import { inTurn } from './in-turn.ts'
 
 const MOST = 60

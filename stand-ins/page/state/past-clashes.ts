@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { type PastClash, velloran } from '../bridge.ts'
-import { called } from '../names.ts'
 import { nameOf } from '../paths.ts'
+import { called } from '../people-names.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { authors } from './time-line.ts'
 

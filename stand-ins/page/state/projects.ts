@@ -1,6 +1,6 @@
 import { computed } from '@preact/signals'
 import { type Project, type ProjectsState, USUAL_QUIET_MS, velloran } from '../bridge.ts'
-import { count } from '../words.ts'
+import { count } from '../counts-and-sizes.ts'
 import { kept } from './kept.ts'
 import { onceMore } from './of-project.ts'
 import { project } from './place.ts'

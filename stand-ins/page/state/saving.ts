@@ -1,7 +1,7 @@
 import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
-import { count } from '../words.ts'
 import { action } from './button-action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'

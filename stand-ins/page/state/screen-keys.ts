@@ -1,6 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { keysName } from '../keys.ts'
+import { keysName } from '../key-names.ts'
 import { action } from './button-action.ts'
 import { keepOwnSettings, ownSettings, type ScreenKeys, type Taking } from './own-settings.ts'
 

@@ -1,6 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
-import { nameIn } from '../names.ts'
+import { nameIn } from '../people-names.ts'
 import { messageOf } from './button-action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 

@@ -1,3 +1,4 @@
+import { pathKey } from '../../../install/path-key.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import type { StageRun } from '../../engine/stage-all.ts'
 import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
@@ -27,4 +28,21 @@ function changesInWords(files: number, overflow: PendingChanges['overflow']): st
   if (overflow === 'watch') return 'files changed faster than the watch could name them'
   if (overflow === 'most') return 'more than 100,000 files'
   return files === 1 ? '1 file' : `${files} files`
+}
+
+/** What people said of the first saves that are yet to be made, by folder. */
+const firstMessages = new Map<string, string>()
+
+/** Remembers the message that the first save of a folder's import will carry; an empty one forgets it. */
+export function setFirstVersionMessage(root: string, message: string): void {
+  const words = message.trim()
+  if (words === '') firstMessages.delete(pathKey(root))
+  else firstMessages.set(pathKey(root), words)
+}
+
+/** The message for a folder's first save, if one was set; it serves once. */
+export function takeFirstVersionMessage(root: string): string | undefined {
+  const message = firstMessages.get(pathKey(root))
+  firstMessages.delete(pathKey(root))
+  return message
 }

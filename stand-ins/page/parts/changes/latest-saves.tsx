@@ -1,6 +1,6 @@
 import type { Save } from '../../bridge.ts'
 import { when } from '../../dates.ts'
-import { makerOf } from '../../names.ts'
+import { makerOf } from '../../people-names.ts'
 import { titleOf } from '../../save-title.ts'
 import { at, latest, timeOf } from '../../state/time-line.ts'
 import { Rows } from '../long-list.tsx'

@@ -1,4 +1,5 @@
 import { velloran } from '../../bridge.ts'
+import { count } from '../../counts-and-sizes.ts'
 import { action } from '../../state/button-action.ts'
 import { mergeWaits, refreshChanges } from '../../state/changes.ts'
 import { checkCloud, get, send } from '../../state/get-and-send.ts'
@@ -6,7 +7,6 @@ import { project } from '../../state/place.ts'
 import { current, refreshProjects } from '../../state/projects.ts'
 import { save } from '../../state/saving.ts'
 import { refreshTime } from '../../state/time-line.ts'
-import { count } from '../../words.ts'
 import { Note, Refusal } from '../refusal.tsx'
 
 /** What others changed, too, and Velloran could not keep in two versions: until somebody chooses, nothing can be saved. */

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import type { ComponentChildren } from 'preact'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
-import { isTaken } from '../../keys.ts'
+import { isTaken } from '../../key-names.ts'
 import { type Leaf, leavesOf } from '../../pair-pdf-pages.ts'
 import { nameOf } from '../../paths.ts'
 import { lookOf, openPdf, type Pdf } from '../../pdf.ts'

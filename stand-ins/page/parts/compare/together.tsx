@@ -5,6 +5,7 @@ import { words } from '../../compare-texts.ts'
 import { isProse } from '../../file-kinds.ts'
 import type { Merged, Side } from '../../merge-texts.ts'
 import { nameOf } from '../../paths.ts'
+import { capital } from '../../people-names.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { type Choice, settling } from '../../state/clash.ts'
 import {
@@ -22,7 +23,6 @@ import {
   type Word,
   wordAt,
 } from '../../state/together.ts'
-import { capital } from '../../words.ts'
 import { ChosenFileHead } from '../chosen-file-head.tsx'
 import { Ghosts } from '../nothing-to-list.tsx'
 import { Refusal, Unread } from '../refusal.tsx'

@@ -1,8 +1,7 @@
 import type { Claim } from '../../bridge.ts'
 import { clock } from '../../dates.ts'
-import { agentOf } from '../../names.ts'
+import { agentOf, capital } from '../../people-names.ts'
 import { agents, claim, claims } from '../../state/talk.ts'
-import { capital } from '../../words.ts'
 import { Refusal } from '../refusal.tsx'
 
 /** Who works on a file now. */

@@ -1,4 +1,4 @@
-import { keyName } from '../../keys.ts'
+import { keyName } from '../../key-names.ts'
 import { nameOf } from '../../paths.ts'
 import { draft, writeDraft } from '../../state/drafts.ts'
 import { project } from '../../state/place.ts'

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { Picture } from '../desktop/picture.ts'
-import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './encoder.ts'
+import { captureEncodeFor, cropBgra8, encodeBgra8, encodeBgra8ToBlurPlaceholder } from './picture-quality.ts'
 import type { Bgra } from './screen-duplication.ts'
 
 /** Every pixel tells its place: its column in blue, its row in green. */

@@ -1,5 +1,4 @@
 import type { Save } from './bridge.ts'
-import { capital, listed } from './words.ts'
 
 /** The name in an author line such as "Ben Ode <ben@example.org>". */
 export function nameIn(author: string | undefined): string {
@@ -44,3 +43,15 @@ export function authorsOf(saves: readonly Made[]): string {
   const makers = new Set(saves.map(makerOf))
   return listed(saves.map(save => [nameIn(save.author), makerOf(save)].find(name => makers.has(name))!))
 }
+
+/** "Ben", "Ben and Iva", "Ben, Iva and Tom", "5 people" */
+export function listed(names: string[], most = 3): string {
+  const all = [...new Set(names)]
+  if (all.length > most) return `${all.length} people`
+  return all.length < 2 ? (all[0] ?? '') : `${all.slice(0, -1).join(', ')} and ${all.at(-1)}`
+}
+
+export const capital = (word: string) => word.charAt(0).toUpperCase() + word.slice(1)
+
+/** What somebody wrote, for a line of ours: between these two signs, Arabic and Hebrew keep their order. */
+export const inOwnOrder = (written: string): string => written && `\u2068${written}\u2069`

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { authorsOf, called, makerOf } from './names.ts'
+import { authorsOf, called, makerOf } from './people-names.ts'
 
 test.each([
   ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { has } from './words.ts'
+import { has } from './sort-and-find-names.ts'
 
 test('a filter finds a name however either writes its letters', () => {
   expect([

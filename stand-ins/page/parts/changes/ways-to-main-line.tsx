@@ -1,6 +1,6 @@
+import { count } from '../../counts-and-sizes.ts'
 import { apart, bringIn, deleteLine, goTo, MAIN, wentTo } from '../../state/apart.ts'
 import { changed, clashes } from '../../state/changes.ts'
-import { count } from '../../words.ts'
 import { Refusal } from '../refusal.tsx'
 
 /** What is to tell of the project's lines above the list of changes. */

@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useState } from 'preact/hooks'
 import { frame } from '../bridge.ts'
-import { keyName } from '../keys.ts'
+import { keyName } from '../key-names.ts'
 import { nameOf } from '../paths.ts'
 import { deleteLine, goTo, isApart, isTrying, line, lineCalled, lines } from '../state/apart.ts'
 import { openProject } from '../state/open-project.ts'
