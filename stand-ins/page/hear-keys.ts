@@ -1,3 +1,4 @@
+import { focusSoon } from './focus-soon.ts'
 import { isTaken, pressed } from './key-names.ts'
 import { comparing, nextWay } from './parts/compare/compare-ways.tsx'
 import { sync } from './parts/send-button.tsx'
@@ -27,12 +28,18 @@ const keep = (number: number) => {
 /** Whether the person sees a project: the list of them and the settings keep the last one in mind. */
 const isInProject = () => project.value !== undefined && !isAside(screen.value) && screen.value !== 'projects'
 
+/** Whoever is there already goes on in its field, too. */
+function find(where: 'search' | 'projects'): void {
+  go(where)
+  focusSoon(() => document.querySelector('input[type="search"]'))
+}
+
 /** Everywhere, also while one types. */
 const ALWAYS: Record<string, () => void> = {
   'Ctrl s': () => void (screen.value === 'changes' && save()),
   'Ctrl Shift s': () => void (isInProject() && sync()),
-  'Ctrl k': () => go('search'),
-  'Ctrl p': () => void (screen.value !== 'start' && go('projects')),
+  'Ctrl k': () => find('search'),
+  'Ctrl p': () => void (screen.value !== 'start' && find('projects')),
   'Ctrl ,': () => go('settings'),
   Escape: stepOut,
 }

@@ -30,6 +30,10 @@ test('a file that the next save leaves out stays so while somebody looks at anot
   const { page } = ann
   const open = async (name: string) => {
     await page.press('Ctrl+p')
+    // As after a click beside the field.
+    await page.run('document.activeElement.blur()')
+    await page.press('Ctrl+p')
+    await expect.poll(() => page.run('document.activeElement.type')).toBe('search')
     await page.type(name)
     await page.press('Enter')
     await expect.poll(() => page.run('document.title')).toBe(`${name} – Velloran`)
