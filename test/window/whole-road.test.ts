@@ -252,6 +252,27 @@ test('tags a file, and answers a question about it', async () => {
   await expect.poll(isNews).toBe(false)
 })
 
+test('shows the newest that was said, and what was said long ago when asked', async () => {
+  const { page } = ann
+  await page.run(`(async () => {
+    for (let day = 1; day <= 60; day++)
+      await velloranAPI.vaultThreadWrite(${JSON.stringify(marsh.ann)}, { path: 'plan.txt' }, 'day ' + day, {})
+  })()`)
+  await page.click('Talk')
+  await page.click('plan.txt')
+  await page.sees('day 60')
+  expect(await page.text()).not.toMatch(/day 1$/m)
+  await page.click('textarea')
+  await page.type('the last')
+  await page.press('Ctrl+Enter')
+  const isInSight = `(list => list.scrollTop + list.clientHeight > list.scrollHeight - 9)(document.querySelector('.say'))`
+  await expect
+    .poll(() => page.run(`/the last/.test(document.querySelector('.say').innerText) && ${isInSight}`))
+    .toBe(true)
+  await page.click('Show earlier ones')
+  await expect.poll(() => page.text()).toMatch(/day 1$/m)
+})
+
 test('finds a file by the beginning of its tag, and one that only the cloud has', async () => {
   const { page } = ann
   const asks = (member: string, more: string) =>

@@ -110,8 +110,20 @@ export function pathOf({ level, key }: Thread): string | undefined {
 export const entriesOn = (path: string | undefined): number =>
   talks.value?.find(({ thread }) => pathOf(thread) === path)?.entries.length ?? 0
 
+/** What was said last about a file or the project, so many pages of it. */
+export async function postsOn(path: string | undefined, pages: number) {
+  const at = project.peek()!
+  let read = await velloran.vaultThreadRead(at, targetOf(path), {})
+  for (let page = 1; page < pages && read.ok && read.before; page++) {
+    const older = await velloran.vaultThreadRead(at, targetOf(path), { before: read.before })
+    if (!older.ok) break
+    read = { ...older, entries: [...older.entries, ...read.entries] }
+  }
+  return read
+}
+
 /** A thread by its path; the project's own without one. */
-export const targetOf = (path: string | undefined) => (path === undefined ? { project: true } : { path })
+const targetOf = (path: string | undefined) => (path === undefined ? { project: true } : { path })
 
 export const say = action(async (path: string | undefined, text: string) => {
   const answer = await velloran.vaultThreadWrite(project.peek()!, targetOf(path), text, {})

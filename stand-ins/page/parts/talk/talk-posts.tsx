@@ -1,28 +1,33 @@
-import { useEffect, useRef } from 'preact/hooks'
-import { type Entry, velloran } from '../../bridge.ts'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import type { Entry } from '../../bridge.ts'
 import { when } from '../../dates.ts'
 import { agentOf, capital } from '../../people-names.ts'
 import { sentence } from '../../reword-refusals.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { isMe } from '../../state/me.ts'
-import { project } from '../../state/place.ts'
-import { talks, targetOf, unsent } from '../../state/talk.ts'
+import { postsOn, talks, unsent } from '../../state/talk.ts'
 import { LongText } from '../compare/long-text.tsx'
 import { Empty } from '../nothing-to-list.tsx'
 import { Note, Unread } from '../refusal.tsx'
 
 /** What was said about a file, or about the whole project. */
 export function TalkPosts({ path }: { path: string | undefined }) {
-  const { answer, failed, again } = useAnswer(
-    () => velloran.vaultThreadRead(project.peek()!, targetOf(path), {}),
-    [path, talks.value],
-  )
+  const [pages, setPages] = useState(1)
+  const { answer, failed, again } = useAnswer(() => postsOn(path, pages), [path, talks.value, pages])
   const list = useRef<HTMLOListElement>(null)
+  const fromEnd = useRef(0)
   const entries = answer?.ok ? answer.entries : []
   const late = unsent.value.filter(one => one.path === path && !entries.some(({ text }) => text === one.text))
   const many = late.length + entries.length
-  // The newest stands at the end.
-  useEffect(() => list.current?.scrollTo(0, list.current.scrollHeight), [path, many])
+  // The newest stands at the end. Whoever asked for earlier ones stays at those that they read.
+  useLayoutEffect(() => {
+    list.current?.scrollTo(0, list.current.scrollHeight - fromEnd.current)
+    fromEnd.current = 0
+  }, [path, entries[0]?.id, entries.at(-1)?.id, late.length])
+  const showEarlier = () => {
+    fromEnd.current = list.current!.scrollHeight - list.current!.scrollTop
+    setPages(pages + 1)
+  }
   if (failed) return <Unread why={failed} again={again} />
   if (answer?.ok === false && talks.value && late.length === 0) return <Empty title={sentence(answer.error)} />
   if (answer && many === 0) return <Empty title="Nobody has said anything yet." />
@@ -34,6 +39,13 @@ export function TalkPosts({ path }: { path: string | undefined }) {
         </Note>
       )}
       <ol class="say scroll" ref={list}>
+        {answer?.ok && answer.more && (
+          <li>
+            <button type="button" onClick={showEarlier}>
+              Show earlier ones
+            </button>
+          </li>
+        )}
         {entries.map(entry => (
           <One key={entry.id} entry={entry} />
         ))}
