@@ -106,6 +106,8 @@ test('a PDF is compared page by page, at the first one that changed', async () =
   await page.sees('1 of 3 changed')
 
   await page.click('Bring this back')
+  await page.sees('It is sent to everybody on the project at once')
+  await page.click('Bring it back')
   await page.sees('book.pdf came back as it was in save')
   expect(hers.read('book.pdf')).toContain('Terns')
 })

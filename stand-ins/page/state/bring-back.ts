@@ -3,14 +3,24 @@ import { count } from '../counts-and-sizes.ts'
 import type { Group } from '../many-as-one-row.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { action } from './button-action.ts'
-import { refreshChanges } from './changes.ts'
+import { changed, refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'
 import { asideTold, tell } from './just-done.ts'
 import { project } from './place.ts'
+import { current } from './projects.ts'
+import { sure } from './question.ts'
 import { newest, refreshTime, toNow } from './time-line.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
-export const bringBack = action(async (path: string, save: string, was: string) => {
+export async function bringBack(path: string, save: string, was: string): Promise<void> {
+  // One that was deleted since is as it was then, which makes no save.
+  const isDeleted = changed.peek()?.some(({ rel, change }) => rel === path && change === 'D')
+  const makesNoSave = isDeleted && save === newest.peek()?.signature
+  if (makesNoSave || (await mayBeSent(nameOf(path)))) await broughtBack(path, save, was)
+}
+
+/** How the last one went. */
+export const broughtBack = action(async (path: string, save: string, was: string) => {
   const answer = await velloran.vaultRestoreFile(project.peek()!, path, save)
   if (answer.ok) await isBack(`${nameOf(path)} came back as it was ${was}. ${asideTold(answer)}`.trim())
   return answer
@@ -30,7 +40,12 @@ export const bringFolderBack = action(async ({ folder, files }: Group) => {
 })
 
 /** Brings the whole project back as a save has it. */
-export const bringAllBack = action(async (save: Save) => {
+export async function bringAllBack(save: Save): Promise<void> {
+  if (await mayBeSent('everything')) await allBroughtBack(save)
+}
+
+/** How the last one went. */
+export const allBroughtBack = action(async (save: Save) => {
   const root = project.peek()!
   // What is not saved yet would stay as it is, and be in no save.
   const words = `Before save ${save.version} came back`
@@ -40,6 +55,14 @@ export const bringAllBack = action(async (save: Save) => {
   if (answer.ok) await isBack(`Everything came back as it was in save ${save.version}.`)
   return answer
 })
+
+/** What comes back is sent at once, with all saves before it. Whoever sends them by hand may not want that yet. */
+async function mayBeSent(what: string): Promise<boolean> {
+  const { vaultAt, autoPush } = current.peek() ?? {}
+  if (!vaultAt || autoPush) return true
+  const text = 'It is sent to everybody on the project at once, with all of your saves that still wait here.'
+  return sure(`Bring ${what} back?`, text, 'Bring it back')
+}
 
 async function isBack(text: string): Promise<void> {
   tell(text)
