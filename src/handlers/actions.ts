@@ -28,7 +28,7 @@ import {
   serviceLinkState,
   uiAnswer,
 } from '../vault/index.ts'
-import { definitionFile } from '../vault/rules/action-values.ts'
+import { definitionFile } from '../vault/rules/action-fields.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
 import { allows } from './allows.ts'
 import { caught } from './wrap-handlers.ts'

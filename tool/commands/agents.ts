@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { localTime } from '../../src/base/local-time.ts'
 import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
-import type { AgentRun } from '../../src/vault/service/agent-run.ts'
+import type { AgentRun } from '../../src/vault/service/what-agent-did.ts'
 import { answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { rows } from '../answers/cut-long-lists.ts'
 

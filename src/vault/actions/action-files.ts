@@ -3,7 +3,6 @@ import { dirname, join, resolve } from 'node:path'
 import { type Refused, refused } from '../../base/refused.ts'
 import { readRegularFile } from '../../base/regular-file.ts'
 import { parseAction } from '../rules/action-definition.ts'
-import { triggersOf } from '../rules/action-triggers.ts'
 import {
   ACTION_EXT,
   ACTION_MAX_BYTES,
@@ -13,7 +12,8 @@ import {
   type ActionProblem,
   actionIdOf,
   definitionFile,
-} from '../rules/action-values.ts'
+} from '../rules/action-fields.ts'
+import { triggersOf } from '../rules/action-triggers.ts'
 import { actionScriptOf, actionScriptPath } from './action-script.ts'
 
 /** The largest script that is written or read with a definition, in bytes. */

@@ -1,4 +1,4 @@
-import { ACTIONS_DIR } from '../rules/action-values.ts'
+import { ACTIONS_DIR } from '../rules/action-fields.ts'
 
 const LONGEST = 200
 const RUN_LINE = /^\s*(?:-\s*)?run\s*:/

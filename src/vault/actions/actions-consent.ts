@@ -7,7 +7,7 @@ import { fileAtRevisionQuiet } from '../history/files-at-saves/file-at-revision.
 import { readPosition } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
-import { ACTIONS_DIR } from '../rules/action-values.ts'
+import { ACTIONS_DIR } from '../rules/action-fields.ts'
 import { projectActionsList } from './action-files.ts'
 import { firstCommand } from './question-before-action.ts'
 import { runnerHost } from './runner-host.ts'

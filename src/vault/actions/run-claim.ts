@@ -1,5 +1,5 @@
 import { asFields } from '../../base/json-of.ts'
-import type { ActionDefinition, ActionKind, ActionOs } from '../rules/action-values.ts'
+import type { ActionDefinition, ActionKind, ActionOs } from '../rules/action-fields.ts'
 import { askVault, type CloudAnswer, type CloudRefusal } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { machineOf } from './runner-machine.ts'

@@ -1,7 +1,7 @@
 import { type Refused, refused } from '../../base/refused.ts'
 import { fileAtRevisionRemote } from '../cloud/files-of-save.ts'
 import { parseAction } from '../rules/action-definition.ts'
-import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-values.ts'
+import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-fields.ts'
 import { actionScriptOf } from './action-script.ts'
 import type { RunRow } from './runs.ts'
 

@@ -3,7 +3,7 @@ import { asFields } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { fieldsAnswered, projectFetch, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
-import { isActionId } from '../rules/action-values.ts'
+import { isActionId } from '../rules/action-fields.ts'
 
 const SAVES_MOST = 100
 

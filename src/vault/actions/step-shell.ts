@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { win32 } from 'node:path'
 import { systemProgram } from '../../base/system-program.ts'
-import type { ActionShell } from '../rules/action-values.ts'
+import type { ActionShell } from '../rules/action-fields.ts'
 
 type Environment = Record<string, string | undefined>
 

@@ -1,7 +1,4 @@
 import { isMap, isScalar, isSeq, LineCounter, type Node, parseDocument, type YAMLMap } from 'yaml'
-import { type Value, type YamlValues, yamlValues } from './action-mistakes.ts'
-import { readTimeout } from './action-timeout.ts'
-import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import {
   ACTION_EXT,
   ACTION_MAX_BYTES,
@@ -18,7 +15,10 @@ import {
   RUNS_ON,
   RUNS_ON_DEFAULT,
   secretNameLike,
-} from './action-values.ts'
+} from './action-fields.ts'
+import { type Value, type YamlValues, yamlValues } from './action-mistakes.ts'
+import { readTimeout } from './action-timeout.ts'
+import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import { isNestedDeeper } from './yaml-nesting.ts'
 
 const ROOT_KEYS = ['name', 'on', 'runs-on', 'os', 'shell', 'needs', 'steps', 'save', 'timeout', 'required']
@@ -35,7 +35,7 @@ export function parseAction(text: string, fileName: string): ActionParse {
   if (Buffer.byteLength(text) > ACTION_MAX_BYTES) {
     values.problem(
       null,
-      'the file is larger than 64 KB: a definition is a page of text, and the script it runs is its own file beside it',
+      `the file is larger than ${ACTION_MAX_BYTES / 1024} KB: a definition is a page of text, and the script it runs is its own file beside it`,
     )
     return failed(values.problems)
   }

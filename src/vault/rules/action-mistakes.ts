@@ -1,5 +1,5 @@
 import { isScalar, isSeq, type LineCounter, type Node, type YAMLMap } from 'yaml'
-import type { ActionProblem } from './action-values.ts'
+import type { ActionProblem } from './action-fields.ts'
 import { nearest } from './nearest-word.ts'
 
 /** One mapping's value, and the node at which a problem with it is told: a value left empty has none of its own. */

@@ -1,13 +1,13 @@
 import { isMap, isScalar, isSeq, type Node } from 'yaml'
-import { didYouMean, isBareYes, isNothing, scalarText, type Value, type YamlValues } from './action-mistakes.ts'
-import { pathProblem } from './action-paths.ts'
 import {
   ACTION_KINDS,
   type ActionDefinition,
   type ActionInput,
   type ActionTriggers,
   isActionId,
-} from './action-values.ts'
+} from './action-fields.ts'
+import { didYouMean, isBareYes, isNothing, scalarText, type Value, type YamlValues } from './action-mistakes.ts'
+import { pathProblem } from './action-paths.ts'
 import { cronProblem } from './cron.ts'
 
 const TRIGGERS = ['push', 'schedule', 'api', 'manual', 'action']

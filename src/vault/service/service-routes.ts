@@ -1,7 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { asFields, fieldsOf, jsonOf } from '../../base/json-of.ts'
 import { sendsFor } from '../cloud/credential.ts'
-import { answerAgentRun } from './agent-run.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { EventStreams } from './event-streams.ts'
 import { answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
@@ -12,6 +11,7 @@ import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import { bodyOf, hookAsked, keptOut, pathOf, send, sendJson } from './service-door.ts'
 import type { RunningService } from './service-parts.ts'
 import type { ServiceStatus } from './service-status.ts'
+import { answerAgentRun } from './what-agent-did.ts'
 
 /** What the routes of a running service reach. */
 export type Served = {

@@ -1,4 +1,4 @@
-import { lifetimeMs } from '../../base/duration.ts'
+import { lifetimeMs, notALifetime } from '../../base/duration.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
 import { tagSession } from '../../install/detected-agent.ts'
@@ -93,9 +93,7 @@ function callOptions(options: TagOptions): TagCallOptions | Refused {
   }
   const expiresIn = expires === undefined ? undefined : lifetimeMs(expires)
   if (expiresIn === null) {
-    return refused(
-      `"${expires}" is not a time a tag can last: a duration from a minute to 400 days, like 90m, 8h, 2d or 1w`,
-    )
+    return notALifetime(expires!, 'a tag')
   }
   const session = person ? null : tagSession()
   const detected = anyParent || clear ? undefined : session?.parents

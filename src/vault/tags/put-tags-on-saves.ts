@@ -1,4 +1,4 @@
-import { parseDuration } from '../../base/duration.ts'
+import { LIFETIMES, parseDuration } from '../../base/duration.ts'
 import { isHash } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { tagSession } from '../../install/detected-agent.ts'
@@ -31,7 +31,7 @@ export async function projectSaveTags(
   }
   const expiresIn = typeof expires === 'string' ? parseDuration(expires) : expires
   if (expiresIn === null) {
-    return refused(`"${expires}" is not a time a tag can last: a duration from a minute to 400 days`)
+    return refused(`"${expires}" is not a time a tag can last: a duration ${LIFETIMES}`)
   }
   const answer = await setTags(tagIO(project.root, project.id), [], add, remove, null, {
     parents,

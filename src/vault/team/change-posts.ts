@@ -1,18 +1,10 @@
-import { lifetimeMs } from '../../base/duration.ts'
+import { lifetimeMs, notALifetime } from '../../base/duration.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread } from './board-records.ts'
-import {
-  type AskedOn,
-  boardCall,
-  notALifetime,
-  onProjectBoard,
-  onTeamBoard,
-  positionOf,
-  type TeamOptions,
-} from './on-board.ts'
+import { type AskedOn, boardCall, onProjectBoard, onTeamBoard, positionOf, type TeamOptions } from './on-board.ts'
 import type { ThreadTarget } from './thread-target.ts'
 
 /** How long a thread or an entry is to be shown: for good, no longer, or for a time from now. */

@@ -55,9 +55,3 @@ export function boardCall(
   const branch = position?.branchId?.toLowerCase()
   return { op: randomUUID(), on, ...(branch && { branch }), ...threadAuthor({ person }) }
 }
-
-export function notALifetime(expires: number | string, what: 'an entry' | 'a thread'): Refused {
-  return refused(
-    `"${expires}" is not a time ${what} can last: a duration from a minute to 400 days, like 90m, 8h, 2d or 1w`,
-  )
-}

@@ -1,4 +1,4 @@
-import { lifetimeMs } from '../../base/duration.ts'
+import { lifetimeMs, notALifetime } from '../../base/duration.ts'
 import { words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { presenceSessionOf } from '../../install/agent-names.ts'
@@ -10,7 +10,6 @@ import { type BoardThread, plainThread } from './board-records.ts'
 import {
   type AskedOn,
   boardCall,
-  notALifetime,
   type OnBoard,
   onProjectBoard,
   onTeamBoard,

@@ -1,4 +1,4 @@
-import { ACTION_EXT, ACTIONS_DIR, definitionFile } from '../../../src/vault/rules/action-values.ts'
+import { ACTION_EXT, ACTIONS_DIR, definitionFile } from '../../../src/vault/rules/action-fields.ts'
 import type { BranchMove, VaultFile, VaultRepository } from '../../store/vault-types.ts'
 import type { CloudState } from '../state/cloud-state.ts'
 

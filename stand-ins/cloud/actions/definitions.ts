@@ -5,7 +5,7 @@ import {
   ACTIONS_DIR,
   type ActionDefinition,
   definitionFile,
-} from '../../../src/vault/rules/action-values.ts'
+} from '../../../src/vault/rules/action-fields.ts'
 import type { VaultFile, VaultRepository } from '../../store/vault-side.ts'
 
 /** The actions that a save defines; a file that can't be read as one defines none. */

@@ -1,5 +1,5 @@
 import { SLASHES_AT_END } from '../../../src/base/text-ends.ts'
-import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-values.ts'
+import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-fields.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/never-share-glob.ts'
 import type { BranchMove, VaultChange, VaultRepository } from '../../store/vault-side.ts'
@@ -8,7 +8,7 @@ import { type ChangedFile, keepRun, openRuns, type Run } from '../state/runs.ts'
 import { dueSchedules, keepSchedules, type Schedule } from '../state/schedules.ts'
 import { noteActionWriter } from './action-writers.ts'
 import { definitionsAt } from './definitions.ts'
-import { keepUp, setOff, tellRun } from './run-line.ts'
+import { keepUp, setOff, tellRun } from './runs-in-turn.ts'
 
 const LINE_MOST = 1000
 

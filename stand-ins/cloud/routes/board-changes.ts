@@ -1,3 +1,4 @@
+import { LIFETIMES } from '../../../src/base/duration.ts'
 import type { BoardNews } from '../board-news.ts'
 import { placeOf } from '../board-places.ts'
 import { type Cloud, now } from '../cloud-context.ts'
@@ -44,8 +45,7 @@ export function changeBoard(cloud: Cloud, on: OnBoard, call: Call, news: BoardNe
   if (entry && text(call.hide) !== '') return hide(change, entry)
   const ends = lifeOf(call)
   const isClock = call.keep === true || call.expireNow === true || ends !== undefined
-  if (!isClock || ends === 'bad')
-    return refuse(400, 'bad_request', 'a post or a thread lasts from a minute to 400 days')
+  if (!isClock || ends === 'bad') return refuse(400, 'bad_request', `a post or a thread lasts ${LIFETIMES}`)
   const expires = call.keep === true ? null : now(cloud) + (ends ?? 0)
   return entry ? endEntry(change, entry, expires) : endThread(change, { hidden: false, expires })
 }

@@ -1,3 +1,4 @@
+import { LIFETIMES } from '../../../src/base/duration.ts'
 import { BoardNews } from '../board-news.ts'
 import { branchOnBoard, placeOf, projectOfPlace } from '../board-places.ts'
 import { type Cloud, now } from '../cloud-context.ts'
@@ -49,7 +50,7 @@ function post(cloud: Cloud, on: OnBoard, call: Call, news: BoardNews): Answer {
   if (!place) return refuse(404, 'not_found', 'no such project on this board')
   if (text(call.text) === '') return refuse(400, 'bad_request', 'an entry has a text')
   const ends = lifeOf(call)
-  if (ends === 'bad') return refuse(400, 'bad_time', 'an entry lasts from a minute to 400 days')
+  if (ends === 'bad') return refuse(400, 'bad_time', `an entry lasts ${LIFETIMES}`)
   const thread = reopened(cloud, team, threadAt(cloud.state, team, place, now(cloud)), news)
   const title = text(call.title)
   if (title !== '' && title !== thread.meta.title) {

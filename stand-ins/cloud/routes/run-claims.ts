@@ -1,4 +1,4 @@
-import { endRun, tellRun } from '../actions/run-line.ts'
+import { endRun, tellRun } from '../actions/runs-in-turn.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import type { Entered } from '../project-entry.ts'

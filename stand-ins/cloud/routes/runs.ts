@@ -1,7 +1,7 @@
 import { asFields } from '../../../src/base/json-of.ts'
 import { approveAction } from '../actions/action-writers.ts'
 import { definitionAt } from '../actions/definitions.ts'
-import { setOff, tellRun } from '../actions/run-line.ts'
+import { setOff, tellRun } from '../actions/runs-in-turn.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, byRepository, projectFor, type Route } from '../http/routes.ts'

@@ -1,5 +1,5 @@
-import { isSecretName } from '../../../src/vault/rules/action-values.ts'
-import { tellRun } from '../actions/run-line.ts'
+import { isSecretName } from '../../../src/vault/rules/action-fields.ts'
+import { tellRun } from '../actions/runs-in-turn.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'

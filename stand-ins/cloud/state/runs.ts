@@ -1,4 +1,4 @@
-import type { ActionDefinition } from '../../../src/vault/rules/action-values.ts'
+import type { ActionDefinition } from '../../../src/vault/rules/action-fields.ts'
 import type { CloudState } from './cloud-state.ts'
 
 export type ChangedFile = { path: string; kind: 'added' | 'changed' | 'deleted' }

@@ -10,7 +10,7 @@ export const IDLE_DEFAULT_MS = 180_000
 /** No change waits longer than this for its save. */
 const FORCED_CHECKPOINT_MS = 1_800_000
 /** More changed names than this are dropped, and the whole folder is read instead. */
-const JOURNAL_MOST = 100_000
+export const JOURNAL_MOST = 100_000
 
 /** Why the changed names are not known: the watch lost them, or there were too many. */
 type Overflow = 'watch' | 'most'

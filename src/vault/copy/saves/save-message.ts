@@ -2,7 +2,7 @@ import { pathKey } from '../../../install/path-key.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import type { StageRun } from '../../engine/stage-all.ts'
 import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
-import type { PendingChanges } from './quiet-time.ts'
+import { JOURNAL_MOST, type PendingChanges } from './quiet-time.ts'
 
 /** The words of saves for which nobody gave any; those made by themselves count their files. */
 export const SAVED_BY_YOU = 'saved by you'
@@ -26,7 +26,7 @@ export function automaticSaveMessage({ names, overflow }: PendingChanges, files 
 
 function changesInWords(files: number, overflow: PendingChanges['overflow']): string {
   if (overflow === 'watch') return 'files changed faster than the watch could name them'
-  if (overflow === 'most') return 'more than 100,000 files'
+  if (overflow === 'most') return `more than ${JOURNAL_MOST.toLocaleString('en-US')} files`
   return files === 1 ? '1 file' : `${files} files`
 }
 

@@ -2,7 +2,7 @@ import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { readAgentRun } from './agent-run.ts'
+import { readAgentRun } from './what-agent-did.ts'
 
 const NOW = Date.UTC(2027, 0, 31, 12)
 const at = (seconds: number) => new Date(NOW + seconds * 1000).toISOString()

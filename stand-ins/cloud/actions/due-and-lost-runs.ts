@@ -1,6 +1,6 @@
 import { type Cloud, now } from '../cloud-context.ts'
 import { openRuns, type Run } from '../state/runs.ts'
-import { endRun, offerAgain, type RunEnd } from './run-line.ts'
+import { endRun, offerAgain, type RunEnd } from './runs-in-turn.ts'
 import { startScheduled } from './triggers.ts'
 
 const ATTEMPTS_MOST = 3

@@ -1,4 +1,4 @@
-import type { ActionDefinition } from '../../../src/vault/rules/action-values.ts'
+import type { ActionDefinition } from '../../../src/vault/rules/action-fields.ts'
 import type { BranchMove } from '../../store/vault-side.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { projectById } from '../state/projects.ts'
