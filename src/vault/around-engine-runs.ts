@@ -1,4 +1,4 @@
-import { needActionsAllowed } from './actions/actions-consent.ts'
+import { needActionsAllowed } from './actions/ask-before-sending-actions.ts'
 import { liftSwaps } from './copy/beside/lift-swaps.ts'
 import { restoreSwaps } from './copy/beside/restore-swaps.ts'
 import { superposedAfterTransfer } from './copy/beside/swap.ts'

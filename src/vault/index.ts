@@ -34,12 +34,12 @@ export {
   actionSecretUnset,
   secretNameRefusal,
 } from './actions/action-secrets.ts'
+export { setRunnerConsent } from './actions/ask-before-runner.ts'
 export { runnerRunOne } from './actions/carry-out-run.ts'
 export { runsOfProject } from './actions/live-runs.ts'
 export { runnerClaim, runnerFinish } from './actions/run-claim.ts'
 export { projectRunLog } from './actions/run-log.ts'
 export { runnerResume, runnerStart, runnerStatus, runnerStop, runnerTeamShown } from './actions/runner.ts'
-export { setRunnerConsent } from './actions/runner-consent.ts'
 export { runnerMachine } from './actions/runner-machine.ts'
 export { projectRunsAll } from './actions/runs.ts'
 export { projectSaveRunLog, projectSaveRuns } from './actions/runs-of-saves.ts'

@@ -1,13 +1,23 @@
 import { type Cloud, now } from './cloud-context.ts'
 import { type Account, accountByEmail, accountById, claimedBy, proveAddress } from './state/accounts.ts'
 import { isMailAddress } from './state/address.ts'
-import { dropTicket, guessed, newCode, newTicket, readTicket, takeCode, takeTicket } from './state/codes-and-tickets.ts'
+import {
+  CODE_MINUTES,
+  dropTicket,
+  guessed,
+  newCode,
+  newTicket,
+  readTicket,
+  takeCode,
+  takeTicket,
+  WRONG_AN_HOUR,
+} from './state/codes-and-tickets.ts'
 import { newCredential } from './state/credentials.ts'
 import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
 import { writeLetter } from './write-letter.ts'
 
-const TEN_WRONG = 'after ten wrong ones, none counts for an hour'
+const MANY_WRONG = `after ${WRONG_AN_HOUR} wrong ones, none counts for an hour`
 
 /** Somebody showed who they are; with a second factor they show one thing more, together with the ticket. */
 export type Shown = { ok: true; account: Account } | { ok: true; ticket: string; account: Account } | NotShown
@@ -21,7 +31,7 @@ export function byPassword(cloud: Cloud, email: string, password: string): Shown
   return {
     ok: false,
     code: 'wrong_password',
-    error: `that e-mail address and password do not go together (${TEN_WRONG})`,
+    error: `that e-mail address and password do not go together (${MANY_WRONG})`,
   }
 }
 
@@ -39,13 +49,13 @@ export function sendCode(cloud: Cloud, purpose: 'sign in' | 'new password', emai
 
 function writeCode(cloud: Cloud, purpose: keyof typeof USES, { id, email }: Account): void {
   const code = newCode(cloud.state, purpose, id, now(cloud))
-  writeLetter(cloud, email, `Your code is ${code}`, `${USES[purpose]}, type ${code} within ten minutes.`)
+  writeLetter(cloud, email, `Your code is ${code}`, `${USES[purpose]}, type ${code} within ${CODE_MINUTES} minutes.`)
 }
 
 const WRONG_CODE: NotShown = {
   ok: false,
   code: 'wrong_code',
-  error: `that code is wrong, or its time is over (${TEN_WRONG})`,
+  error: `that code is wrong, or its time is over (${MANY_WRONG})`,
 }
 
 export function byCode(cloud: Cloud, email: string, code: string): Shown {

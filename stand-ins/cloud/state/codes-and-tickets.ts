@@ -9,16 +9,16 @@ type Proof = { account: string; fields: Record<string, string> }
 
 const TRIES = 5
 /** Across all codes of an address: each new one would bring new tries. */
-const WRONG_AN_HOUR = 10
+export const WRONG_AN_HOUR = 10
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS
-const CODE_MS = 10 * MINUTE_MS
+export const CODE_MINUTES = 10
 const TICKET_MS = { 'second factor': 5 * MINUTE_MS, browser: 5 * MINUTE_MS, address: 24 * HOUR_MS }
 
 /** Six digits for a person to type. A new code ends the one before. */
 export function newCode(state: CloudState, purpose: CodePurpose, account: string, now: number): string {
   const code = String(randomInt(1_000_000)).padStart(6, '0')
-  keep(state, `${purpose} ${account}`, code, { account, fields: {} }, now + CODE_MS)
+  keep(state, `${purpose} ${account}`, code, { account, fields: {} }, now + CODE_MINUTES * MINUTE_MS)
   return code
 }
 
