@@ -6,6 +6,7 @@ import { inFolder, QUARN } from './support/in-folder.mjs'
 import { usuallyTakes } from './support/timed.mjs'
 
 const RUNS = 30
+const FIRST_RUNS = 7
 const AIM_MS = 150
 
 export default async function quarn() {
@@ -13,7 +14,9 @@ export default async function quarn() {
     const project = join(folder, 'project')
     const own = { HOME: folder, XDG_DATA_HOME: folder, XDG_CONFIG_HOME: folder, XDG_RUNTIME_DIR: folder }
     const env = { ...process.env, ...own, VELLORAN_SERVICE_NO_LOGIN: '1' }
-    const run = (...args) => execFileSync(process.execPath, args, { cwd: project, env, stdio: 'ignore' })
+    const runWith = (own, args) =>
+      execFileSync(process.execPath, args, { cwd: project, env: { ...env, ...own }, stdio: 'ignore' })
+    const run = (...args) => runWith({}, args)
     mkdirSync(project)
     for (let n = 0; n < 20; n++) writeFileSync(join(project, `f${n}.txt`), `file ${n}\n`)
     run(QUARN, 'init')
@@ -23,6 +26,10 @@ export default async function quarn() {
     console.log(`median of ${RUNS}, beside ${await ms('-e', '0')} ms for Node.js alone:`)
     console.log(`  quarn log     ${await ms(QUARN, 'log')} ms (aim: under ${AIM_MS} ms)`)
     console.log(`  quarn status  ${await ms(QUARN, 'status')} ms`)
+    // Each of these settings has engines of its own.
+    const alone = n => ({ KELM_UNCHECKED_MAX: `${600 + n}`, VELLORAN_KELM_DAEMON_IDLE_MS: '30000' })
+    const first = await usuallyTakes(FIRST_RUNS, n => runWith(alone(n), [QUARN, 'log']))
+    console.log(`  quarn log     ${first.toFixed(0)} ms, the first time after a while`)
     run(QUARN, 'service', 'start')
     try {
       console.log('with the background service:')
