@@ -3,21 +3,21 @@ import { velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { asideTold, tell } from './just-done.ts'
-import { ofProject } from './of-project.ts'
+import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
 
 /** Set while the copy here has the project's history and none of its files: how much there is to get. */
 export const toGet = signal<{ bytes: number | null } | undefined>()
 
-export async function refreshHoldings(): Promise<void> {
+export const refreshHoldings = onceMore(async () => {
   toGet.value = undefined
   if (!current.peek()?.vaultAt) return
   await ofProject(
     at => velloran.vaultCopyHolds(at),
     found => void (toGet.value = found.ok && found.none ? { bytes: found.toGet } : undefined),
   )
-}
+})
 
 /** Brings the files of the newest save here. `yes` does so whatever they weigh. */
 export const getFiles = action(async (yes?: boolean) => {
