@@ -1,7 +1,7 @@
 // What AI agents run at each event. It asks the background service; only without one does it load more than itself.
 import { join } from 'node:path'
-import { hookDeadline } from '../../src/vault/agents/agent-event.ts'
 import { type AnswerHere, hookOutput } from '../../src/vault/agents/hook-output.ts'
+import { hookDeadline } from '../../src/vault/agents/hook-time-limit.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
 import { withQuarnInFull } from '../answers/quarn-in-full.ts'

@@ -1,20 +1,10 @@
-import { existsSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import type { Facts } from '../../desktop/desktop.ts'
-import { velloranPaths } from '../../install/base-data-folder.ts'
+import { writeFilmKeys } from './film-keys.ts'
 import { type FilmWindow, filmWindows } from './film-window.ts'
 import { findControls, findMpv } from './find-mpv.ts'
 import type { Handle, windowsCalls } from './windows-calls.ts'
-
-/** In the film's own window, too, only the page's buttons end it. */
-const KEYS = `q ignore
-Q ignore
-ctrl+w ignore
-CLOSE_WIN ignore
-POWER ignore
-STOP ignore
-f cycle fullscreen
-`
 
 /** What films in the page need of this computer. */
 export type FilmMeans = {
@@ -32,8 +22,7 @@ export function filmMeans(facts: Facts, calls: typeof windowsCalls): FilmMeans |
   const mpv = findMpv(facts)
   if (!mpv) return undefined
   try {
-    const keys = join(velloranPaths().dataDir, 'mpv-input.conf')
-    writeFileSync(keys, KEYS)
+    const keys = writeFilmKeys()
     const controls = findControls(facts)
     const clip = controls && join(dirname(controls), 'warm.mkv')
     return { mpv, windowIn: filmWindows(calls()), keys, controls, clip: clip && existsSync(clip) ? clip : undefined }

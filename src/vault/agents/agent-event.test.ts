@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import { hookDeadline, normalize } from './agent-event.ts'
+import { normalize } from './agent-event.ts'
 import { capped } from './capped-text.ts'
+import { hookDeadline } from './hook-time-limit.ts'
 
 test.each([
   ['claude-code', 'sessionstart', 25_000],

@@ -1,23 +1,10 @@
-import { canCarry, DEFAULT_CAP, type HookAnswer, shape } from '../plovertack/answer-form.ts'
-import { eventNamed, traitsById } from '../plovertack/harness-traits.ts'
+import { canCarry, type HookAnswer, shape } from '../plovertack/answer-form.ts'
+import { traitsById } from '../plovertack/harness-traits.ts'
 import { type HookEvent, parseEvent } from '../plovertack/hook-event.ts'
+import { HOOK_TEXT_CAP } from './capped-text.ts'
 
 /** An agent's event, with the agent that told it. */
 export type AgentEvent = HookEvent & { client: string }
-
-/** The most characters of context in one answer. */
-export const HOOK_TEXT_CAP = DEFAULT_CAP
-
-const HOOK_DEADLINE_MS = 8000
-const HOOK_START_DEADLINE_MS = 25_000
-
-/** How long an agent's hook may take at this event: less than the agent itself waits for it. */
-export function hookDeadline(client: string, event: string): number {
-  const traits = traitsById(client)
-  const kind = eventNamed(traits, event)?.ours
-  if (kind === 'start') return HOOK_START_DEADLINE_MS
-  return (kind === 'end' && traits?.endMs) || HOOK_DEADLINE_MS
-}
 
 /** What an agent sent to its hook; null when it is nothing to hear. */
 export function normalize(client: string, eventName: string, payload: unknown): AgentEvent | null {

@@ -1,4 +1,7 @@
-import { HOOK_TEXT_CAP } from './agent-event.ts'
+import { DEFAULT_CAP } from '../plovertack/answer-form.ts'
+
+/** The most characters of context in one answer. */
+export const HOOK_TEXT_CAP = DEFAULT_CAP
 
 /** Kept free for the line that tells what was left out. */
 const REST = 200

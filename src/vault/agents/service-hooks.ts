@@ -1,10 +1,10 @@
 import { homedir } from 'node:os'
 import { isCalledWith } from './apply-hooks.ts'
-import { hookAnswer } from './hook-answer.ts'
 import { hooksInstall } from './hooks.ts'
 import { hooksState, saveHooksState } from './hooks-state.ts'
 import { hookAskCount } from './news-feed.ts'
 import { hookRing } from './read-news.ts'
+import { hookAnswer } from './told-to-agents.ts'
 
 /** What the background service needs to answer agents' hooks. `cliScript` is the tool's script that runs it. */
 export function serviceHooks(cliScript: string | null) {

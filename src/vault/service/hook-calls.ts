@@ -1,15 +1,10 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
-import {
-  type AgentEvent,
-  carriesContext,
-  HOOK_TEXT_CAP,
-  hookDeadline,
-  normalize,
-  shaped,
-} from '../agents/agent-event.ts'
+import { type AgentEvent, carriesContext, normalize, shaped } from '../agents/agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
+import { HOOK_TEXT_CAP } from '../agents/capped-text.ts'
+import { hookDeadline } from '../agents/hook-time-limit.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { isHarnessId } from '../plovertack/harness-traits.ts'

@@ -2,9 +2,9 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since-feed.ts'
 import type { AgentSession } from './agent-session.ts'
-import { hookAnswer } from './hook-answer.ts'
 import { resetForTests as resetFeeds } from './news-feed.ts'
 import { resetForTests as resetSince } from './read-news.ts'
+import { hookAnswer } from './told-to-agents.ts'
 
 const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
 vi.mock('../team/since-feed.ts', () => ({ projectSince }))
