@@ -15,6 +15,7 @@ import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
 import { commitPaths } from '../src/vault/copy/saves/commit-paths.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
+import { sparseSet } from '../src/vault/copy/view/sparse-set.ts'
 import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
 import { createBranch } from '../src/vault/history/branches/create-branch.ts'
 import { viewOf } from '../src/vault/history/view-rules-file.ts'
@@ -279,6 +280,10 @@ test.each([
   const aside = expect.stringContaining('own.cfg')
   expect(await ann.does(root => does(root, 'draft'))).toMatchObject({ ok: true, aside })
   expect([ann.read('own.cfg'), ann.read('a.txt')]).toEqual(['hers', 'aa'])
+  // A list that no longer leaves his out brings it. Hers, back in its place, would be sent with the next save.
+  const change = await ann.does(root => sparseSet(root, { mode: 'exclude', set: ['notes'] }))
+  expect(change).toMatchObject({ ok: true, setAside: { files: ['own.cfg'] } })
+  expect(ann.read('own.cfg')).toBe('by bob')
 })
 
 test.each([

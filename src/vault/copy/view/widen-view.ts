@@ -23,6 +23,7 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
+import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
@@ -160,13 +161,15 @@ function moveAside(widening: Widening, paths: string[]): string[] {
 
 /**
  * What the person edited while it was out of view is a change like any other now, unless others changed the file, too:
- * that edit stays aside. Answers what does.
+ * that edit stays aside. So does what they keep to themself, which the next save would send to everybody. Answers what does.
  */
 async function bringEditsBack({ copy, setAside, edited }: Widening, save: string): Promise<SetAsideRun | undefined> {
   if (!setAside || edited.length === 0) return setAside
   const same = new Set(await sameSinceNarrowing(copy, edited))
   const taken = await takenPlaces(copy, save, setAside.files)
-  return restoreSetAside(copy, setAside, new Set(setAside.files.filter(path => !same.has(path) || taken.has(path))))
+  const isNeverShared = neverSharedTest(copy)
+  const staysAside = (path: string) => !same.has(path) || taken.has(path) || isNeverShared(path, false)
+  return restoreSetAside(copy, setAside, new Set(setAside.files.filter(staysAside)))
 }
 
 /** Clears up after a widening that came to nothing, and adds to the refusal what had to stay aside. */
