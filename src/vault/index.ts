@@ -130,6 +130,7 @@ export { catchUp } from './copy/saves/catch-up.ts'
 export { commitPaths } from './copy/saves/commit-paths.ts'
 export { MASS_DELETE_ANY, MASS_DELETE_SOME } from './copy/saves/mass-delete.ts'
 export { setFirstVersionMessage } from './copy/saves/save-message.ts'
+export { setAutoPush } from './copy/transfer/auto-push.ts'
 export { pushNow } from './copy/transfer/push-now.ts'
 export { onPushProgress } from './copy/transfer/push-progress.ts'
 export { noteVerdictRing, waitForVerdict } from './copy/transfer/push-verdict.ts'
@@ -216,17 +217,12 @@ export { isHarnessId as hookClient } from './plovertack/harness-traits.ts'
 export { copyOfPath } from './projects/copy-of-path.ts'
 export { projectTeamOf } from './projects/hosted-project.ts'
 export { hostedAccess } from './projects/is-public.ts'
+export { markOpened, rememberTab } from './projects/last-opened.ts'
 export { rememberedLink } from './projects/link-ids.ts'
 export { addProjectLink, projectLinks, removeProjectLink } from './projects/links.ts'
 export { myRung, RUNG_KEPT_MS } from './projects/my-rung.ts'
 export { defaultHome, receiveParentFor } from './projects/new-project-folder.ts'
-export {
-  markOpened,
-  rememberTab,
-  setAutoPush,
-  setProjectIcon,
-  setProjectIconSeed,
-} from './projects/project-fields.ts'
+export { setProjectIcon, setProjectIconSeed } from './projects/project-icon.ts'
 export { projectPeople } from './projects/project-people.ts'
 export { projectTree } from './projects/project-tree.ts'
 export { projectProtect } from './projects/protection.ts'

@@ -2,7 +2,7 @@ import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '.
 import type { SaveRow } from '../engine/history-records.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
 import { repositoriesHere } from '../projects/cloud-address.ts'
-import { lastOpenFor } from '../projects/project-fields.ts'
+import { lastOpenFor } from '../projects/last-opened.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import { whyAway } from '../projects/why-away.ts'

@@ -10,7 +10,7 @@ import { scrubKelm } from '../engine/output/scrub.ts'
 import { type Unheld, unheldIn } from '../engine/output/unsavable.ts'
 import { residentDiffJson } from '../engine/residents/resident-call.ts'
 import { DOT_IGNORE } from '../never-share/never-share-list.ts'
-import { markRemoteGone } from '../projects/project-fields.ts'
+import { markRemoteGone } from '../projects/gone-on-vault.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 
 /** Files of the system in a project, which a person never sees as their changes. */

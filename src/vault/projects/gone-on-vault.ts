@@ -7,6 +7,7 @@ import { TAKEN_DOWN_CODE } from '../cloud/gone-or-signed-out-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { changeProject } from './projects-file.ts'
 
 const TIMEOUT_MS = 10_000
 const SECOND_LOOK_MS = 3000
@@ -53,4 +54,20 @@ async function askTags(repository: string, token: string): Promise<{ status: num
   const text = await answer.text()
   if (isWebPage(answer)) throw new Error('a web page')
   return { status: answer.status, text }
+}
+
+/**
+ * Notes that the vault holds no repository for this copy any more. An answer to a question asked before the cloud copy
+ * was made, or brought back, says nothing of that one.
+ */
+export function markRemoteGone(path: string, askedAt = Date.now()): void {
+  changeProject(path, record => {
+    if ((record.vaultAt ?? 0) <= askedAt) record.remoteGoneAt ??= Date.now()
+  })
+}
+
+export function clearRemoteGone(path: string): void {
+  changeProject(path, record => {
+    delete record.remoteGoneAt
+  })
 }

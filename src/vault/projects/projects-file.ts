@@ -15,6 +15,8 @@ export type { ProjectRecord, ProjectsFile } from './project-record.ts'
 /** Whether a save of the projects file was written; a refused one left the file as it was. */
 export type ProjectsSaved = { ok: true } | { ok: false; error: string }
 
+export const NO_PROJECT: ProjectsSaved = { ok: false, error: 'project not found' }
+
 const VERSION = 8
 const READ_TRIES = 40
 const READ_WAIT_MS = 10
@@ -77,7 +79,7 @@ export function recordAt(path: string): Readonly<ProjectRecord> | undefined {
 export function changeProject(path: string, change: (record: ProjectRecord) => void): ProjectsSaved {
   const file = loadProjects()
   const record = projectOf(file, path)
-  if (!record) return { ok: false, error: 'project not found' }
+  if (!record) return NO_PROJECT
   const before = JSON.stringify(record)
   change(record)
   return JSON.stringify(record) === before ? { ok: true } : saveProjects(file)

@@ -1,5 +1,7 @@
 import { resolve } from 'node:path'
+import { copyStatus } from '../engine/copy-status.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
+import { changeProject, recordAt } from './projects-file.ts'
 
 const ids = new Map<string, string>()
 
@@ -24,6 +26,21 @@ export function forgetRepoId(root: string): void {
 /** Forgets the last known id, but keeps the address under which the folder's repository is made. */
 export function forgetRepoIdMemo(root: string): void {
   ids.delete(resolve(root))
+}
+
+/** Records the project's repository id, from its folder or else from the engine. */
+export async function ensureRepoId(path: string): Promise<void> {
+  if (!recordAt(path)) return
+  const id = repoIdOf(path) ?? (await repoIdSaid(path))
+  if (!id) return
+  changeProject(path, record => {
+    record.repoId = id
+  })
+}
+
+async function repoIdSaid(path: string): Promise<string | undefined> {
+  const { ok, repository } = await copyStatus(path)
+  return ok ? repository : undefined
 }
 
 export function resetForTests(): void {

@@ -1,6 +1,6 @@
 import type { Refusal, VaultRepository } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
-import { type Entered, enterProject, staleness, tokenHolder } from '../project-entry.ts'
+import { type Entered, enterProject, staleness, tokenHolder } from '../project-rights.ts'
 import { type Account, accountOfCredential } from '../state/accounts.ts'
 import { type Access, accessOf, type Project, projectById } from '../state/projects.ts'
 import { type Answer, type Ask, refuse, type Service, text } from './answer.ts'

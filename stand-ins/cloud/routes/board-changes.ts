@@ -14,8 +14,8 @@ import {
   type Written,
 } from '../state/board-entries.ts'
 import { keepThread, noteChange, type Thread, threadAt } from '../state/board-threads.ts'
-import type { OnBoard } from './board-entry.ts'
 import { lifeOf } from './board-life.ts'
+import type { OnBoard } from './board-rights.ts'
 
 const PINS_MOST = 3
 

@@ -11,8 +11,8 @@ import { answerOf, keepAnswer } from '../state/answered.ts'
 import { type Author, hideAllEntries, writeEntry } from '../state/board-entries.ts'
 import { noteChange, type Place, type Thread, threadAt } from '../state/board-threads.ts'
 import { changeBoard } from './board-changes.ts'
-import type { OnBoard } from './board-entry.ts'
 import { lifeOf } from './board-life.ts'
+import type { OnBoard } from './board-rights.ts'
 
 /** Takes a batch of entries, or one change of what was written, each once however often it comes, and rings the news. */
 export function writeBoard(cloud: Cloud, ask: Ask, on: OnBoard): Answer {

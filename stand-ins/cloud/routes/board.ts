@@ -5,7 +5,7 @@ import { BATCH_MOST } from '../http/batch.ts'
 import { bearer, type Route } from '../http/routes.ts'
 import { entriesBy, entriesOf, entriesSince, type Posted } from '../state/board-entries.ts'
 import { boardVersion, clocksSince, threadAt, threadsOf } from '../state/board-threads.ts'
-import { enterBoard, type OnBoard } from './board-entry.ts'
+import { enterBoard, type OnBoard } from './board-rights.ts'
 import { writeBoard } from './board-writes.ts'
 
 export const board: Route[] = [byBoard('GET', readBoard), byBoard('POST', writeBoard)]

@@ -2,7 +2,7 @@ import { NO_SAVE, type VaultBranch } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
-import type { Entered } from '../project-entry.ts'
+import type { Entered } from '../project-rights.ts'
 
 export const branches: Route[] = [
   byRepository('GET', '/branches', listBranches),

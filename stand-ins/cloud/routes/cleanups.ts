@@ -1,7 +1,7 @@
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, texts } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
-import type { Entered } from '../project-entry.ts'
+import type { Entered } from '../project-rights.ts'
 import { type Cleanup, cleanupById, finishCleanup, startCleanup } from '../state/cleanups.ts'
 
 /** Thousands of paths may be erased at once. */

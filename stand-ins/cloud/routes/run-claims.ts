@@ -1,7 +1,7 @@
 import { endRun, tellRun } from '../actions/runs-in-turn.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
-import type { Entered } from '../project-entry.ts'
+import type { Entered } from '../project-rights.ts'
 import { newId } from '../state/cloud-state.ts'
 import { sharesOf } from '../state/projects.ts'
 import { isMachineId, runnersOf } from '../state/runners.ts'
@@ -9,7 +9,7 @@ import { currentRun, keepLog, keepRun, type Run, runByNumber } from '../state/ru
 import { secretValue } from '../state/secrets.ts'
 import { badgeOf } from '../state/teams.ts'
 import { signToken } from '../state/tokens.ts'
-import { waitsForApproval } from './run-records.ts'
+import { waitsForApproval } from './run-approval.ts'
 
 export type RunPlace = { action: string; branch: string }
 

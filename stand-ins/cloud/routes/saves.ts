@@ -9,7 +9,7 @@ import {
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
 import { byAccount, byRepository, type Route, savesFor } from '../http/routes.ts'
-import type { Entered } from '../project-entry.ts'
+import type { Entered } from '../project-rights.ts'
 import type { Account } from '../state/accounts.ts'
 
 export const saves: Route[] = [

@@ -3,7 +3,7 @@ import type { VaultFile, VaultRepository, VaultSave } from '../../store/vault-si
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
 import { bearer, open, projectRefusal, type Route } from '../http/routes.ts'
-import { enterProject } from '../project-entry.ts'
+import { enterProject } from '../project-rights.ts'
 import { type Project, projectAt } from '../state/projects.ts'
 
 /** What a share link shows: the newest save of main, or the one asked for. */

@@ -3,7 +3,7 @@ import { NO_SAVE, type VaultLink, type VaultRepository } from '../../store/vault
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok } from '../http/answer.ts'
 import { byRepository, type Route } from '../http/routes.ts'
-import { covers, type Entered } from '../project-entry.ts'
+import { covers, type Entered } from '../project-rights.ts'
 import { accessOf, projectById } from '../state/projects.ts'
 import { branchNamed, noSave } from './saves.ts'
 

@@ -6,7 +6,7 @@ import { type Answer, type Ask, count, ok, refuse, text, texts } from '../http/a
 import { BATCH_MOST, batchOf, type Call } from '../http/batch.ts'
 import { byRepository, projectRefusal, type Route } from '../http/routes.ts'
 import { agentWords, noteAgent } from '../named-agent.ts'
-import { type Entered, enterProject } from '../project-entry.ts'
+import { type Entered, enterProject } from '../project-rights.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
 import { changeTags, type TagChange, type TagGroup } from '../state/change-tags.ts'
 import { putTags, type TagRow, type TagValue, tagsAt, tagsSince, tagValue, tagVersion } from '../state/tags.ts'

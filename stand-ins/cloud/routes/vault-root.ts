@@ -1,7 +1,7 @@
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from '../http/answer.ts'
 import { bearer, open, projectRefusal, type Route } from '../http/routes.ts'
-import { enterProject } from '../project-entry.ts'
+import { enterProject } from '../project-rights.ts'
 
 export const vaultRoot: Route[] = [
   // Any answer tells that the vault can be reached.

@@ -1,9 +1,18 @@
 import { pushRun } from '../../engine/output/push-output.ts'
 import { readPosition } from '../../history/position.ts'
+import { changeProject, type ProjectsSaved } from '../../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
+
+/** Whether each save is sent at once, and what others send comes down, too. */
+export function setAutoPush(path: string, on: boolean): ProjectsSaved {
+  return changeProject(path, record => {
+    if (on) record.autoPush = true
+    else delete record.autoPush
+  })
+}
 
 /** A push nobody waits for: after a save made since `madeAt`, and when an owed one is tried again. */
 export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {

@@ -1,6 +1,9 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import * as fields from './project-fields.ts'
+import { setAutoPush } from '../copy/transfer/auto-push.ts'
+import { clearRemoteGone, markRemoteGone } from './gone-on-vault.ts'
+import { lastOpenFor, markOpened } from './last-opened.ts'
+import { setProjectIcon, setProjectIconSeed } from './project-icon.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 
 beforeEach(() => {
@@ -13,33 +16,33 @@ beforeEach(() => {
 const record = () => loadProjects().projects[0]
 
 test('an icon keeps whole characters and an empty one goes', () => {
-  fields.setProjectIcon('/a', ' 🦊🦉x ')
-  fields.setProjectIconSeed('/a', ' a b/c_1 ')
+  setProjectIcon('/a', ' 🦊🦉x ')
+  setProjectIconSeed('/a', ' a b/c_1 ')
   expect(record()).toMatchObject({ icon: '🦊🦉', iconSeed: 'abc_1' })
-  fields.setProjectIcon('/a', ' ')
+  setProjectIcon('/a', ' ')
   expect(record()).not.toHaveProperty('icon')
-  expect(fields.setProjectIcon('/none', 'x')).toEqual({ ok: false, error: 'project not found' })
+  expect(setProjectIcon('/none', 'x')).toEqual({ ok: false, error: 'project not found' })
 })
 
 test('opening a project again within a minute writes nothing, opening another in between does', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 1_000_000 })
-  const opened = () => [record()?.openedAt, fields.lastOpenFor(loadProjects()).path]
-  fields.markOpened('/a')
+  const opened = () => [record()?.openedAt, lastOpenFor(loadProjects()).path]
+  markOpened('/a')
   vi.setSystemTime(1_030_000)
-  fields.markOpened('/a')
+  markOpened('/a')
   expect(opened()).toEqual([1_000_000, '/a'])
-  fields.markOpened('/b')
-  fields.markOpened('/a')
+  markOpened('/b')
+  markOpened('/a')
   expect(opened()).toEqual([1_030_000, '/a'])
   vi.useRealTimers()
 })
 
 test('a switch that is off and a mark that holds no more leave the record', () => {
-  fields.setAutoPush('/a', true)
-  fields.markRemoteGone('/a')
+  setAutoPush('/a', true)
+  markRemoteGone('/a')
   expect(record()).toMatchObject({ autoPush: true, remoteGoneAt: expect.any(Number) })
-  fields.setAutoPush('/a', false)
-  fields.clearRemoteGone('/a')
+  setAutoPush('/a', false)
+  clearRemoteGone('/a')
   expect(Object.keys(record() ?? {})).toEqual(['path', 'name', 'addedAt', 'autoVersion'])
 })
 
@@ -47,8 +50,8 @@ test('an answer from before the cloud copy came back does not have it gone', () 
   const file = loadProjects()
   file.projects[0]!.vaultAt = 2000
   saveProjects(file)
-  fields.markRemoteGone('/a', 1000)
+  markRemoteGone('/a', 1000)
   expect(record()).not.toHaveProperty('remoteGoneAt')
-  fields.markRemoteGone('/a', 3000)
+  markRemoteGone('/a', 3000)
   expect(record()).toHaveProperty('remoteGoneAt')
 })

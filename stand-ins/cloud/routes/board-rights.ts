@@ -1,7 +1,7 @@
 import type { Cloud } from '../cloud-context.ts'
 import { type Answer, refuse } from '../http/answer.ts'
 import { projectRefusal } from '../http/routes.ts'
-import { staleness, tokenHolder } from '../project-entry.ts'
+import { staleness, tokenHolder } from '../project-rights.ts'
 import type { Account } from '../state/accounts.ts'
 import { type Badge, badgeOf } from '../state/teams.ts'
 
