@@ -97,6 +97,27 @@ test('a deleted folder comes back at once, and makes no save', async () => {
   expect(readdirSync(join(plans, 'scans')).sort()).toEqual(names.sort())
 })
 
+test('a refused save of some files leaves none of them staged, which would keep Velloran from saving by itself', async () => {
+  const { page } = ann
+  for (let n = 0; n < 101; n++) writeAt(join(plans, 'old', `${n}.txt`), `${n}`)
+  await page.sees('Save 101 files')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+  rmSync(join(plans, 'old'), { recursive: true })
+  writeFileSync(join(plans, 'pump.txt'), 'brass, 4 inches\n')
+  await page.sees('Save 102 files')
+  await page.click('[aria-label="Save pump.txt"]')
+  await page.press('Ctrl+s')
+  await page.sees('Not saved: this save would delete')
+  const staged = `velloranAPI.vaultStaged(${JSON.stringify(plans)}).then(({ staged }) => staged)`
+  expect(await page.run(staged)).toEqual([])
+  await page.click('Save, and delete them')
+  await page.sees('Save 0 files')
+  await page.click('[aria-label="Save pump.txt"]')
+  await page.press('Ctrl+s')
+  await page.sees('Everything is saved.')
+})
+
 test('a file that a save renamed is shown beside what it was under its old name', async () => {
   const { page } = ann
   renameSync(join(plans, 'pump.txt'), join(plans, 'valve.txt'))

@@ -29,10 +29,9 @@ export const save = action(async (yes?: boolean) => {
     if (!staged.ok) return staged
   }
   const said = message.peek()
-  const { saved, ...state } = await velloran.vaultSaveNow(at, said.trim() || undefined, {
-    all,
-    yes: yes === true,
-  })
+  const asked = velloran.vaultSaveNow(at, said.trim() || undefined, { all, yes: yes === true })
+  // What a refused save left staged would keep Velloran from saving by itself.
+  const { saved, ...state } = await asked.finally(() => all || velloran.vaultUnstage(at, ['.']))
   take(state)
   // Where Velloran had just saved these files by itself, the words wait for the next save.
   if (saved.saved && draft('save', at) === said) writeDraft('save', '', at)
