@@ -133,6 +133,18 @@ test('a file that a save renamed is shown beside what it was under its old name'
   renameSync(join(plans, 'valve.txt'), join(plans, 'pump.txt'))
 })
 
+test('an earlier version can be read also after Velloran made room for newer ones', async () => {
+  const { page } = ann
+  await page.press('ArrowLeft')
+  for (let look = 0; look < 2; look++) {
+    await page.click('.file [title="valve.txt"]')
+    await page.sees('Side by side')
+    await page.press('Escape')
+    rmSync(join(ann.userData, 'vault', '.cache', 'shadow'), { recursive: true })
+  }
+  await page.press('End')
+})
+
 test('a copy that is left of a settled clash stays out of saves, and the window says why', async () => {
   const copy = { path: 'pump~kept.txt', from: 'pump~bob.txt', of: 'pump.txt', at: 1 }
   writeFileSync(join(plans, copy.path), 'copper\n')

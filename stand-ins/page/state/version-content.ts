@@ -22,8 +22,8 @@ const PICTURE_MOST = 50_000_000
 const PDF_MOST = 200_000_000
 const FIRST_BYTES = 4096
 const PICTURE_SIDE = 1536
-const KEPT_PLACES = 500
 
+/** Those on their way. Velloran removes old ones: where they lay is asked anew each time. */
 const places = new Map<string, Promise<string>>()
 const weights = new Map<string, number>()
 
@@ -38,9 +38,9 @@ function placeOf({ path, save }: Version): Promise<string> {
     if (answer.ok) return answer.path
     throw new Error(answer.error)
   })
-  if (places.size >= KEPT_PLACES) places.delete(places.keys().next().value!)
   places.set(key, asked)
-  asked.catch(() => places.delete(key))
+  const forget = () => places.delete(key)
+  asked.then(forget, forget)
   return asked
 }
 
