@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { velloran } from '../../bridge.ts'
-import { clock, shortDay } from '../../dates.ts'
+import { dayInName } from '../../dates.ts'
 import { insideOf, nameOf, onDisk } from '../../paths.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { action } from '../../state/button-action.ts'
@@ -16,7 +16,7 @@ import { Refusal } from '../refusal.tsx'
 
 /** Makes a picture a file of a project, or something else. */
 export function SavePicture({ picture, time }: { picture: string; time: number }) {
-  const [name, setName] = useState(`Screen ${shortDay(time)} ${clock(time).replace(':', '.')}`)
+  const [name, setName] = useState(`Screen ${dayInName(time)}`)
   const [isCopied, setCopied] = useState(false)
   const main = useRef<HTMLButtonElement>(null)
   useEffect(() => main.current?.focus(), [])
