@@ -12,7 +12,7 @@ const PLAINLY: [RegExp, string][] = [
   [/\bin superposition\b/g, 'in two versions'],
   [/^(pushing|switching to|returning to) [^:]+: /, ''],
   [/\bbranch\b/g, 'line'],
-  [/\bversion('s name| called)\b/g, 'line$1'],
+  [/\bversion('s name| called| be called)\b/g, 'line$1'],
   // The window has no way to throw unsaved work away.
   [/ Or force [^.]*\.|, (?:or|then) force\b[^.]*/g, ''],
   // Nor one to publish a history that the cloud has deleted.

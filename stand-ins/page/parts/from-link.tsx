@@ -19,7 +19,7 @@ export function FromLink({ asked }: { asked?: true }) {
       class="link"
       onSubmit={event => {
         event.preventDefault()
-        if (link.trim() !== '') void (seen ? takeLink(link) : lookAtLink(link))
+        void (seen ? takeLink(link) : lookAtLink(link))
       }}
     >
       <label for="link">Somebody sent you a link?</label>

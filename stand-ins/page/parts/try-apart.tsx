@@ -20,8 +20,7 @@ export function TryApart() {
       <form
         onSubmit={event => {
           event.preventDefault()
-          const name = new FormData(event.currentTarget).get('name')?.toString().trim()
-          if (name) void tryApart(name)
+          void tryApart(String(new FormData(event.currentTarget).get('name')).trim())
         }}
       >
         <input

@@ -16,8 +16,8 @@ export function NameAndPlace() {
           class="opt"
           onSubmit={event => {
             event.preventDefault()
-            const next = new FormData(event.currentTarget).get('name')?.toString().trim()
-            if (next && next !== name) void rename(next)
+            const next = String(new FormData(event.currentTarget).get('name')).trim()
+            if (next !== name) void rename(next)
           }}
         >
           <input type="text" name="name" aria-label="Name of the project" defaultValue={name} key={name} />
