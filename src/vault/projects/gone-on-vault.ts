@@ -58,11 +58,11 @@ async function askTags(repository: string, token: string): Promise<{ status: num
 
 /**
  * Notes that the vault holds no repository for this copy any more. An answer to a question asked before the cloud copy
- * was made, or brought back, says nothing of that one.
+ * was made, brought back or left says nothing of the project as it is.
  */
 export function markRemoteGone(path: string, askedAt = Date.now()): void {
   changeProject(path, record => {
-    if ((record.vaultAt ?? 0) <= askedAt) record.remoteGoneAt ??= Date.now()
+    if (record.vaultAt && record.vaultAt <= askedAt) record.remoteGoneAt ??= Date.now()
   })
 }
 

@@ -4,7 +4,7 @@ import { setAutoPush } from '../copy/transfer/auto-push.ts'
 import { clearRemoteGone, markRemoteGone } from './gone-on-vault.ts'
 import { lastOpenFor, markOpened } from './last-opened.ts'
 import { setProjectIcon, setProjectIconSeed } from './project-icon.ts'
-import { loadProjects, saveProjects } from './projects-file.ts'
+import { changeProject, loadProjects, saveProjects } from './projects-file.ts'
 
 beforeEach(() => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
@@ -38,18 +38,19 @@ test('opening a project again within a minute writes nothing, opening another in
 })
 
 test('a switch that is off and a mark that holds no more leave the record', () => {
+  changeProject('/a', project => void (project.vaultAt = 1))
   setAutoPush('/a', true)
   markRemoteGone('/a')
   expect(record()).toMatchObject({ autoPush: true, remoteGoneAt: expect.any(Number) })
   setAutoPush('/a', false)
   clearRemoteGone('/a')
-  expect(Object.keys(record() ?? {})).toEqual(['path', 'name', 'addedAt', 'autoVersion'])
+  expect(Object.keys(record() ?? {})).toEqual(['path', 'name', 'addedAt', 'autoVersion', 'vaultAt'])
 })
 
-test('an answer from before the cloud copy came back does not have it gone', () => {
-  const file = loadProjects()
-  file.projects[0]!.vaultAt = 2000
-  saveProjects(file)
+test('an answer from before the cloud copy came back, or was left, does not have it gone', () => {
+  markRemoteGone('/a', 1000)
+  expect(record()).not.toHaveProperty('remoteGoneAt')
+  changeProject('/a', project => void (project.vaultAt = 2000))
   markRemoteGone('/a', 1000)
   expect(record()).not.toHaveProperty('remoteGoneAt')
   markRemoteGone('/a', 3000)
