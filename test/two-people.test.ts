@@ -286,6 +286,22 @@ test.each([
   expect(ann.read('own.cfg')).toBe('by bob')
 })
 
+test('a never-share rule made while the list was out of view holds on when the list comes back, changed by others', async () => {
+  const files = { 'a.txt': 'a', '.quarnignore': '*.tmp\n' }
+  const [ann, bob] = (await sharedProject(cloud, 'Rules', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  expect(await ann.does(root => sparseSet(root, { mode: 'keep', set: ['a.txt'] }))).toMatchObject({ ok: true })
+  ann.write('.quarnignore', '*.tmp\nown.cfg\n')
+  ann.write('own.cfg', 'hers')
+  bob.write('.quarnignore', '*.tmp\n*.bak\n')
+  await save(bob, 'bob has a rule, too')
+  await sync(ann)
+  expect(await ann.does(root => sparseSet(root, { mode: 'whole' }))).toMatchObject({ ok: true })
+  expect(ann.read('.quarnignore')).toBe('*.tmp\n*.bak\nown.cfg\n')
+  await save(ann, 'ann saves all')
+  await sync(bob)
+  expect(bob.read('own.cfg')).toBeNull()
+})
+
 test.each([
   ['this copy', 'kept', 'mine', ['kept the saved version', 'kept mine']],
   ['this copy', 'theirs', 'theirs', ['kept theirs', 'kept theirs']],

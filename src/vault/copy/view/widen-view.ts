@@ -24,8 +24,12 @@ import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
+import { keepNeverShare } from '../../never-share/keep-never-share.ts'
+import { noteMovingRules } from '../../never-share/moving-rules.ts'
+import { DOT_IGNORE, neverShareLines } from '../../never-share/never-share-list.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/reachability.ts'
+import type { PathTest } from '../../rules/never-share-rules.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { enteringLinksWeight } from './entering-links.ts'
@@ -44,9 +48,24 @@ export async function widenView(
   lines: string[],
   options: { yes?: boolean } = {},
 ): Promise<ViewChange> {
-  const widening: Widening = { copy: root, lines, oldMeaning, yes: options.yes === true, edited: [] }
-  const widened = await holdingCopy<ViewChange>(root, () => withPathList(lines, viewFile => widen(widening, viewFile)))
+  const widened = await holdingCopy<ViewChange>(root, async () => {
+    const isNeverShared = neverSharedTest(root)
+    const widening = { copy: root, lines, oldMeaning, yes: options.yes === true, edited: [], isNeverShared }
+    return keepingRules(widening, () => withPathList(lines, viewFile => widen(widening, viewFile)))
+  })
   return widened ?? stillWorking(root)
+}
+
+/** Never-share rules that were added while their list was out of view hold on, though others' list may take its place. */
+async function keepingRules<Answer>({ copy, edited }: Widening, widen: () => Promise<Answer>): Promise<Answer> {
+  const rules = neverShareLines(copy) ?? []
+  const endNote = noteMovingRules(copy, rules)
+  try {
+    return await widen()
+  } finally {
+    if (edited.includes(DOT_IGNORE)) keepNeverShare(copy, rules)
+    endNote()
+  }
 }
 
 export function stillWorking(root: string): ViewRefused {
@@ -61,6 +80,8 @@ type Widening = {
   setAside?: SetAsideRun
   /** Those set aside that the person edited since they left the view. */
   edited: string[]
+  /** By the rules as they were before anything moved. */
+  isNeverShared: PathTest
   leftoversUnchecked?: boolean
 }
 
@@ -163,11 +184,11 @@ function moveAside(widening: Widening, paths: string[]): string[] {
  * What the person edited while it was out of view is a change like any other now, unless others changed the file, too:
  * that edit stays aside. So does what they keep to themself, which the next save would send to everybody. Answers what does.
  */
-async function bringEditsBack({ copy, setAside, edited }: Widening, save: string): Promise<SetAsideRun | undefined> {
+async function bringEditsBack(widening: Widening, save: string): Promise<SetAsideRun | undefined> {
+  const { copy, setAside, edited, isNeverShared } = widening
   if (!setAside || edited.length === 0) return setAside
   const same = new Set(await sameSinceNarrowing(copy, edited))
   const taken = await takenPlaces(copy, save, setAside.files)
-  const isNeverShared = neverSharedTest(copy)
   const staysAside = (path: string) => !same.has(path) || taken.has(path) || isNeverShared(path, false)
   return restoreSetAside(copy, setAside, new Set(setAside.files.filter(staysAside)))
 }
