@@ -51,7 +51,7 @@ function write({ copy }: Desk, by = copy.name): string {
 
 const KEYS = ['Ctrl+s', 'Ctrl+s', 'Ctrl+Shift+S', 'Ctrl+Shift+S', 'ArrowLeft', 'End', 'ArrowDown', '1', '2', '3', '4']
 const BUTTONS = [
-  ...['Bring this back', 'Bring all of it back', 'Keep this text', 'Keep both'],
+  ...['Bring this back', 'Bring all of it back', 'Bring it back', 'Keep this text', 'Keep both'],
   ...['into the main line', 'Go to the main line'],
 ]
 const COMMANDS = [
@@ -125,6 +125,8 @@ test('people, terminals and AI agents work on one project at once: no line is lo
   const lost = [...written].filter(([line]) => !kept.has(line))
   expect(lost, trail.last(60)).toEqual([])
   for (const { copy, window } of desks) {
+    // A question may still be open.
+    await window.page.press('Escape')
     await window.page.press('End')
     await window.page.sees('Everything sent')
     // Copies of settled clashes, which no save takes, are still shown.
