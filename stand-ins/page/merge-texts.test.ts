@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { type Merged, mergeTexts } from './merge-texts.ts'
+import { type Merged, mergeTexts, toMerge, toStore } from './merge-texts.ts'
 
 /** A text whose lines stand behind strokes. */
 const text = (lines: string) => lines.replace(/ ?\| ?/g, '\n')
@@ -33,27 +33,43 @@ test('a line of a program stays whole', () => {
   expect(told(both)).toBe('{\na = 3. b = 2. or\na = 1. b = 4.}')
 })
 
-test('whoever takes one side everywhere has that side, whatever both did', () => {
+test('whoever takes one side everywhere has that side to the last byte, whatever both did and however lines end', () => {
   let seed = 7
   const upTo = (most: number) => (seed = (seed * 48271) % 2147483647) % (most + 1)
-  const edited = (lines: string[]) => {
-    const next = [...lines]
-    for (let edits = upTo(3); edits > 0; edits--)
-      next.splice(upTo(next.length), upTo(1), ...['\nNew. Line.'].slice(upTo(1)))
-    return next.join('').replace(/\w+/, `word ${upTo(9)}`)
+  const oneOf = (words: string[]) => words[upTo(words.length - 1)]!
+  const ends = ['\n', '\r\n', '\r', '\u2028', '\u2029', '\u0085', '\v', '\f']
+  const piece = () => oneOf(['One.', ' Two.', '\t', '\ufeff', '\0', '🦆', '', ...ends])
+  const edited = (pieces: string[]) => {
+    const next = [...pieces]
+    for (let edits = upTo(3); edits > 0; edits--) next.splice(upTo(next.length), upTo(1), ...[piece()].slice(upTo(1)))
+    return next.join('')
   }
-  for (let round = 0; round < 2000; round++) {
-    const was = Array.from({ length: upTo(6) }, () => `\n${'One. Two. Three.'.slice(5 * upTo(2))}`)
-    const sides = { theirs: edited(was), yours: edited(was) }
-    const parts = mergeTexts(upTo(1) ? 'a.md' : 'a.py', was.join(''), sides.theirs, sides.yours)
+  for (let round = 0; round < 5000; round++) {
+    const was = Array.from({ length: upTo(12) }, piece)
+    const end = oneOf(ends)
+    const sides = { theirs: edited(was), yours: edited(was).replaceAll('\n', end) }
+    const lines = (text: string) => toMerge(text, sides.yours)
+    // Where only the ends of lines differ, there is nothing to take.
+    if (lines(sides.theirs) === lines(sides.yours)) continue
+    const before = upTo(3) ? lines(was.join('')) : undefined
+    const parts = mergeTexts(upTo(1) ? 'a.md' : 'a.py', before, lines(sides.theirs), lines(sides.yours))
     for (const side of ['theirs', 'yours'] as const) {
       const taken = parts.map(part => {
         if ('same' in part) return part.same
         return 'by' in part ? (part.by === side ? part.is : part.was) : part[side]
       })
-      expect(taken.join('')).toBe(sides[side])
+      expect(toStore(taken.join(''), sides.theirs, sides.yours)).toBe(sides[side])
     }
   }
+})
+
+test('a line that ends otherwise within a cell stays so', () => {
+  const [was, theirs, yours] = ['a,"1\n2"\r\nb\r\nc\r\n', 'a,"1\n2"\r\nB\r\nc\r\n', 'a,"1\n2"\r\nb\r\nC\r\n']
+  const [before, one, other] = [was, theirs, yours].map(text => toMerge(text, yours)) as [string, string, string]
+  const both = mergeTexts('a.csv', before, one, other).map(part =>
+    'same' in part ? part.same : 'by' in part && part.is,
+  )
+  expect(toStore(both.join(''), theirs, yours)).toBe('a,"1\n2"\r\nB\r\nC\r\n')
 })
 
 test('long texts that have nothing in common do not hold up the window', { timeout: 60_000 }, () => {

@@ -37,7 +37,27 @@ export function mergeTexts(path: string, was: string | undefined, theirs: string
   })
 }
 
-const linesOf = (text: string): string[] => text.match(/\n.*/g) ?? []
+const linesOf = (text: string): string[] => (text === '' ? [] : text.split(/(?=\r\n)|(?<!\r)(?=\n)/))
+
+/** A stored text as it is merged: its lines end as those of one's own version do, unless it has both kinds itself. */
+export function toMerge(stored: string, yours: string): string {
+  const text = stored.replace(/^\ufeff/, '')
+  if (text === '') return ''
+  const end = endOf(yours)
+  const lines = end === '\n' ? text.replace(/\r\n/g, end) : text.includes(end) ? text : text.replace(/\n/g, end)
+  return end + lines.replace(/\r?\n$/, '')
+}
+
+/** What was merged, as it is stored: it begins and ends as one's own version does, unless it is wholly the other one. */
+export function toStore(merged: string, theirs: string, yours: string): string {
+  const same = [yours, theirs].find(text => toMerge(text, yours) === merged)
+  if (same !== undefined) return same
+  const [mark = ''] = yours.match(/^\ufeff/) ?? []
+  const [last = ''] = yours.match(/\r?\n$/) ?? []
+  return mark + merged.replace(/^\r?\n/, '') + last
+}
+
+const endOf = (text: string): string => (text.includes('\r\n') ? '\r\n' : '\n')
 
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 /** Each with the blanks before it. */

@@ -14,7 +14,7 @@ const TIDES = `The moon pulls the sea. It does so twice a day.
 
 The sluice opens at four.
 
-No dogs in May.
+No dogs in May.\u2028Nor in winter.
 `
 
 let ann: AtVelloran
@@ -52,7 +52,7 @@ test('two changes of a text become one, with a choice wherever both changed the 
   await page.click('Keep this text')
   await page.sees('Everything is saved.')
   const both =
-    'The sun pulls the sea. It does so often a day.\n\nThe sluice opens at five.\n\nNo dogs in spring.\nNo dogs in June.\n'
+    'The sun pulls the sea. It does so often a day.\n\nThe sluice opens at five.\n\nNo dogs in spring.\nNo dogs in June.\u2028Nor in winter.\n'
   expect(hers.read('tides.md')).toBe(both.replace(/\n/g, '\r\n'))
 })
 

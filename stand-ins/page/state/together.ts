@@ -1,6 +1,6 @@
 import { computed, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
-import { type Merged, mergeTexts } from '../merge-texts.ts'
+import { type Merged, mergeTexts, toMerge, toStore } from '../merge-texts.ts'
 import { onDisk } from '../paths.ts'
 import { action, messageOf } from './button-action.ts'
 import { type Choice, settle, settling } from './clash.ts'
@@ -19,7 +19,8 @@ type Together = {
   parts: Merged[]
   /** What lies on the file's path now, which both in one are to replace. */
   onPath: string
-  /** One's own version: the result ends its lines, and itself, as that does. */
+  /** Both versions as they are stored. */
+  theirs: string
   yours: string
 }
 
@@ -92,7 +93,8 @@ async function bothOf({ path, here, versions }: Clash, theirs: Choice, yours: Ch
     base && textOf({ path, save: base }).catch(ifNew),
   ])
   if ([one, other].some(text => text.includes('\ufffd'))) throw new Error('their letters are stored in an older way')
-  return { parts: mergeTexts(path, was && plain(was), plain(one), plain(other)), onPath, yours: other }
+  const lines = (text: string) => toMerge(text, other)
+  return { parts: mergeTexts(path, was && lines(was), lines(one), lines(other)), onPath, theirs: one, yours: other }
 }
 
 async function textOf(version: Version): Promise<string> {
@@ -107,14 +109,8 @@ function ifNew(error: Error): undefined {
   if (error.message !== NOT_THERE) throw error
 }
 
-/** As it is merged: without what differs between systems and editors. */
-function plain(text: string): string {
-  const lines = text.replace(/^\ufeff/, '').replace(/\r\n/g, '\n')
-  return lines === '' ? '' : `\n${lines.replace(/\n$/, '')}`
-}
-
 /** Both changes in one, as it was chosen. */
-function resultOf({ parts, yours }: Together): string {
+function resultOf({ parts, theirs, yours }: Together): string {
   const text = parts
     .map(part => {
       if ('same' in part) return part.same
@@ -123,8 +119,7 @@ function resultOf({ parts, yours }: Together): string {
       return word === 'both' ? part.theirs + part.yours : part[word!]
     })
     .join('')
-  const lines = text.slice(1) + (yours.endsWith('\n') ? '\n' : '')
-  return (yours.startsWith('\ufeff') ? '\ufeff' : '') + (yours.includes('\r\n') ? lines.replace(/\n/g, '\r\n') : lines)
+  return toStore(text, theirs, yours)
 }
 
 /** Puts the text in the file's place, and settles the clash with it. */

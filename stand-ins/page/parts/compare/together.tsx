@@ -112,7 +112,7 @@ function rowsOf(parts: Merged[]): Row[] {
     line = undefined
   }
   const add = (bit: Bit) => {
-    bit.text.split('\n').forEach((text, at) => {
+    bit.text.split(/\r?\n/).forEach((text, at) => {
       if (at > 0) endLine()
       if (at > 0 || text !== '') line = [...(line ?? []), { ...bit, text }]
     })
