@@ -290,7 +290,8 @@ test('finds a file by the beginning of its tag, and one that only the cloud has'
   await page.sees('birds.md')
   await page.run(`document.querySelector('.wanted').select()`)
   await page.type('otter')
-  await page.sees('not on this computer')
+  // What the first letters found goes again.
+  await page.sees('1 file, 0 saves')
   await page.click('otter.txt')
   await page.sees('Get it here')
 })
@@ -363,6 +364,7 @@ test('opens a folder that was found', async () => {
   await page.press('Ctrl+k')
   await page.run(`document.querySelector('.wanted').select()`)
   await page.type('nests')
+  await page.sees('1 file, 0 saves')
   await page.click('nests')
   await page.sees('egg.txt')
 })
