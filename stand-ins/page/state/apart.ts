@@ -169,11 +169,14 @@ export const deleteLine = action(async (name: string) => {
 
 async function switchTo(root: string, name: string, yes = false) {
   const unsaved = changed.peek()?.length ?? 0
+  // The other line's files are there before the answer, and somebody may have opened one by then.
+  if (root === project.peek()) {
+    toNow()
+    go('changes')
+  }
   const answer = await velloran.vaultSwitchBranch(root, name, { yes })
   if (root !== project.peek()) return answer
   if (answer.ok) {
-    toNow()
-    go('changes')
     isTrying.value = false
     const news = unsaved > 0 ? [`What was not saved yet came along: ${count(unsaved, 'file')}.`] : []
     if (answer.aside) news.push(sentence(answer.aside))
