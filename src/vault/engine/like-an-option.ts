@@ -1,4 +1,4 @@
-/** Other people name branches, files and links, too: what begins with "-" would reach the engine as an option. */
+/** Other people name files and links, too: what begins with "-" would reach the engine as an option. */
 export function looksLikeOption(text: string): boolean {
   return text.startsWith('-')
 }
@@ -6,9 +6,4 @@ export function looksLikeOption(text: string): boolean {
 /** A project path as an argument of a command. */
 export function pathArg(path: string): string {
   return looksLikeOption(path) ? `./${path}` : path
-}
-
-/** Why a name cannot be given to the engine, or nothing. */
-export function branchNameRefusal(name: string): string | undefined {
-  return looksLikeOption(name) ? `a version's name cannot begin with "-": ${name}` : undefined
 }

@@ -1,7 +1,7 @@
 import { atMost } from '../../base/at-most.ts'
 import { isRecent } from '../../base/recent.ts'
 import { REMOTE_GONE } from '../cloud/gone-or-signed-out-words.ts'
-import { UNREACHABLE, UNREACHABLE_CHECK } from '../cloud/unreachable-words.ts'
+import { UNREACHABLE } from '../cloud/unreachable-words.ts'
 import { remoteGoneWords } from '../engine/output/gone-from-vault.ts'
 import { besideRows } from '../engine/output/kelm-rows.ts'
 import { remoteBranchGone } from '../engine/remote-branch-gone.ts'
@@ -17,6 +17,7 @@ import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
 const INCOMING_PAGE = 40
+const UNREACHABLE_CHECK = 'The vault cannot be reached from this machine right now, so what is new there is not known.'
 
 type IncomingAnswer =
   { ok: true; incoming: SaveRow[]; checkedAt: number } | { ok: false; error: string; code?: string; detail?: string }

@@ -1,3 +1,4 @@
+import { branchNameRefusal } from '../../../src/vault/rules/branch-name.ts'
 import { type Branch, branchById, branchByName, branches, keepBranch } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { newId } from '../../store/hashes.ts'
@@ -93,8 +94,8 @@ function create({ call, out }: Run, copy: Copy): void {
 }
 
 function branchName(name = ''): string {
-  if (name === '' || name.startsWith('-') || /[\0-\x1f\x7f]/.test(name))
-    throw new Failure(`"${name}" cannot be a branch's name`)
+  const refusal = branchNameRefusal(name)
+  if (refusal) throw new Failure(refusal)
   return name
 }
 

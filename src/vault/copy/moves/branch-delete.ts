@@ -5,12 +5,12 @@ import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { archiveBranch } from '../../engine/archive-branch.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
-import { branchNameRefusal } from '../../engine/like-an-option.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches/current-branch.ts'
 import { changeProject, isPublished } from '../../projects/projects-file.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
+import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { branchNamed } from './branch-named.ts'
 
 type BranchDeleted =

@@ -1,12 +1,13 @@
 import { currentShareCredential } from '../../cloud/credential.ts'
 import { REMOTE_GONE, SIGNED_OUT, SIGNED_OUT_WORDS } from '../../cloud/gone-or-signed-out-words.ts'
-import { VAULT_BUSY, VAULT_BUSY_PUSH } from '../../cloud/unreachable-words.ts'
+import { UNREACHABLE, VAULT_BUSY } from '../../cloud/unreachable-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import type { PushRun } from '../../engine/output/push-output.ts'
 import { cutKelm } from '../../engine/output/scrub.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { goneOnVault, markRemoteGone, takenDownReason } from '../../projects/gone-on-vault.ts'
-import { vaultReachable } from '../../projects/reachability.ts'
+import { projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
 import { whyGone } from '../../projects/why-gone.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { pushFailedAtWall } from './account-refusal.ts'
@@ -17,6 +18,10 @@ import { saveFirstWords } from './save-first-words.ts'
 /** The cloud's keys begin like this, a sign-in's tokens do not. */
 const ACCESS_KEY = /^[a-z]{3}_/i
 
+const UNREACHABLE_PUSH =
+  'The vault cannot be reached from this machine right now, so nothing was sent. Your saves are kept here and go up with the next push once the network is back.'
+const NOTHING_TO_SEND = 'The vault cannot be reached from this machine right now, and there was nothing to send.'
+const VAULT_BUSY_PUSH = 'The vault could not take this push just now. Your saves are kept here; try again shortly.'
 const MAIN_PROTECTED_WORDS =
   'main is protected on this project: only the people and badges it names push or merge there. Your saves stay here; put them on a branch of your own (`quarn branch <project> new <name>`, then push), and someone who may push main merges it.'
 const KEY_ONLY_READS =
@@ -46,6 +51,15 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, push: P
   const wall = await pushFailedAtWall(root, push)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
   return { ok: false, changed: false, outcome: 'failed', error: cutKelm(push.out, -240) || 'push failed' }
+}
+
+/** The answer to a push without a way to the vault. */
+export function unreachablePush(root: string, runtime: ProjectRuntime): PushOutcome {
+  const waits = projectOf(projectsNow(), root)?.unpushedAt !== undefined
+  if (waits) runtime.pushPending = true
+  const error = waits ? UNREACHABLE_PUSH : NOTHING_TO_SEND
+  const detail = unreachableWhy(root)
+  return { ok: false, changed: false, outcome: 'unreachable', code: UNREACHABLE, error, detail }
 }
 
 type Refusal = Omit<PushOutcome, 'ok' | 'changed'>

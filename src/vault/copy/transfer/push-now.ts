@@ -1,22 +1,21 @@
 import { basename } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-or-signed-out-words.ts'
-import { UNREACHABLE, unreachablePush } from '../../cloud/unreachable-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
 import { clearRemoteGone, goneOnVault } from '../../projects/gone-on-vault.ts'
 import { myRung, RUNG_KEPT_MS, type Rung } from '../../projects/my-rung.ts'
-import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 import { projectProtect } from '../../projects/protection.ts'
 import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
-import { unreachableWhy, vaultReachable } from '../../projects/reachability.ts'
+import { vaultReachable } from '../../projects/reachability.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { wallRefusal } from './account-refusal.ts'
 import { afterPush } from './auto-push.ts'
-import { pushFailure } from './push-failure.ts'
+import { pushFailure, unreachablePush } from './push-failure.ts'
 import type { PushOutcome } from './push-outcome.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
@@ -37,7 +36,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   const rung = myRung(root, { maxAgeMs: RUNG_KEPT_MS })
   const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
     const push = await pushOrMend(root, runtime, reach)
-    if (push.unreachable) return unreachable(root, runtime)
+    if (push.unreachable) return unreachablePush(root, runtime)
     const counted = {
       ...(push.ahead !== undefined && { pushed: push.ahead }),
       ...(push.aside && { aside: push.aside }),
@@ -67,20 +66,6 @@ async function hearOfAccess(root: string): Promise<void> {
   if (!repository || !mintRefused(repository)) return
   const { live, rung } = await myRung(root)
   if (live && rung) forgetVaultJwt(repository)
-}
-
-function unreachable(root: string, runtime: ProjectRuntime): PushOutcome {
-  const waits = projectOf(projectsNow(), root)?.unpushedAt !== undefined
-  if (waits) runtime.pushPending = true
-  const why = unreachableWhy(root)
-  return {
-    ok: false,
-    changed: false,
-    outcome: 'unreachable',
-    code: UNREACHABLE,
-    error: unreachablePush(waits),
-    detail: why,
-  }
 }
 
 /** Whether the push failed because this person, or their account, may not push at all. */

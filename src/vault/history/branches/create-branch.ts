@@ -2,9 +2,9 @@ import { resolve } from 'node:path'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { hasFailed } from '../../engine/kelm-result.ts'
-import { branchNameRefusal } from '../../engine/like-an-option.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
+import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
 
 export async function createBranch(
