@@ -4,7 +4,7 @@ import { readSuperposed } from '../../src/vault/copy/beside/superposition-record
 import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
 import { versionDiffQuiet } from '../../src/vault/history/diffs/version-diff.ts'
 import type { TagChanges } from '../../src/vault/tags/tag-records.ts'
-import type { ProjectNews } from '../../src/vault/team/since-feed.ts'
+import type { ProjectNews } from '../../src/vault/team/since.ts'
 
 /** Every answer begins where the one before ended, and together they tell each thing that happened once. */
 export async function checkNews(root: string, answers: ProjectNews[], posts: string[]): Promise<void> {

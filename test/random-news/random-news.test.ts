@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { beforeAll, expect, test } from 'vitest'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
 import { startVault } from '../../src/vault/start.ts'
-import type { ProjectNews } from '../../src/vault/team/since-feed.ts'
+import type { ProjectNews } from '../../src/vault/team/since.ts'
 import { pick, randomFrom } from '../random-copies/world.ts'
 import { startCloud } from '../support/cloud.ts'
 import { compileModule, startModule } from '../support/module-process.ts'
@@ -20,7 +20,7 @@ const OFTEN: DeedName[] = ['edit', 'edit', 'send', 'send', 'pull']
 const ASKER = `
   import { setTimeout as wait } from 'node:timers/promises'
   import { startVault } from './src/vault/start.ts'
-  import { projectSince } from './src/vault/team/since-feed.ts'
+  import { projectSince } from './src/vault/team/since.ts'
   startVault()
   let ending = false
   process.on('SIGTERM', () => (ending = true))

@@ -2,14 +2,14 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { encodeCursor } from '../team/since-cursor.ts'
-import type { ProjectNews } from '../team/since-feed.ts'
+import type { ProjectNews } from '../team/since.ts'
+import { encodeCursor } from '../team/since-start.ts'
 import { hookAskCount, hookFeed, pumpFeed, resetForTests as resetFeeds } from './news-feed.ts'
 import { newsFor } from './news-since-last-action.ts'
 import { hookRing, hookSince, resetForTests as resetSince } from './read-news.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
-vi.mock('../team/since-feed.ts', () => ({ projectSince }))
+vi.mock('../team/since.ts', () => ({ projectSince }))
 vi.mock('../history/position.ts', () => ({ branchIdOf: async () => null }))
 
 const ROOT = '/p'

@@ -1,6 +1,6 @@
 import { pathKey } from '../../install/path-key.ts'
-import { decodeCursor } from '../team/since-cursor.ts'
-import { type ProjectNews, projectSince } from '../team/since-feed.ts'
+import { type ProjectNews, projectSince } from '../team/since.ts'
+import { decodeCursor } from '../team/since-start.ts'
 import type { SessionFiles } from './agent-session.ts'
 import { isOnBranch } from './is-on-branch.ts'
 import { savesMadeHere } from './saves-made-here.ts'

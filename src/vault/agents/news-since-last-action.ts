@@ -1,7 +1,7 @@
 import { within } from '../../base/within.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import { quotedEntry, sinceLines, tagLine } from '../team/news-lines.ts'
-import type { ProjectNews } from '../team/since-feed.ts'
+import type { ProjectNews } from '../team/since.ts'
 import type { AgentEvent } from './agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from './agent-session.ts'
 import { HOOK_WAIT_MS, type HookFeed, hookFeed, isCurrent, type LoggedNews, pumpFeed } from './news-feed.ts'

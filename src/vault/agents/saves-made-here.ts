@@ -2,7 +2,7 @@ import { asFields, words } from '../../base/json-of.ts'
 import { commitIdentity, isMineAuthor, myAddresses } from '../../install/author.ts'
 import { AI_KEYS } from '../../install/detected-agent.ts'
 import { savesHeld } from '../history/saves-here.ts'
-import type { SinceSave } from '../team/since-answer.ts'
+import type { SinceSave } from '../team/since.ts'
 
 /**
  * Which of these saves this copy made itself, by their ids: they are no news to whoever works in it. A save that names

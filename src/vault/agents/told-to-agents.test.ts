@@ -1,13 +1,13 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { agentName } from '../../install/agent-names.ts'
-import type { ProjectNews } from '../team/since-feed.ts'
+import type { ProjectNews } from '../team/since.ts'
 import type { AgentSession } from './agent-session.ts'
 import { resetForTests as resetFeeds } from './news-feed.ts'
 import { resetForTests as resetSince } from './read-news.ts'
 import { hookAnswer } from './told-to-agents.ts'
 
 const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
-vi.mock('../team/since-feed.ts', () => ({ projectSince }))
+vi.mock('../team/since.ts', () => ({ projectSince }))
 vi.mock('../team/claims.ts', async real => ({
   ...(await real<object>()),
   projectClaims: async () => ({ ok: true, claims }),

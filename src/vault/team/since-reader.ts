@@ -9,10 +9,37 @@ import { SUPERPOSED_FILE } from '../rules/clash-files.ts'
 import { serviceTagsSince } from '../service-calls/hand-to-service.ts'
 import { readCopy } from '../tags/tag-copy.ts'
 import { changesIn, wholeTags } from '../tags/tags-told.ts'
-import { boardConcerns, type PostedEntry, postsIn, threadsIn } from './board-records.ts'
-import type { BoardNews, FileChange, HistoryItem, SinceReader, ThreadClock } from './since-answer.ts'
-import type { TagsSince } from './since-tags.ts'
+import { type BoardThread, boardConcerns, type PostedEntry, postsIn, threadsIn } from './board-records.ts'
+import type { KnownTags, TagsSince } from './since-tags.ts'
 import { boardAt } from './team-board.ts'
+
+export type FileChange = { path: string; action: string }
+/** A change of the end or the marks of a thread or entry. */
+type ThreadClock = { thread: BoardThread } & Record<string, unknown>
+export type BoardNews = { entries: PostedEntry[]; clocks: ThreadClock[]; more?: true }
+
+type HistoryItem = {
+  signature: string
+  number: number
+  commit_message: string
+  created_by: string
+  timestamp: unknown
+  ai?: unknown
+}
+
+/** What the comparison reads. Any failure fails the whole answer: half of the news would pass for all of it. */
+export type SinceReader = {
+  head(branch: string): Promise<{ revision: string; number: number } | null>
+  /** The newest saves of a branch, newest first. */
+  history(branch: string, count: number): Promise<HistoryItem[]>
+  diff(from: string, to: string): Promise<FileChange[]>
+  tagsSince(version: number): Promise<TagsSince>
+  threadsSince(batch: number): Promise<BoardNews & { version: number }>
+  /** The record of clashes at a save that has one. */
+  superposedAt(save: number): Promise<string>
+  knownTags(): KnownTags | null
+  unsaved(): Promise<string[]>
+}
 
 /** What the board is to send first. */
 export type Preferred = { authors: string[]; branch: string | null; paths: string[] }

@@ -3,7 +3,7 @@ import type { Refused } from '../../base/refused.ts'
 import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { sinceLines } from './news-lines.ts'
 import { onBoardRings, onProjectRings } from './rings.ts'
-import { type ProjectNews, projectSince } from './since-feed.ts'
+import { type ProjectNews, projectSince } from './since.ts'
 
 /** Rings come in bursts: one look serves those that follow each other faster than this. */
 const SETTLE_MS = 400

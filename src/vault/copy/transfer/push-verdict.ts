@@ -6,7 +6,7 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict } from '../../projects/push-records.ts'
 import { type PushVerdict, tellPushVerdict } from '../../projects/push-verdicts.ts'
-import { projectSince } from '../../team/since-feed.ts'
+import { projectSince } from '../../team/since.ts'
 
 /** The vault shortens the saves it names; a shorter start could mean another save. */
 const PREFIX_LEAST = 12

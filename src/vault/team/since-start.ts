@@ -1,15 +1,18 @@
-import { isId } from '../../base/ids.ts'
+import { join } from 'node:path'
+import { isHash, isId } from '../../base/ids.ts'
+import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { fieldsOf } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import type { Position } from '../engine/history-records.ts'
+import { DOT } from '../engine/vault-paths.ts'
 import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { branchIdOf, readPosition } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { savesApart } from '../history/saves-apart.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { readCopy } from '../tags/tag-copy.ts'
-import type { SinceCursor } from './since-cursor.ts'
+import { threadsBatch } from './board-batch.ts'
 import { type HistoryPage, readHistory } from './since-reader.ts'
-import { readSinceSidecar } from './since-record.ts'
 
 /** How many of the vault's saves are looked through for one of this copy's. */
 const ANCHOR_PAGE = 100
@@ -66,4 +69,57 @@ async function lastMet(root: string, position: Position): Promise<{ revision: st
   if (!revision || revision === remote.revision) return remote
   const { rows } = await readSaves(root, { count: 1, revision }, { offline: true })
   return rows[0] ? { revision, number: rows[0].version } : remote
+}
+
+export const SINCE_SIDECAR = 'velloran-since'
+
+/** How far this copy knew the tags and the board when it last met the vault. */
+type SinceRecord = { tags: number; threads: number }
+
+export function readSinceSidecar(root: string): SinceRecord | null {
+  const kept = readJsonOr<Partial<SinceRecord & { v: 1 }> | null>(join(root, DOT, SINCE_SIDECAR), null)
+  if (kept?.v !== 1 || !Number.isInteger(kept.tags)) return null
+  return { tags: kept.tags!, threads: Number.isInteger(kept.threads) ? kept.threads! : 0 }
+}
+
+/** Notes that the copy met the vault: the news of this copy start here from now on. */
+export async function recordSinceAnchor(
+  root: string,
+  repository: string,
+  batch: Promise<number> = threadsBatch(repository).catch(() => 0),
+): Promise<void> {
+  const tags = readCopy(root)?.version ?? 0
+  // A board that could not be read is not told from its beginning because of that.
+  const threads = (await batch) || (readSinceSidecar(root)?.threads ?? 0)
+  writeJsonAtomic(join(root, DOT, SINCE_SIDECAR), { v: 1, tags, threads, at: Date.now() })
+}
+
+/** The point that the news of a branch were read up to. */
+export type SincePoint = {
+  /** The last save seen on the branch, and its number. */
+  revision: string
+  number: number
+  /** The version of the project's tags already seen. */
+  tags: number
+  /** The batch of the team's board already seen. */
+  threads: number
+}
+
+export type SinceCursor = SincePoint & { branch: string }
+
+export function encodeCursor({ branch, revision, number, tags, threads }: SinceCursor): string {
+  const text = JSON.stringify({ v: 1, b: branch, r: revision, n: number, t: tags, h: threads })
+  return Buffer.from(text, 'utf8').toString('base64url')
+}
+
+/** The point that a cursor's text names, or null for any other text. */
+export function decodeCursor(text: string): SinceCursor | null {
+  const typed = text.trim()
+  if (!/^[\w-]+$/.test(typed)) return null
+  const { v, b, r, n, t, h } = fieldsOf(Buffer.from(typed, 'base64url').toString('utf8'))
+  const isCount = (value: unknown): value is number => Number.isInteger(value) && (value as number) >= 0
+  if (v !== 1 || typeof b !== 'string' || typeof r !== 'string') return null
+  if (!isId(b) || !isHash(r)) return null
+  if (!isCount(n) || !isCount(t) || !isCount(h)) return null
+  return { branch: b, revision: r, number: n, tags: t, threads: h }
 }

@@ -1,20 +1,122 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
+import { plainDeep } from '../../base/plain-text.ts'
+import { type Refused, refused } from '../../base/refused.ts'
+import { branchIdOf } from '../history/position.ts'
+import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
+import { projectRootOf } from '../projects/project-root-of.ts'
 import { SUPERPOSED_FILE } from '../rules/clash-files.ts'
-import type { BoardThread, PostedEntry } from './board-records.ts'
-import { encodeCursor, type SinceCursor, type SincePoint } from './since-cursor.ts'
-import { changesTold, differencesTold, type KnownTags, type TagChange, type TagsSince } from './since-tags.ts'
+import type { BoardThread } from './board-records.ts'
+import { type NewsOrder, orderFirst, parseNewsFirst } from './news-order.ts'
+import { type PresenceMachine, projectPresence } from './presence.ts'
+import { markNotHere } from './save-not-here.ts'
+import {
+  type BoardNews,
+  type FileChange,
+  type Preferred,
+  type SinceReader,
+  sinceReader,
+  unsavedPaths,
+} from './since-reader.ts'
+import {
+  type Anchor,
+  cursorAfterSwitch,
+  decodeCursor,
+  encodeCursor,
+  type SinceCursor,
+  type SincePoint,
+  sinceAnchor,
+} from './since-start.ts'
+import { changesTold, differencesTold, type TagChange, type TagsSince } from './since-tags.ts'
+
+const NOT_HOSTED = 'since reads a hosted project: push it first (`quarn push`)'
+const PATHS_FIRST = 200
+
+type SinceOptions = {
+  /** The cursor of an earlier answer; without one the news start where this copy last met the vault. */
+  cursor?: string | undefined
+  /** Only what concerns the copy's unsaved files. */
+  mine?: boolean | undefined
+  /** What the team's posts are to begin with, as people type it. */
+  first?: string | undefined
+  /** All of the team's posts, however many parts the board tells them in; else `more` says that some are left. */
+  whole?: true
+}
+
+export type ProjectNews = SinceAnswer & {
+  /** Other computers with agents at work in the project. */
+  working?: PresenceMachine[]
+  first?: NewsOrder
+}
+
+/** What moved on the vault for a project's branch, safe to show. */
+export async function projectSince(folder: string, options: SinceOptions = {}): Promise<ProjectNews | Refused> {
+  return plainDeep(await projectSinceRaw(folder, options))
+}
+
+async function projectSinceRaw(folder: string, options: SinceOptions = {}): Promise<ProjectNews | Refused> {
+  if (options.first === undefined) return newsOf(folder, options)
+  const order = parseNewsFirst(options.first)
+  if (order.error !== undefined) return refused(order.error)
+  const { first } = order
+  const root = projectRootOf(folder) ?? folder
+  const editing = first.includes('editing') ? await unsavedPaths(root) : []
+  const branch = await branchIdOf(root)
+  const news = await newsOf(folder, options, {
+    authors: first.filter(criterion => criterion.startsWith('author:')).map(text => text.slice('author:'.length)),
+    branch: first.includes('branch') ? branch : null,
+    paths: editing.slice(0, PATHS_FIRST),
+  })
+  if (!news.ok) return news
+  const entries = orderFirst(news.threads.entries, first, { editing, branch })
+  return { ...news, threads: { ...news.threads, entries }, first }
+}
+
+async function newsOf(
+  folder: string,
+  { cursor, mine, whole }: SinceOptions,
+  prefer?: Preferred,
+): Promise<ProjectNews | Refused> {
+  const project = tagsRoot(folder, NOT_HOSTED)
+  if (!project.ok) return project
+  const from = cursor === undefined ? await sinceAnchor(project) : await cursorGiven(project, cursor)
+  if (!from.ok) return from
+  try {
+    const reader = sinceReader(project, from.cursor.branch, { prefer, whole, page: from.page })
+    const answer = await sinceOf(reader, from.cursor, { mine: mine === true })
+    const working = await workingElsewhere(project)
+    const threads = { ...answer.threads, entries: await markedEntries(project, answer) }
+    return { ...answer, threads, ...(working.length > 0 && { working }) }
+  } catch (error) {
+    return refused((error as Error).message)
+  }
+}
+
+async function cursorGiven(project: HostedProject, text: string): Promise<Anchor | Refused> {
+  const cursor = decodeCursor(text)
+  if (cursor) return { ok: true, cursor: await cursorAfterSwitch(project, cursor) }
+  return refused('that is not a cursor from `quarn since`: pass back the one an answer printed')
+}
+
+/** The entries, with those marked that were written at a save which this copy lacks. */
+async function markedEntries({ root }: HostedProject, { threads }: SinceAnswer): Promise<typeof threads.entries> {
+  const marked = await markNotHere(
+    root,
+    threads.entries.map(({ entry }) => entry),
+  )
+  return threads.entries.map(({ thread }, index) => ({ thread, entry: marked[index]! }))
+}
+
+async function workingElsewhere({ root }: HostedProject): Promise<PresenceMachine[]> {
+  const presence = await projectPresence(root).catch(() => null)
+  return presence?.ok ? presence.machines.filter(({ mine }) => !mine) : []
+}
 
 /** The most saves that one answer lists. */
 const SINCE_SAVES = 100
 
 export type SinceSave = { number: number; signature: string; message: string; by: string; at: unknown; ai?: unknown }
-export type FileChange = { path: string; action: string }
-/** A change of the end or the marks of a thread or entry. */
-export type ThreadClock = { thread: BoardThread } & Record<string, unknown>
-export type BoardNews = { entries: PostedEntry[]; clocks: ThreadClock[]; more?: true }
-
 /** What moved on the vault for a branch since a point. */
-export type SinceAnswer = {
+type SinceAnswer = {
   ok: true
   branch: string
   since: SincePoint
@@ -32,29 +134,6 @@ export type SinceAnswer = {
   /** The unsaved paths that the answer was narrowed to. */
   mine?: string[]
   whole?: 'tags'[]
-}
-
-export type HistoryItem = {
-  signature: string
-  number: number
-  commit_message: string
-  created_by: string
-  timestamp: unknown
-  ai?: unknown
-}
-
-/** What the comparison reads. Any failure fails the whole answer: half of the news would pass for all of it. */
-export type SinceReader = {
-  head(branch: string): Promise<Pick<SincePoint, 'revision' | 'number'> | null>
-  /** The newest saves of a branch, newest first. */
-  history(branch: string, count: number): Promise<HistoryItem[]>
-  diff(from: string, to: string): Promise<FileChange[]>
-  tagsSince(version: number): Promise<TagsSince>
-  threadsSince(batch: number): Promise<BoardNews & { version: number }>
-  /** The record of clashes at a save that has one. */
-  superposedAt(save: number): Promise<string>
-  knownTags(): KnownTags | null
-  unsaved(): Promise<string[]>
 }
 
 /** Everything that moved since the cursor, and the cursor for the next question. */
