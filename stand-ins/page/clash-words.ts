@@ -1,13 +1,16 @@
 import type { Clash } from './bridge.ts'
 import { count } from './counts-and-sizes.ts'
 import { nameOf } from './paths.ts'
-import { listed } from './people-names.ts'
+import { capital, listed } from './people-names.ts'
 
-/** One version of a file in several, and whose it is; without `of` they deleted it. */
-type Told = { who: string; isMine: boolean; of: unknown }
+/** One version of a file in several, and whose it is; `at` where they made others, too; without `of` they deleted it. */
+type Told = { who: string; isMine: boolean; at?: string; of: unknown }
 
-/** "yours", "Ben's" */
-export const whose = ({ who, isMine }: Told): string => (isMine ? 'yours' : `${who}'s`)
+/** "yours", "Ben's", "that of 14:02" */
+export const whose = ({ who, isMine, at }: Told): string => (at ? `that of ${at}` : isMine ? 'yours' : `${who}'s`)
+
+/** "You", "Ben", "14:02" */
+export const headOf = ({ who, isMine, at }: Told): string => at ?? (isMine ? 'You' : capital(who))
 
 /** "you and Ben" */
 export const peopleIn = (choices: Told[]): string =>
@@ -20,7 +23,7 @@ export function whatHappened(choices: Told[]): string {
     ...(deleted.length > 0 ? [`${peopleIn(deleted)} deleted it`] : []),
     ...(changed.length > 0 ? [`${peopleIn(changed)} changed it`] : []),
   ].join(', ')
-  return said.charAt(0).toUpperCase() + said.slice(1)
+  return capital(said)
 }
 
 /** "two versions", of one file or of several */

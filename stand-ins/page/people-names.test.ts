@@ -4,6 +4,7 @@ import { authorsOf, called, makerOf } from './people-names.ts'
 test.each([
   ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
   ['ben-1e03', ['ben-d342', 'ben-1e03'], 'Ben-1e03'],
+  ['ben-1e03 #12', ['ben-1e03 #12', 'ben-1e03 #fd0587'], 'Ben'],
   ['zoeode', ['anaruiz', 'zoeode'], 'Zoë Ode'],
 ])('%s among %j is called %s', (label, all, name) => {
   expect(called(label, all, ['Ana Ruiz', 'Zoë Ode'])).toBe(name)

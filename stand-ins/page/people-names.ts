@@ -23,7 +23,8 @@ export function agentOf(name = '', whose?: string): string {
 
 /**
  * A name, or the word of somebody's that file names have in its place: "benode" for Ben Ode, if he is among the people. Its
- * mark only tells people of one name apart. Where one person made both versions, the lines have these words.
+ * mark only tells people of one name apart. Where one person made both versions, these are called after their lines, or
+ * have the mark of a save behind the word, which says nothing to people.
  */
 export function called(label: string, all: string[] = [label], people: Iterable<string> = []): string {
   const bare = (word: string) => word.replace(/-[0-9a-f]{4}$/, '')
@@ -32,11 +33,15 @@ export function called(label: string, all: string[] = [label], people: Iterable<
       .normalize('NFD')
       .replace(/[^\p{L}\p{N}]/gu, '')
       .toLowerCase()
-  const name = bare(label)
+  const person = personIn(label)
+  const name = bare(person)
   if (name === 'main') return 'the main line'
-  if (all.some(other => other !== label && bare(other) === name)) return capital(label)
+  if (all.some(other => personIn(other) !== person && bare(personIn(other)) === name)) return capital(person)
   return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
 }
+
+/** "ben-1e03" in "ben-1e03 #12" */
+export const personIn = (label: string): string => label.split(' #', 1)[0]!
 
 /** Who made these saves. Somebody's agents and actions go without saying where they made some themselves. */
 export function authorsOf(saves: readonly Made[]): string {

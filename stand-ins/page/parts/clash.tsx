@@ -1,7 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
-import { whatHappened, whose } from '../clash-words.ts'
+import { headOf, peopleIn, whatHappened, whose } from '../clash-words.ts'
 import { count } from '../counts-and-sizes.ts'
 import { isPdf, isPicture, isPlayed } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
@@ -22,6 +22,7 @@ import { Thumb } from './thumb.tsx'
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function TwoVersions({ clash }: { clash: Clash }) {
   const choices = choicesOf(clash)
+  const story = clash.settledTwice ? `${capital(peopleIn(choices))} chose differently` : whatHappened(choices)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
   const mayBeText = ![isPicture, isPlayed, isPdf].some(isSo => isSo(clash.path))
@@ -31,7 +32,7 @@ export function TwoVersions({ clash }: { clash: Clash }) {
   if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
   return (
     <section class="stage" aria-label={nameOf(clash.path)} data-place={onDisk(project.value!, clash.path)}>
-      <ChosenFileHead path={clash.path} about={isBusy ? 'Keeping it' : `${whatHappened(choices)}.`} />
+      <ChosenFileHead path={clash.path} about={isBusy ? 'Keeping it' : `${story}.`} />
       <Compare earlier={sideOf(left)} later={sideOf(choices[many - 1]!)} stamp={clash} />
       <Refusal of={settled}>
         {settled.refused.value?.code === 'drops_later_saves' && (
@@ -68,8 +69,7 @@ export function TwoVersions({ clash }: { clash: Clash }) {
   )
 }
 
-const sideOf = ({ of, who, isMine }: Choice): Side | undefined =>
-  of && { of, title: isMine ? 'You' : capital(who), about: '' }
+const sideOf = (choice: Choice): Side | undefined => choice.of && { of: choice.of, title: headOf(choice), about: '' }
 const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
 
 function whatStays(others: Choice[]): string {

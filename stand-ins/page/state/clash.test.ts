@@ -17,3 +17,17 @@ test.each([
   const [others] = choicesOf({ path: 'a.png', kept, versions } as Clash)
   expect(others!.of).toEqual({ path: 'a.png', save })
 })
+
+test('versions of one person have their times, or the names of those who chose them', () => {
+  latest.value = ['09:30', '14:02'].map(
+    time => ({ signature: time, date: `${new Date().toDateString()} ${time}` }) as Save,
+  )
+  const [kept, other] = [
+    { label: 'ben-1e03 #4', save: '09:30' },
+    { label: 'ben-1e03 #c0ffee', save: '14:02', at: null },
+  ]
+  const clash = { path: 'a.png', kept, versions: [other] } as unknown as Clash
+  expect(choicesOf(clash)).toMatchObject([{ at: '09:30' }, { at: '14:02' }])
+  const settledTwice = { standing: { by: 'ana-d342', save: '09:30' }, others: [{ by: 'ben-1e03', save: '14:02' }] }
+  expect(choicesOf({ ...clash, settledTwice } as Clash).map(({ who, at }) => at ?? who)).toEqual(['Ana', 'Ben'])
+})

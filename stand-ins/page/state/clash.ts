@@ -2,8 +2,9 @@ import { computed, effect, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
 import { versionsTold } from '../clash-words.ts'
 import { count } from '../counts-and-sizes.ts'
+import { when } from '../dates.ts'
 import { nameOf } from '../paths.ts'
-import { called } from '../people-names.ts'
+import { called, personIn } from '../people-names.ts'
 import { action } from './button-action.ts'
 import { clashes, refreshChanges } from './changes.ts'
 import { checkCloud } from './get-and-send.ts'
@@ -13,7 +14,7 @@ import { oneByOne } from './one-by-one.ts'
 import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
 import { refreshProjects } from './projects.ts'
-import { authors, newest, refreshTime, shown } from './time-line.ts'
+import { authors, latest, newest, refreshTime, shown, timeOf } from './time-line.ts'
 import type { Version } from './version-content.ts'
 
 /** The chosen file, where it is in two versions. */
@@ -21,27 +22,45 @@ export const openClash = computed(() =>
   shown.value ? undefined : clashes.value.find(({ path }) => path === file.value),
 )
 
-/** One version of a file in two, whose it is, and what keeps it. */
-export type Choice = { who: string; isMine: boolean; of: Version | undefined; word: 'kept' | 'other'; by?: string }
+/** One version of a file in two, whose it is, and what keeps it. Where one person made both, `at` tells them apart. */
+export type Choice = {
+  who: string
+  isMine: boolean
+  at?: string
+  of: Version | undefined
+  word: 'kept' | 'other'
+  by?: string
+}
 
 /** The versions of a clash: those of others first, one's own last. Where that is in doubt, all have names. */
-export function choicesOf({ path, kept, versions }: Clash): Choice[] {
+export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice[] {
   // What lies on the path itself may be another one, or both together. Until the save that holds the clash is known here,
   // the newest one may be that of the other side.
   const last = newest.value?.signature
   const saved: Version = { path, save: last && !versions.some(({ save }) => save === last) ? last : kept.save }
-  const labels = [kept, ...versions].map(({ label }) => label)
+  // Whoever settled it before chose a version, which need not be the one that they had made.
+  const settlings = settledTwice ? [settledTwice.standing, ...settledTwice.others] : []
+  const sides = [kept, ...versions].map(({ save, label }) => ({
+    save,
+    label: settlings.find(one => one.save === save)?.by ?? label,
+  }))
+  const labels = sides.map(({ label }) => label)
+  const maker = (side: number) => {
+    const { save, label } = sides[side]!
+    const who = called(label, labels, authors.value)
+    if (labels.filter(other => personIn(other) === personIn(label)).length < 2) return { who, isMine: false }
+    const row = latest.value?.find(({ signature }) => signature === save)
+    return { who, isMine: isMyWord(who), ...(row && { at: when(timeOf(row)) }) }
+  }
   const all: Choice[] = [
     {
-      who: called(kept.label, labels, authors.value),
-      isMine: false,
+      ...maker(0),
       word: 'kept',
       of: kept.deleted ? undefined : saved,
     },
     ...versions.map(
-      ({ label, at, deleted }): Choice => ({
-        who: called(label, labels, authors.value),
-        isMine: false,
+      ({ at, deleted }, place): Choice => ({
+        ...maker(place + 1),
         word: 'other',
         of: deleted || at === null ? undefined : { path: at },
         ...(at !== null && { by: at }),

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useRef } from 'preact/hooks'
 import type { Clash } from '../../bridge.ts'
-import { whose } from '../../clash-words.ts'
+import { headOf } from '../../clash-words.ts'
 import { words } from '../../compare-texts.ts'
 import { isProse } from '../../file-kinds.ts'
 import type { Merged, Side } from '../../merge-texts.ts'
@@ -45,7 +45,7 @@ export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choic
         path={path}
         about={
           <>
-            <b class="then">{capital(whose(theirs))}</b> changes and <b class="now">{whose(yours)}</b>, in one text
+            <b class="then">{headOf(theirs)}</b> and <b class="now">{headOf(yours)}</b>, both in one text
           </>
         }
       />
@@ -169,8 +169,8 @@ function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choic
       <legend class="hide">
         Place {at} of {places.value.length}
       </legend>
-      {one('theirs', theirs.who, 'then', 1, place.theirs)}
-      {one('yours', yours.isMine ? 'You' : yours.who, 'now', 2, place.yours)}
+      {one('theirs', headOf(theirs), 'then', 1, place.theirs)}
+      {one('yours', headOf(yours), 'now', 2, place.yours)}
       {mayBeBoth(place) && one('both', 'Both', 'all', 3)}
     </fieldset>
   )
