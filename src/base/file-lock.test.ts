@@ -62,18 +62,21 @@ test.concurrent.each(['linux', 'win32'])(
   'on %s nobody waits long for a lock in a folder that cannot be written to',
   async system => {
     const folder = tempFolder()
+    writeFileSync(join(folder, 'left.lock'), holder(process.pid, 0))
     chmodSync(folder, 0o555)
     const program = compileModule(`
     import { withFileLock, withHeldFileLock } from './src/base/file-lock.ts'
     if (process.getuid() === 0) process.setuid(65_534)
-    const [, , file, system] = process.argv
+    const [, , system, ...files] = process.argv
     Object.defineProperty(process, 'platform', { value: system })
-    try { withFileLock(file, () => {}) } catch (error) { console.log(error.message) }
-    await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
+    for (const file of files) {
+      try { withFileLock(file, () => {}) } catch (error) { console.log(error.message) }
+      await withHeldFileLock(file, async () => {}, 60_000).catch(error => console.log(error.message))
+    }
   `)
-    const file = join(folder, 'state')
     const refused = `the folder ${folder} cannot be written to (EACCES)\n`
-    expect(await runModule(program, [file, system])).toBe(refused + refused)
+    const files = [join(folder, 'state'), join(folder, 'left')]
+    expect(await runModule(program, [system, ...files])).toBe(refused.repeat(4))
   },
 )
 

@@ -1,5 +1,16 @@
 import { randomBytes } from 'node:crypto'
-import { closeSync, openSync, readFileSync, renameSync, rmSync, statSync, writeFileSync, writeSync } from 'node:fs'
+import {
+  accessSync,
+  closeSync,
+  constants,
+  openSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import { paced } from './pace.ts'
 import { processAlive, thisComputer } from './process-alive.ts'
@@ -101,7 +112,8 @@ function tryCreate(lock: string, token: string): string | undefined {
   try {
     made = openSync(lock, 'wx')
   } catch (error) {
-    return (error as NodeJS.ErrnoException).code ?? 'unknown'
+    const refused = codeOf(error)
+    return refused === 'EEXIST' ? (whyClosed(dirname(lock)) ?? refused) : refused
   }
   try {
     writeSync(made, holderText(token))
@@ -112,6 +124,20 @@ function tryCreate(lock: string, token: string): string | undefined {
   } finally {
     closeSync(made)
   }
+}
+
+/** A lock that was left in a folder which only reads by now can't be taken over. */
+function whyClosed(folder: string): string | undefined {
+  try {
+    accessSync(folder, constants.W_OK)
+    return undefined
+  } catch (error) {
+    return codeOf(error)
+  }
+}
+
+function codeOf(error: unknown): string {
+  return (error as NodeJS.ErrnoException).code ?? 'unknown'
 }
 
 /** Tells for one wait whether going on with it won't help. */
