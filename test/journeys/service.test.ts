@@ -82,7 +82,7 @@ test.concurrent('the service pushes for whoever asks, also after somebody else a
     expect(await shared.refused('push notes')).toContain('quarn auth login')
     await signIn('Finn')
     // The service may still take the cloud for away for a moment.
-    await vi.waitFor(async () => expect(await shared.quarn('push notes')).toContain('sent'), ARRIVES)
+    await vi.waitFor(async () => expect(await shared.quarn('push notes')).toContain('sent 1 save'), ARRIVES)
   } finally {
     await shared.quarn('service stop')
   }

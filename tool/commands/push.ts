@@ -65,7 +65,7 @@ function unfitOptions({ root, project }: Asked, options: Options): string | unde
 async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   const forUs = wait || bringBack ? undefined : await pushThroughService(asked.root)
   if (forUs) {
-    answer(forUs, ({ outcome }) => (outcome ? sentWords({ outcome }) : GOES_ON))
+    answer(forUs, ({ outcome, pushed }) => (outcome ? sentWords({ outcome, pushed }) : GOES_ON))
     return adviseOn(forUs, asked)
   }
   const sent = await (bringBack ? bringBackNow(asked.root, bringBack) : pushNow(asked.root))

@@ -8,7 +8,8 @@ const HEAR_MS = 10_000
 const LOOK_MS = 100
 
 type PushedForUs =
-  { ok: true; queued: true; outcome?: string } | { ok: false; queued: true; outcome?: string; error: string }
+  | { ok: true; queued: true; outcome?: string; pushed?: number }
+  | { ok: false; queued: true; outcome?: string; error: string }
 
 /**
  * Has the background service push a project, and tells how that went when it is known soon. Undefined when the push is
@@ -21,14 +22,16 @@ export async function pushThroughService(root: string): Promise<PushedForUs | un
   if (!(await pushQueued(root, { identity, source })).queued) return undefined
   for (const end = Date.now() + HEAR_MS; Date.now() < end; await wait(LOOK_MS)) {
     const { lastPush, unsentSince } = lastPushOf(root)
-    const outcome = lastPush?.outcome ?? 'nothing'
-    if (unsentSince === null) return { ok: true, queued: true, outcome }
+    const { outcome = 'nothing', pushed, state } = lastPush ?? {}
+    // How it went is noted a moment after nothing is unsent any more.
+    if (unsentSince === null && state !== 'queued')
+      return { ok: true, queued: true, outcome, ...(pushed !== undefined && { pushed }) }
     // What keeps a push here, such as unsaved changes, waits for the person; only a silent cloud comes back by itself.
-    if (lastPush?.state === 'refused' || (lastPush?.state === 'failed' && outcome === 'failed')) {
-      return { ok: false, queued: true, outcome, error: lastPush.error ?? 'the vault refused the push' }
+    if (state === 'refused' || (state === 'failed' && outcome === 'failed')) {
+      return { ok: false, queued: true, outcome, error: lastPush?.error ?? 'the vault refused the push' }
     }
     // It is tried again for as long as it takes.
-    if (lastPush && lastPush.state !== 'queued') break
+    if (state !== undefined && state !== 'queued') break
   }
   return { ok: true, queued: true }
 }

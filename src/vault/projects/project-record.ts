@@ -66,6 +66,8 @@ export type LastPush = {
   at: number
   state: 'queued' | 'sent' | 'failed' | 'refused' | 'waiting'
   outcome?: string
+  /** How many saves it sent. */
+  pushed?: number
   error?: string
   /** The sign-in identity of whoever asked the background service to push. */
   askedAs?: string

@@ -30,10 +30,10 @@ export async function servicePush(root: string, askedAs?: string): Promise<Servi
     return { ok: false, outcome: 'waiting', error: ASKED_SIGNIN_ENDED }
   }
   const push = await pushHere(root)
-  const { outcome, error } = push
+  const { outcome, pushed, error } = push
   if (push.ok) {
     if (outcome === 'nothing') markLastPush(root, null)
-    else record({ state: 'sent', outcome })
+    else record({ state: 'sent', outcome, ...(pushed !== undefined && { pushed }) })
     return { ok: true, outcome }
   }
   const again = TRIED_AGAIN.has(outcome)
@@ -42,7 +42,7 @@ export async function servicePush(root: string, askedAs?: string): Promise<Servi
   return { ok: false, outcome, ...(error !== undefined && { error }) }
 }
 
-async function pushHere(root: string): Promise<Pick<PushOutcome, 'ok' | 'outcome' | 'error'>> {
+async function pushHere(root: string): Promise<Pick<PushOutcome, 'ok' | 'outcome' | 'pushed' | 'error'>> {
   pushing.add(resolve(root))
   try {
     return await pushNow(root)
