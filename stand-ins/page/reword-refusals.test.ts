@@ -8,7 +8,10 @@ test.each([
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],
   ['the vault could not take this push just now', 'The cloud could not take anything just now.'],
-  ['they go up with the next push once it is back', 'They go up the next time you send once it is back.'],
+  [
+    'nothing was sent. Your saves go up with the next push once the network is back.',
+    'Nothing was sent. Your saves are sent once the network is back, while Velloran runs.',
+  ],
   ['the sign-in this push was asked with has ended', 'The sign-in that was to send this has ended.'],
   ['saved here, not pushed yet: the push failed', 'Saved here, not sent yet: sending failed.'],
   ['push.txt and a-push are kept', 'push.txt and a-push are kept.'],

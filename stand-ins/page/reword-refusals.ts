@@ -20,7 +20,8 @@ const PLAINLY: [RegExp, string][] = [
   [/\buninstall your local copy\b/g, 'remove the copy on this computer'],
   [/\btake this push\b/g, 'take anything'],
   [/\bthis push was asked with\b/g, 'that was to send this'],
-  [/\bwith the next push\b/g, 'the next time you send'],
+  // The window's Velloran goes on trying.
+  [/\bgo up with the next push (once the network is back)\b/, 'are sent $1, while Velloran runs'],
   [/\b(?:the )?push failed\b/g, 'sending failed'],
   [word('push'), 'send'],
   [word('Push'), 'Send'],

@@ -67,7 +67,7 @@ test('a project whose saves are made by hand only tells that its files changed, 
   const told = vi.fn()
   const off = onTreeChanged(told)
   startWatcher({ path, autoVersion: false, idleMs: 5 })
-  expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([15_000, false])
+  expect([quietTimeNow(path).idleMs, isFollowed(path)]).toEqual([15_000, true])
   await begun(told)
   writeFileSync(join(path, 'a.txt'), '')
   await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(1), 6_000)

@@ -49,7 +49,7 @@ export function startWatcher(spec: WatchSpec): void {
   runtimeOf(root)
   if (!watches.has(root)) watchFolder(root)
   looks ??= setInterval(() => specs.forEach(spec => void renewWatch(spec)), LOOK_MS).unref()
-  if (autoVersion) armFollow(root)
+  armFollow(root)
   startDoorbell(root)
   if (!autoVersion || !savedByHand) return
   // What changed until now was told, and not kept for a save.
