@@ -1,7 +1,9 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, test, vi } from 'vitest'
+import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { loadProjects, saveProjects } from '../vault/projects/projects-file.ts'
 import { findFilesOS, findFilesOSRaw } from './find-files.ts'
 import { resetForTests as forgetLinux } from './platform-tools/linux-search.ts'
 import { refreshUserFileIndex, resetForTests, setMaintainOwnIndex } from './platform-tools/own-index.ts'
@@ -100,6 +102,16 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     // It waits only a moment for the new walk.
     await expect.poll(() => walked('later')).toEqual([join(home, 'docs/wanted later.txt')])
     vi.useRealTimers()
+
+    const drive = mkdtempSync(join(userInfo().homedir, 'velloran-drive-'))
+    onTestFinished(() => rmSync(drive, { recursive: true }))
+    mkdirSync(join(drive, 'marsh'))
+    writeFileSync(join(drive, 'marsh', 'heron.txt'), '')
+    symlinkSync(drive, join(home, 'Papers'))
+    vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
+    const path = join(home, 'Papers', 'marsh')
+    saveProjects({ ...loadProjects(), projects: [{ path, name: 'marsh', addedAt: 1 }] })
+    expect(await walked('heron')).toEqual([join(path, 'heron.txt')])
   })
 
   test('without any index the disk is walked, and an agent is told so', async () => {

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
 import { inSteps, pause } from '../../base/pause.ts'
+import { realOf } from '../../base/real-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { within } from '../../base/within.ts'
 import { isInFolder } from '../../install/path-key.ts'
@@ -38,7 +39,8 @@ export async function findFilesRawWindows({ folders = ownFolders(), fits, most }
 function ownFolders(): string[] {
   const home = homedir()
   const projects = projectsNow().projects.map(({ path }) => path)
-  return [home, ...projects.filter(path => !isInFolder(path, home))]
+  // People move "Documents" to another drive and leave a link, which the walk does not follow.
+  return [home, ...projects.filter(path => !isInFolder(realOf(path), realOf(home)))]
 }
 
 function pathsBelow(folder: string): Promise<string[]> {
