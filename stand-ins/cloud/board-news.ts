@@ -1,6 +1,5 @@
 import type { Cloud } from './cloud-context.ts'
-import type { Entry } from './state/board-entries.ts'
-import type { Thread } from './state/board-threads.ts'
+import type { Entry, Thread } from './state/board.ts'
 
 /** Null takes a value off the copy that is kept of a thread. */
 type MetaNews = { title?: string; hidden?: boolean; expires?: number | null }

@@ -2,7 +2,7 @@ import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
 import type { VaultBranch } from '../store/vault-side.ts'
 import type { Cloud } from './cloud-context.ts'
 import { text } from './http/answer.ts'
-import type { Level, Place } from './state/board-threads.ts'
+import type { Level, Place } from './state/board.ts'
 import { projectById, projectsOfTeam } from './state/projects.ts'
 
 /** Where a thread is, from either way to name it. Undefined for a project of another team. */

@@ -9,11 +9,14 @@ import {
   entryIn,
   eraseEntry,
   holdsOthers,
+  keepThread,
+  noteChange,
   setEntryEnd,
   setEntryHidden,
+  type Thread,
+  threadAt,
   type Written,
-} from '../state/board-entries.ts'
-import { keepThread, noteChange, type Thread, threadAt } from '../state/board-threads.ts'
+} from '../state/board.ts'
 import { lifeOf } from './board-life.ts'
 import type { OnBoard } from './board-rights.ts'
 

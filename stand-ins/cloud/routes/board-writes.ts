@@ -8,8 +8,15 @@ import { agentWords, noteAgent } from '../named-agent.ts'
 import { tellNumber } from '../presence.ts'
 import { agentNumber, giveAgentNumber } from '../state/agent-numbers.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
-import { type Author, hideAllEntries, writeEntry } from '../state/board-entries.ts'
-import { noteChange, type Place, type Thread, threadAt } from '../state/board-threads.ts'
+import {
+  type Author,
+  hideAllEntries,
+  noteChange,
+  type Place,
+  type Thread,
+  threadAt,
+  writeEntry,
+} from '../state/board.ts'
 import { changeBoard } from './board-changes.ts'
 import { lifeOf } from './board-life.ts'
 import type { OnBoard } from './board-rights.ts'

@@ -3,8 +3,16 @@ import { type Cloud, now } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse, text } from '../http/answer.ts'
 import { BATCH_MOST } from '../http/batch.ts'
 import { bearer, type Route } from '../http/routes.ts'
-import { entriesBy, entriesOf, entriesSince, type Posted } from '../state/board-entries.ts'
-import { boardVersion, clocksSince, threadAt, threadsOf } from '../state/board-threads.ts'
+import {
+  boardVersion,
+  clocksSince,
+  entriesBy,
+  entriesOf,
+  entriesSince,
+  type Posted,
+  threadAt,
+  threadsOf,
+} from '../state/board.ts'
 import { enterBoard, type OnBoard } from './board-rights.ts'
 import { writeBoard } from './board-writes.ts'
 
