@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { textOfBytes } from './text-of-bytes.ts'
+import { isMergeableText, textOfBytes } from './text-of-bytes.ts'
 
 test.each([
   ['UTF-8', 'grüße €\n', Buffer.from('grüße €\n')],
@@ -12,4 +12,12 @@ test.each([
   ['a letter that was lost before', 'gr\ufffdße', Buffer.from('gr\ufffdße')],
 ])('%s is read', (_, text, bytes) => {
   expect(textOfBytes(bytes)).toBe(text)
+})
+
+test.each([
+  ['plain text', 'grüße\n', 'utf8', true],
+  ['Latin-1 text', 'grüße\n', 'latin1', false],
+  ['bytes with a zero', 'a\0b', 'utf8', false],
+] as const)('%s counts as text: %#', async (_, text, encoding, isText) => {
+  expect(isMergeableText(Buffer.from(text, encoding))).toBe(isText)
 })

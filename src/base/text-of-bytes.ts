@@ -1,3 +1,5 @@
+import { isUtf8 } from 'node:buffer'
+
 /** What Windows' older letters have where Unicode has none. */
 const OLDER = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
 
@@ -27,4 +29,12 @@ function whereBroken(text: string, other: string): string {
     .split('\n')
     .map((line, at) => (isBroken(line, at) ? others[at] : line))
     .join('\n')
+}
+
+/**
+ * Whether bytes may be split into lines and written back: not too many, no zero byte, and valid UTF-8, since other
+ * encodings would lose their accented letters on the way.
+ */
+export function isMergeableText(bytes: Uint8Array, most = 8 * 1024 * 1024): boolean {
+  return bytes.length <= most && !bytes.includes(0) && isUtf8(bytes)
 }

@@ -12,5 +12,7 @@ export const isPicture = (path: string): boolean => PICTURE.test(path)
 export const isPdf = (path: string): boolean => /\.pdf$/i.test(path)
 export const isFilm = (path: string): boolean => FILM.test(path)
 export const isPlayed = (path: string): boolean => FILM.test(path) || SOUND.test(path)
+/** What two versions can be put together of: any text, such as a table or a program. */
+export const mayBeText = (path: string): boolean => ![isPicture, isPlayed, isPdf].some(isSo => isSo(path))
 /** Texts for reading; all others are set in letters of equal width. */
 export const isProse = (path: string): boolean => /(^|[/\\])[^.]+$|\.(md|txt|text|markdown|rst|org|tex)$/i.test(path)

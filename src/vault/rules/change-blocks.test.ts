@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { applyBlocks, blocksForLines, blocksOf } from './change-blocks.ts'
-import { isMergeableText } from './mergeable-text.ts'
 
 const saved = 'one\ntwo\nthree\nfour\nfive\n'
 const working = 'one\n2\nthree\nfour\nfive\nsix'
@@ -43,12 +42,4 @@ test.each([
 ])('line ranges "%s" choose the blocks %j', async (ranges, chosen) => {
   const blocks = (await blocksOf(saved, working))?.blocks ?? []
   expect(blocksForLines(blocks, ranges)).toEqual(chosen?.map(index => blocks[index]?.id))
-})
-
-test.each([
-  ['plain text', 'grüße\n', 'utf8', true],
-  ['Latin-1 text', 'grüße\n', 'latin1', false],
-  ['bytes with a zero', 'a\0b', 'utf8', false],
-] as const)('%s counts as text: %#', async (_, text, encoding, isText) => {
-  expect(isMergeableText(Buffer.from(text, encoding))).toBe(isText)
 })

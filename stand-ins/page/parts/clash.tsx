@@ -3,7 +3,7 @@ import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
 import { headOf, peopleIn, whatHappened, whose } from '../clash-words.ts'
 import { count } from '../counts-and-sizes.ts'
-import { isPdf, isPicture, isPlayed } from '../file-kinds.ts'
+import { mayBeText } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
@@ -17,7 +17,7 @@ import { comparing } from './compare/compare-ways.tsx'
 import type { Side } from './compare/side.tsx'
 import { Together } from './compare/together.tsx'
 import { Refusal } from './refusal.tsx'
-import { Thumb } from './thumb.tsx'
+import { Thumbnail } from './thumbnail.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function TwoVersions({ clash }: { clash: Clash }) {
@@ -25,7 +25,6 @@ export function TwoVersions({ clash }: { clash: Clash }) {
   const story = clash.settledTwice ? `${capital(peopleIn(choices))} chose differently` : whatHappened(choices)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
-  const mayBeText = ![isPicture, isPlayed, isPdf].some(isSo => isSo(clash.path))
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!
@@ -61,7 +60,7 @@ export function TwoVersions({ clash }: { clash: Clash }) {
           </Way>
         )}
         {/* It has its place before the texts are read: the others would move away from under the mouse. */}
-        {mayKeepAll(choices) && many === 2 && mayBeText && (
+        {mayKeepAll(choices) && many === 2 && mayBeText(clash.path) && (
           <TogetherWay clash={clash} theirs={left} yours={choices[1]!} />
         )}
       </fieldset>
@@ -110,7 +109,7 @@ function TogetherWay({ clash, theirs, yours }: { clash: Clash; theirs: Choice; y
       <small>{failed ? 'These two can’t be.' : 'Both changes in one.'}</small>
       <span class="get">
         <span>
-          <Thumb of={{ path }} />
+          <Thumbnail of={{ path }} />
           <span class="cut">{places ? `${count(places, 'choice')} to make` : nameOf(path)}</span>
         </span>
       </span>
@@ -123,7 +122,7 @@ function Files({ of }: { of: [name: string, version: Version][] }) {
     <span class="get">
       {of.map(([name, version]) => (
         <span key={name}>
-          <Thumb of={version} />
+          <Thumbnail of={version} />
           {of.length < 3 && <span class="cut">{name}</span>}
         </span>
       ))}

@@ -4,7 +4,7 @@ import { changed } from '../state/changes.ts'
 import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import { timeOf } from '../state/time-line.ts'
-import { Thumb } from './thumb.tsx'
+import { Thumbnail } from './thumbnail.tsx'
 
 /** The versions of one file, newest first. A click puts one beside Now; with Shift, it takes the later place. */
 export function FileVersions() {
@@ -31,7 +31,7 @@ export function FileVersions() {
           title={isChanged ? 'not saved yet' : 'as it was last saved'}
           onClick={() => take(undefined, true)}
         >
-          <Thumb of={{ path }} stamp={changed.value} />
+          <Thumbnail of={{ path }} stamp={changed.value} />
           <span>Now</span>
         </button>
       </li>
@@ -45,7 +45,7 @@ export function FileVersions() {
             disabled={change.startsWith('D')}
             onClick={event => take(signature, event.shiftKey)}
           >
-            <Thumb of={{ path: itsPath, save: signature }} />
+            <Thumbnail of={{ path: itsPath, save: signature }} />
             <span>{whose ?? dayOrClock(timeOf({ date }))}</span>
           </button>
         </li>

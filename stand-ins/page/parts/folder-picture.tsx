@@ -3,7 +3,7 @@ import { isPicture } from '../file-kinds.ts'
 import { useAnswer } from '../state/answer.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { Icon } from './icon.tsx'
-import { Thumb } from './thumb.tsx'
+import { Thumbnail } from './thumbnail.tsx'
 
 const LOOKED_AT = 200
 const FOLDERS = 3
@@ -22,7 +22,7 @@ export function FolderPicture({ folder, many = 1, size = 96 }: { folder: string;
   return (
     <>
       {answer.map(path => (
-        <Thumb key={path} of={path} size={size} />
+        <Thumbnail key={path} of={path} size={size} />
       ))}
     </>
   )

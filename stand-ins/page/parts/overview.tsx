@@ -18,7 +18,7 @@ import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../sta
 import { whatOf } from './changes/file-row.tsx'
 import { Both } from './compare/texts.tsx'
 import { Rows } from './long-list.tsx'
-import { SmallPicture, Thumb } from './thumb.tsx'
+import { SmallPicture, Thumbnail } from './thumbnail.tsx'
 
 const TILE_HEIGHT = 190
 const TILE_LEAST = 270
@@ -118,8 +118,8 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
           <span class={change.change === 'D' ? 'pair gone' : 'pair'}>
             {answer?.pages?.map((src, side) => <SmallPicture key={side} src={src} />) ?? (
               <>
-                {earlier && !(failed && later) && <Thumb of={earlier} size={512} />}
-                {later && <Thumb of={later} size={512} stamp={stamp} />}
+                {earlier && !(failed && later) && <Thumbnail of={earlier} size={512} />}
+                {later && <Thumbnail of={later} size={512} stamp={stamp} />}
               </>
             )}
           </span>

@@ -12,7 +12,7 @@ type Given = { of: Version | string; size?: number; stamp?: unknown }
 const TEXT_SHOWN = 600
 
 /** A small picture of a file: what it shows, how its text begins, or a sheet. */
-export function Thumb({ of, size = 96, stamp }: Given) {
+export function Thumbnail({ of, size = 96, stamp }: Given) {
   /** Nothing until it is known, and null where there is nothing to show. */
   const [seen, setSeen] = useState<{ small: Small | null; path: string; save: string | undefined }>()
   const path = typeof of === 'string' ? of : of.path

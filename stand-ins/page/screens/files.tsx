@@ -16,7 +16,7 @@ import { Empty, Ghosts } from '../parts/nothing-to-list.tsx'
 import { Refusal, Unread } from '../parts/refusal.tsx'
 import { useSteady } from '../parts/steady.ts'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'
-import { Thumb } from '../parts/thumb.tsx'
+import { Thumbnail } from '../parts/thumbnail.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
 import { folderOf, nameOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
@@ -241,5 +241,5 @@ function Face({ entry, isComing }: { entry: Entry; isComing: boolean }) {
     )
   }
   if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size={320} />
-  return <Thumb of={{ path: inside }} size={320} stamp={mtime} />
+  return <Thumbnail of={{ path: inside }} size={320} stamp={mtime} />
 }

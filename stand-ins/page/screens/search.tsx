@@ -9,7 +9,7 @@ import { Empty } from '../parts/nothing-to-list.tsx'
 import { Pick } from '../parts/pick.tsx'
 import { Unread } from '../parts/refusal.tsx'
 import { SearchAccess } from '../parts/search-access.tsx'
-import { Thumb } from '../parts/thumb.tsx'
+import { Thumbnail } from '../parts/thumbnail.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { folderOf, insideOf, nameOf } from '../paths.ts'
 import { makerOf } from '../people-names.ts'
@@ -84,7 +84,7 @@ export function Search() {
                 <li key={row.path} data-place={row.path}>
                   <button type="button" class="card" title={row.path} onClick={() => show(row)}>
                     <span class={row.isFar ? 'shot far' : 'shot'}>
-                      {row.isFar ? <Icon name="cloud" /> : <Thumb of={row.path} size={320} />}
+                      {row.isFar ? <Icon name="cloud" /> : <Thumbnail of={row.path} size={320} />}
                     </span>
                     <b class="cut">
                       <Marked text={nameOf(row.path)} />

@@ -13,7 +13,7 @@ import { nameOfClaim } from '../parts/talk/claims.tsx'
 import { NotSent } from '../parts/talk/not-sent.tsx'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'
 import { nameOfAuthor } from '../parts/talk/talk-posts.tsx'
-import { Thumb } from '../parts/thumb.tsx'
+import { Thumbnail } from '../parts/thumbnail.tsx'
 import { nameOf } from '../paths.ts'
 import { agentOf, capital, inOwnOrder } from '../people-names.ts'
 import { has } from '../sort-and-find-names.ts'
@@ -132,7 +132,7 @@ function Line({ path, about, many }: { path: string | undefined; about: string; 
           <Icon name="talk" />
         </span>
       ) : (
-        <Thumb of={{ path }} />
+        <Thumbnail of={{ path }} />
       )}
       <button
         type="button"

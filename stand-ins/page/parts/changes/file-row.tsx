@@ -3,7 +3,7 @@ import { folderOf, nameOf, onDisk } from '../../paths.ts'
 import { besideTold } from '../../state/past-clashes.ts'
 import { choose, file, project } from '../../state/place.ts'
 import type { Version } from '../../state/version-content.ts'
-import { Thumb } from '../thumb.tsx'
+import { Thumbnail } from '../thumbnail.tsx'
 
 type Given = {
   path: string
@@ -31,7 +31,7 @@ export function FileRow({
   return (
     <li class="file" aria-current={file.value === path || undefined} data-place={onDisk(project.value!, path)}>
       {children}
-      <Thumb of={thumb} stamp={stamp} />
+      <Thumbnail of={thumb} stamp={stamp} />
       <button
         type="button"
         class="name"
