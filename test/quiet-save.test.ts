@@ -3,6 +3,7 @@ import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
 import { setQuietTime } from '../src/vault/copy/saves/quiet-time.ts'
 import { setAutoPush } from '../src/vault/copy/transfer/auto-push.ts'
+import { unsavedHere } from '../src/vault/history/unsaved-here.ts'
 import { lastPushOf } from '../src/vault/projects/push-records.ts'
 import { startVault } from '../src/vault/start.ts'
 import { runtimeOf } from '../src/vault/turns/runtime.ts'
@@ -17,6 +18,24 @@ const cloud = await startCloud()
 beforeAll(() => {
   Object.assign(process.env, RESIDENT_ENGINE)
   startVault()
+})
+
+test('whatever saves take is saved by itself, also logs, notes for agents, and what the never-share list lets in again', async () => {
+  const files = { '.quarnignore': 'drafts/\n', 'ship.log': 'Day 1', 'drafts/a.md': 'a' }
+  const [cid] = (await sharedProject(cloud, 'Ship', files, 'Cid')) as [SharedCopy]
+  cid.does(root => startWatcher({ path: root, autoVersion: true }))
+  setQuietTime(cid.root, 300)
+  // Once a save has read the whole folder, the next ones take only what was heard.
+  for (const [path, text] of [
+    ['a.md', 'a'],
+    ['ship.log', 'Day 2'],
+    ['.claude/plan.md', 'sail'],
+    ['.quarnignore', ''],
+  ] as const) {
+    cid.write(path, text)
+    await expect.poll(() => cid.does(unsavedHere), { timeout: 20_000 }).toEqual([])
+  }
+  stopWatcher(cid.root)
 })
 
 test('what Ann writes is saved and sent by itself, and joins what Bob has not saved yet', async () => {

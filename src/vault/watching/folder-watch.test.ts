@@ -21,7 +21,7 @@ let path: string
 beforeEach(async () => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())
   path = tempFolder()
-  writeFileSync(join(path, '.quarnignore'), 'build/\n')
+  writeFileSync(join(path, '.quarnignore'), 'build/\n*.log\n*.tmp\n')
   for (const folder of ['build', 'release', 'src', 'node_modules', 'src/node_modules']) mkdirSync(join(path, folder))
   // What was made a moment before the watch began counts as changed.
   await new Promise(done => setTimeout(done, 50))

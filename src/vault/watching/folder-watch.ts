@@ -13,6 +13,7 @@ import {
 } from '../copy/saves/quiet-time.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
+import { DOT_IGNORE } from '../never-share/never-share-list.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { startDoorbell, stopDoorbell } from './project-bells.ts'
 import { armFollow, disarmFollow } from './retry-pushes.ts'
@@ -24,8 +25,9 @@ export type WatchSpec = { path: string; autoVersion: boolean; idleMs?: number | 
 
 const SKIPPED: ReadonlySet<string> = new Set(NO_WORK_FOLDERS)
 /** Those that people give to folders of their own, too: saves take them in where no rule keeps them out. */
-const MAYBE_WORK = new Set(['build', 'dist', 'out', 'release', 'target'])
-const SKIPPED_ENDS = /\.(?:log|tmp)$/
+const MAYBE_WORK = new Set(['.claude', 'build', 'dist', 'out', 'release', 'target'])
+/** Programs write into these all the time. People may keep such files, too. */
+const MAYBE_WORK_ENDS = /\.(?:log|tmp)$/
 
 /** How often each folder is looked for: that of a drive may go away, and come back as another one. */
 const LOOK_MS = 5000
@@ -94,8 +96,7 @@ async function renewWatch({ path: root }: WatchSpec): Promise<void> {
   lookedFor.delete(root)
   const spec = specs.get(root)
   if (!spec || looks === undefined || idOf(found) === watchedFolders.get(root)) return
-  closeWatch(root)
-  watchFolder(root)
+  watchAnew(root)
   if (!found) return
   startDoorbell(root)
   if (spec.autoVersion)
@@ -105,6 +106,11 @@ async function renewWatch({ path: root }: WatchSpec): Promise<void> {
 /** Tells a folder from another one at the same path. */
 function idOf(found: BigIntStats | undefined): string | undefined {
   return found && `${found.dev}-${found.ino}`
+}
+
+function watchAnew(root: string): void {
+  closeWatch(root)
+  watchFolder(root)
 }
 
 /** A folder that cannot be watched is saved on other occasions. */
@@ -123,7 +129,10 @@ function watchFolder(root: string): void {
       watchTree(
         root,
         (name, isTop) => isTop && isSkipped(name),
-        changed => heard(root, changed),
+        changed => {
+          const isWork = changed === undefined || !MAYBE_WORK_ENDS.test(changed) || !isNeverShared(changed, false)
+          if (isWork) heard(root, changed)
+        },
       ),
     )
     changesAreHeard(root)
@@ -133,8 +142,9 @@ function watchFolder(root: string): void {
 }
 
 function heard(root: string, changed: string | undefined): void {
-  if (changed !== undefined && SKIPPED_ENDS.test(changed)) return
   tellTreeChanged(root)
+  // What it no longer keeps out was not heard until now.
+  if (changed === DOT_IGNORE) watchAnew(root)
   if (!specs.get(root)?.autoVersion) return
   if (changed === undefined || watches.get(root)?.isPartial) markOverflow(root, 'watch')
   scheduleCycle(root, changed === undefined ? [] : [changed])
