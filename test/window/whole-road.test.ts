@@ -319,6 +319,14 @@ test('says that the cloud is away, and soon after it is back that it is', async 
   await cloud.kill()
   await page.run(`dispatchEvent(new Event('focus'))`)
   await page.sees('The cloud does not answer.')
+  // The same words were said before.
+  await page.click('Talk')
+  await page.click('plan.txt')
+  await page.click('textarea')
+  await page.type('the last')
+  await page.press('Ctrl+Enter')
+  await page.sees('waits to be sent')
+  await page.click('Changes')
   await cloud.start()
   await expect.poll(() => page.text()).not.toContain('The cloud does not answer.')
 

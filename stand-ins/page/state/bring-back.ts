@@ -60,7 +60,7 @@ export const allBroughtBack = action(async (save: Save) => {
 async function mayBeSent(what: string): Promise<boolean> {
   const { vaultAt, autoPush } = current.peek() ?? {}
   if (!vaultAt || autoPush) return true
-  const text = 'It is sent to everybody on the project at once, with all of your saves that still wait here.'
+  const text = 'It is sent to everybody on the project at once, with all of yours that still waits here.'
   return sure(`Bring ${what} back?`, text, 'Bring it back')
 }
 

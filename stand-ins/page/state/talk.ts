@@ -22,7 +22,7 @@ export const agents = signal<AtWork[]>([])
 export const tags = signal<ReadonlyMap<string, string[]>>(new Map())
 export const counts = signal<string[]>([])
 /** What was said while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
-export const unsent = signal<{ path: string | undefined; text: string }[]>([])
+export const unsent = signal<{ id: string; path: string | undefined; text: string }[]>([])
 /** Why there is nothing to read. */
 export const silent = signal<string | undefined>()
 
@@ -127,7 +127,7 @@ const targetOf = (path: string | undefined) => (path === undefined ? { project: 
 
 export const say = action(async (path: string | undefined, text: string) => {
   const answer = await velloran.vaultThreadWrite(project.peek()!, targetOf(path), text, {})
-  if (answer.ok && 'queued' in answer) unsent.value = [...unsent.peek(), { path, text }]
+  if (answer.ok && 'queued' in answer) unsent.value = [...unsent.peek(), { id: answer.id, path, text }]
   void refreshTalk()
   return answer
 })

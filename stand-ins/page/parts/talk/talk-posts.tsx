@@ -17,7 +17,7 @@ export function TalkPosts({ path }: { path: string | undefined }) {
   const list = useRef<HTMLOListElement>(null)
   const fromEnd = useRef(0)
   const entries = answer?.ok ? answer.entries : []
-  const late = unsent.value.filter(one => one.path === path && !entries.some(({ text }) => text === one.text))
+  const late = unsent.value.filter(one => one.path === path && !entries.some(({ sentAs }) => sentAs === one.id))
   const many = late.length + entries.length
   // The newest stands at the end. Whoever asked for earlier ones stays at those that they read.
   useLayoutEffect(() => {
