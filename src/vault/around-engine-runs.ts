@@ -1,7 +1,6 @@
 import { needActionsAllowed } from './actions/ask-before-sending-actions.ts'
 import { liftSwaps } from './copy/beside/lift-swaps.ts'
-import { restoreSwaps } from './copy/beside/restore-swaps.ts'
-import { superposedAfterTransfer } from './copy/beside/swap.ts'
+import { restoreSwaps, superposedAfterTransfer } from './copy/beside/swap.ts'
 import { restoreRewound } from './copy/commit/rewound-files.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'

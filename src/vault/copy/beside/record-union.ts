@@ -1,10 +1,13 @@
 import { unknownMaker } from '../../history/save-maker.ts'
+import { textAtRevision } from '../files/file-at.ts'
 import {
   type ClashEntry,
   emptyRecord,
   noPaths,
   type OtherVersion,
+  parseRecord,
   SETTLED_KEPT,
+  SUPERPOSED_FILE,
   type SuperpositionRecord,
 } from './superposition-record.ts'
 
@@ -93,4 +96,9 @@ function distinct(versions: OtherVersion[]): OtherVersion[] {
     if (!byKey.has(key)) byKey.set(key, version)
   }
   return [...byKey.values()]
+}
+
+/** The record of clashes that a save holds; an empty one without a save. */
+export async function recordAt(root: string, save: string | null): Promise<SuperpositionRecord> {
+  return parseRecord(save && (await textAtRevision(root, SUPERPOSED_FILE, save)))
 }

@@ -15,7 +15,7 @@ import { fileStamp, replaceUnedited, savedHere } from '../files/saved-here.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { SAVE_FIRST } from '../files/unsaved-files.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
-import { filesMoving, mergeWaitsAt, restoreLifted } from './lift-swaps.ts'
+import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
 import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
@@ -164,4 +164,15 @@ function noteShown(root: string, path: string, place: string | undefined): void 
   const { at: _, ...rest } = swaps.paths[path] ?? {}
   swaps.paths[path] = place ? { ...rest, at: place } : rest
   writeSwaps(root, swaps)
+}
+
+/** After an engine run around which versions were lifted: they are shown again, and so are the person's own. Never throws. */
+export async function restoreSwaps(root: string, lifted: LiftedSwaps | null = NOTHING_LIFTED): Promise<void> {
+  if (!lifted) return
+  try {
+    await restoreLifted(root, lifted)
+    await swapOwnAfterTransfer(root)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
+  }
 }

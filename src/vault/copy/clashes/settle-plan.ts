@@ -1,18 +1,19 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { Refusal } from '../../../base/refused.ts'
+import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
+import { saveAt } from '../../history/save-at.ts'
+import { viewVerdict } from '../../history/view-rules-file.ts'
 import { type MarkedView, passingText } from '../beside/marked-views.ts'
 import { besidePath } from '../beside/names-beside.ts'
-import { refuseOutOfView } from '../beside/refuse-out-of-view.ts'
 import type { ClashEntry } from '../beside/superposition-record.ts'
 import { type PathSwap, readSwaps, viewFilesOf } from '../beside/swaps-record.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { unsavedFiles } from '../files/unsaved-files.ts'
 import { type Candidate, chooseSide, type SettleChoice } from './settle-choice.ts'
-import type { Drop } from './settle-drops.ts'
-import { goneSince, laterSavesOf } from './since-clash.ts'
+import { goneSince, type LaterSave, laterSavesOf } from './since-clash.ts'
 
 export type SettleOptions = {
   /** A maker's word or a set-aside place, for "other". */
@@ -160,4 +161,41 @@ async function keptFile(root: string, path: string): Promise<string | null> {
   dropTmp(scratch)
   if (kept === 'failed') throw new Refusal(`could not read the saved version of ${path}`)
   return null
+}
+
+const NAMED = 5
+
+/** What a choice would throw away: the later saves in a file, none when they are too far back to list. */
+export type Drop = { path: string; by: string; saves: LaterSave[] }
+
+/** The refusal that names what would be dropped, for the person to confirm. */
+export async function dropWords(root: string, drops: Drop[]): Promise<string> {
+  const clauses = await Promise.all(drops.map(drop => clauseOf(root, drop)))
+  return `${clauses.join('; ')}. Nothing changed: say it again to go ahead (quarn resolve ... --yes; the MCP's yes), or keep the file as it is now (file)`
+}
+
+async function clauseOf(root: string, { path, by, saves }: Drop): Promise<string> {
+  const kept = `keeping ${by}'s version of ${path} drops what`
+  if (saves.length === 0) return `${kept} was saved in it since the clash`
+  const count = saves.length === 1 ? 'a later save' : `${saves.length} later saves`
+  const named = await Promise.all(saves.slice(0, NAMED).map(save => saveWords(root, save)))
+  const more = saves.length > NAMED ? `, and ${saves.length - NAMED} more` : ''
+  return `${kept} ${count} changed in it: ${named.join(', ')}${more}`
+}
+
+async function saveWords(root: string, { number, signature, message, by }: LaterSave): Promise<string> {
+  const row = by ? null : await saveAt(root, signature, { localOnly: true }).catch(() => null)
+  const author = by || row?.author?.replace(/<.*/s, '').trim()
+  return `#${number} "${message.slice(0, 60)}"${author ? ` by ${author}` : ''}`
+}
+
+/** Where a partial copy keeps nothing, the save that settles a clash would leave out what the person chose. */
+export function refuseOutOfView(root: string, places: readonly string[]): void {
+  const outside = places.find(place => !viewVerdict(root, place).inView)
+  if (outside === undefined) return
+  const add = `quarn sparse-checkout add ${shellWord(outside)}`
+  throw new Refusal(
+    `${outside} is outside what this copy keeps: take it in first (\`${add}\`), then settle`,
+    'out_of_view',
+  )
 }

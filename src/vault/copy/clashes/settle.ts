@@ -1,3 +1,7 @@
+import { existsSync, rmSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { sameBytes } from '../../../base/file-sha256.ts'
 import { firstFew } from '../../../base/first-few.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
@@ -12,6 +16,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../beside/kept-copies.ts'
 import { filesMoving } from '../beside/lift-swaps.ts'
 import { markedViews } from '../beside/marked-views.ts'
 import { settledSides, unionSettled } from '../beside/record-union.ts'
@@ -23,15 +28,13 @@ import {
   writeSuperposed,
 } from '../beside/superposition-record.ts'
 import { carrySwappedEdits, holdSwapped } from '../beside/swapped-edits.ts'
-import { readSwaps, writeSwaps } from '../beside/swaps-record.ts'
+import { readSwaps, type SwapsRecord, writeSwaps } from '../beside/swaps-record.ts'
 import { commitVersion } from '../commit/commit.ts'
 import { behindWords, commitRefusal } from '../commit/commit-words.ts'
-import { dropTmp } from '../files/scratch.ts'
+import { copyInto, dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
 import { pushClashSave } from './push-clash-save.ts'
-import { applySettling } from './settle-apply.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
-import { type Drop, dropWords } from './settle-drops.ts'
-import { planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
+import { type Drop, dropWords, planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
 import { waitingMerge } from './waiting-merge.ts'
 
 type SettleAnswer =
@@ -153,4 +156,57 @@ async function saveSettling(root: string, staged: string[], message: string): Pr
   if (commit.noSave !== 'nothing new') throw new Refusal(commitRefusal(commit.out))
   const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'
   throw new Refusal(`settled here, but the save did not take: ${detail}`)
+}
+
+/**
+ * Puts the chosen bytes in place and clears away what belonged to the clash. Text that would be lost with its file is
+ * kept as a copy of the person's own, noted in `swaps`. Answers the paths to stage.
+ */
+function applySettling(root: string, plan: SettlePlan, swaps: SwapsRecord): string[] {
+  const { path, onto, both, swap, entry } = plan
+  const stage = new Set<string>()
+  placeChosen(root, plan, swaps)
+  if (onto && existsSync(join(root, onto))) stage.add(onto)
+  // A file that others deleted or moved away is not deleted by this settling.
+  if (existsSync(join(root, path)) || !plan.wasGone) stage.add(path)
+  for (const { from, to } of both) {
+    copyInto(root, join(root, from), join(root, to))
+    stage.add(to)
+  }
+
+  const targets = both.map(({ to }) => to)
+  const landed = [path, ...(onto ? [onto] : []), ...targets]
+  for (const { at } of entry.versions) {
+    if (!at) continue
+    clearAway(root, at, plan, landed, swaps)
+    stage.add(at)
+  }
+  for (const copy of swap.beside ?? [])
+    if (!targets.includes(copy)) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
+  for (const file of plan.viewFiles) if (!targets.includes(file)) clearAway(root, file, plan, landed, swaps)
+  for (const touched of [path, ...stage]) dropEmptyFolders(root, dirname(join(root, touched)))
+  return [...stage]
+}
+
+function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
+  const { path, side, kept, onto, swap } = plan
+  if (!side) return
+  const place = onto ?? path
+  const file = join(root, place)
+  const replaces = side.deleted || side.kind === 'version' || kept !== undefined
+  // The edits of a version shown at the path lie in its own file already, but for what was typed this moment.
+  const shown = place === path && swap.at !== undefined
+  const from = side.at ? join(root, side.at) : kept
+  const text = from && readyCopy(root, from)
+  const isLost = shown ? !sameBytes(file, join(root, swap.at!)) && existsSync(file) : plan.unsaved(place)
+  if (replaces && isLost) keepAsOwn(root, place, place, swaps, `${path} was settled`)
+  if (side.deleted || kept === null) rmSync(file, { force: true })
+  else if (text) moveInto(text, file, false)
+}
+
+function clearAway(root: string, path: string, plan: SettlePlan, landed: string[], swaps: SwapsRecord): void {
+  const file = join(root, path)
+  const lost = plan.unsaved(path) && !landed.some(place => sameBytes(file, join(root, place)))
+  if (lost) keepOrLeave(root, path, plan.path, swaps)
+  else rmSync(file, { force: true })
 }

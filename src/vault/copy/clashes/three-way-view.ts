@@ -1,12 +1,16 @@
-import { copyFileSync, existsSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
+import { fittedPath } from '../../../base/fitted-name.ts'
 import { pause } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
+import { lstatAt } from '../../../base/stat-at.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
+import { isMergeableText } from '../../../base/text-of-bytes.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
+import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { keepAsOwn } from '../beside/kept-copies.ts'
 import { filesMoving } from '../beside/lift-swaps.ts'
@@ -20,7 +24,6 @@ import { fileStamp, savedHere, writeUnedited } from '../files/saved-here.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { unsavedFiles } from '../files/unsaved-files.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { mergedView, type ThreeWayFiles, threeWayFiles } from './three-way-files.ts'
 
 type ThreeWayView =
   | {
@@ -195,4 +198,35 @@ function noteViewed(root: string, path: string, written: string, digest: string 
   const swap = swaps.paths[path] ?? {}
   swaps.paths[path] = { ...swap, viewed: { ...swap.viewed, [written]: digest } }
   writeSwaps(root, swaps)
+}
+
+/** The files that a three-way view lays beside a clashing file, as project paths. */
+type ThreeWayFiles = { branch: string; other: string; base: string }
+
+function threeWayFiles(root: string, path: string, version: OtherVersion): ThreeWayFiles {
+  const { viewed = {} } = readSwaps(root).paths[path] ?? {}
+  // A file of the project's own may have such a name, as where an earlier clash was settled with both versions kept.
+  const beside = (word: string, number = 1): string => {
+    const file = fittedPath(path, `~${word}${number === 1 ? '' : `-${number}`}`)
+    return viewed[file] !== undefined || !lstatAt(join(root, file)) ? file : beside(word, number + 1)
+  }
+  // A maker of such a name must not fall together with the file of that meaning, here or beside a waiting merge.
+  const by = ['branch', 'base', 'mine', 'theirs'].includes(version.by) ? `${version.by}-2` : version.by
+  return { branch: beside('branch'), other: beside(by), base: beside('base') }
+}
+
+/** The three texts of a view merged; nothing when a side is missing or is no text, or they lie too far apart. */
+async function mergedView(root: string, files: ThreeWayFiles, labels: MergeLabels): Promise<MergeResult | undefined> {
+  const ours = textAt(root, files.branch)
+  const theirs = textAt(root, files.other)
+  const base = existsSync(join(root, files.base)) ? textAt(root, files.base) : ''
+  if (ours === null || theirs === null || base === null) return undefined
+  return diff3Merge(base, ours, theirs, labels)
+}
+
+function textAt(root: string, path: string): string | null {
+  const file = join(root, path)
+  if (!existsSync(file)) return null
+  const bytes = readFileSync(file)
+  return isMergeableText(bytes) ? bytes.toString('utf8') : null
 }

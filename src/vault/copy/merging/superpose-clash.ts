@@ -13,9 +13,7 @@ import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { joinedNeverShare } from '../../rules/joined-never-share.ts'
 import { numberedSibling, versionPath } from '../beside/names-beside.ts'
-import { recordAt } from '../beside/record-at.ts'
-import { mergeRecords } from '../beside/record-union.ts'
-import { restoreSwaps } from '../beside/restore-swaps.ts'
+import { mergeRecords, recordAt } from '../beside/record-union.ts'
 import {
   type ClashEntry,
   entryProblem,
@@ -25,13 +23,14 @@ import {
   VERSIONS_DIR,
   writeSuperposed,
 } from '../beside/superposition-record.ts'
+import { restoreSwaps } from '../beside/swap.ts'
 import { stopShowing } from '../beside/swapped-edits.ts'
 import { commitVersion } from '../commit/commit.ts'
 import { commitRefusal } from '../commit/commit-words.ts'
 import { fileStamp } from '../files/saved-here.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './clash-file.ts'
-import { editedSinceMerge } from './edited-since-merge.ts'
+import { editedSinceMerge } from './conflict-markers.ts'
 import { putInPlace, type Write } from './put-in-place.ts'
 
 const FILES_AT_ONCE = 4

@@ -16,13 +16,13 @@ import { parseHistoryJson } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { besidePath } from '../beside/names-beside.ts'
-import { refuseOutOfView } from '../beside/refuse-out-of-view.ts'
 import {
   endSettleFirst,
   readSettleFirst,
   type SettleFirstRecord,
   writeSettleFirst,
 } from '../beside/settle-first-record.ts'
+import { refuseOutOfView } from '../clashes/settle-plan.ts'
 import { commitVersion } from '../commit/commit.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'

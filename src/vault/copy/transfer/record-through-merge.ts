@@ -8,9 +8,7 @@ import { verbIndex } from '../../engine/verbs.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
-import { recordAt } from '../beside/record-at.ts'
-import { listsEvery, mergeRecords } from '../beside/record-union.ts'
-import { restoreSwaps } from '../beside/restore-swaps.ts'
+import { listsEvery, mergeRecords, recordAt } from '../beside/record-union.ts'
 import {
   type ClashEntry,
   noPaths,
@@ -21,6 +19,7 @@ import {
   type SuperpositionRecord,
   writeSuperposed,
 } from '../beside/superposition-record.ts'
+import { restoreSwaps } from '../beside/swap.ts'
 import { commitVersion } from '../commit/commit.ts'
 import { commitRefusal } from '../commit/commit-words.ts'
 import { keptTo } from '../files/file-at.ts'
