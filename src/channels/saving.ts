@@ -1,4 +1,4 @@
-import type { PickChoice } from '../vault/copy/commit/stage-blocks.ts'
+import type { PickChoice } from '../vault/copy/saves/commit/stage-blocks.ts'
 import {
   asGiven,
   filledTexts,

@@ -1,4 +1,4 @@
-import { blockTextQuiet, diffBlocksQuiet } from './copy/commit/block-listing.ts'
+import { blockTextQuiet, diffBlocksQuiet } from './copy/saves/commit/block-listing.ts'
 import { readVerb } from './engine/read-context.ts'
 import { fileDiffQuiet } from './history/diffs/file-diff.ts'
 import { versionDiffQuiet } from './history/diffs/version-diff.ts'

@@ -1,4 +1,4 @@
-import { readSuperposed } from '../../src/vault/copy/beside/superposition-record.ts'
+import { readSuperposed } from '../../src/vault/copy/clashes/beside/superposition-record.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import type { World } from './world.ts'
 

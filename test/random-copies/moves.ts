@@ -1,4 +1,4 @@
-import { readSuperposed } from '../../src/vault/copy/beside/superposition-record.ts'
+import { readSuperposed } from '../../src/vault/copy/clashes/beside/superposition-record.ts'
 import { deleteBranch } from '../../src/vault/copy/moves/branch-delete.ts'
 import { mergeBranch } from '../../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { readSwaps } from '../../src/vault/copy/beside/swaps-record.ts'
+import { readSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
 import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { vaultGet } from '../../src/vault/cloud/vault-requests.ts'
-import { readSuperposed } from '../../src/vault/copy/beside/superposition-record.ts'
+import { readSuperposed } from '../../src/vault/copy/clashes/beside/superposition-record.ts'
 import type { SaveResult } from '../../src/vault/copy/saves/asked-saves.ts'
 import type { PushOutcome } from '../../src/vault/copy/transfer/push-outcome.ts'
 import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'

@@ -1,6 +1,6 @@
 import { expect } from 'vitest'
 import { vaultGet } from '../../src/vault/cloud/vault-requests.ts'
-import { readSuperposed } from '../../src/vault/copy/beside/superposition-record.ts'
+import { readSuperposed } from '../../src/vault/copy/clashes/beside/superposition-record.ts'
 import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
 import { versionDiffQuiet } from '../../src/vault/history/diffs/version-diff.ts'
 import type { TagChanges } from '../../src/vault/tags/tag-records.ts'

@@ -1,7 +1,7 @@
 import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { writeSwaps } from '../../src/vault/copy/beside/swaps-record.ts'
+import { writeSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'

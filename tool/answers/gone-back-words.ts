@@ -1,5 +1,5 @@
 import { shellWord } from '../../src/base/shell-word.ts'
-import type { GoneBack } from '../../src/vault/copy/commit/gone-back.ts'
+import type { GoneBack } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { count } from './answer.ts'
 
 /** Tells what a save takes back that is made from an earlier save. */

@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { fewAtATime } from '../../src/base/few-at-a-time.ts'
-import type { FileBlocks } from '../../src/vault/copy/commit/block-listing.ts'
+import type { FileBlocks } from '../../src/vault/copy/saves/commit/block-listing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { diffBlocks, projectStatus } from '../../src/vault/read-verbs.ts'

@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
-import { type PickChoice, stagePick } from '../../src/vault/copy/commit/stage-blocks.ts'
-import { stagePaths, unstagePaths } from '../../src/vault/copy/commit/staging-list.ts'
+import { type PickChoice, stagePick } from '../../src/vault/copy/saves/commit/stage-blocks.ts'
+import { stagePaths, unstagePaths } from '../../src/vault/copy/saves/commit/staging-list.ts'
 import { type Answer, advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { whyUnchanged } from '../steps/why-unchanged.ts'

@@ -8,9 +8,9 @@ import {
   SIGNED_OUT,
   signedOutHow,
 } from '../../src/vault/cloud/gone-or-signed-out-words.ts'
-import { STAGE_AGAIN } from '../../src/vault/copy/commit/files-in-part.ts'
+import { BOTH_CHANGED } from '../../src/vault/copy/clashes/merging/detect-conflict.ts'
 import { SAVE_FIRST } from '../../src/vault/copy/files/unsaved-files.ts'
-import { BOTH_CHANGED } from '../../src/vault/copy/merging/detect-conflict.ts'
+import { STAGE_AGAIN } from '../../src/vault/copy/saves/commit/files-in-part.ts'
 import { MOVE_AWAY } from '../../src/vault/copy/transfer/save-first-words.ts'
 import { type Answer, advise } from '../answers/answer.ts'
 import { waitingMergeWords } from '../answers/waiting-merge-words.ts'

@@ -1,4 +1,4 @@
-import { goneBack } from '../../src/vault/copy/commit/gone-back.ts'
+import { goneBack } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { advise } from '../answers/answer.ts'
 import { goneBackWords } from '../answers/gone-back-words.ts'
 import type { Asked } from '../asked/project-named.ts'

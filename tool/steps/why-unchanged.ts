@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { neverShareVerdict } from '../../src/vault/copy/commit/never-share-verdict.ts'
-import { inRoot } from '../../src/vault/copy/commit/staging-file.ts'
+import { neverShareVerdict } from '../../src/vault/copy/saves/commit/never-share-verdict.ts'
+import { inRoot } from '../../src/vault/copy/saves/commit/staging-file.ts'
 import { shown } from '../answers/answer.ts'
 
 const EXPLAINED = 3

@@ -2,6 +2,7 @@ import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
+import { textAtRevision } from '../files/file-at.ts'
 import {
   type ClashEntry,
   emptyRecord,
@@ -9,9 +10,8 @@ import {
   parseRecord,
   readSuperposed,
   SUPERPOSED_FILE,
-} from '../beside/superposition-record.ts'
-import { readSwaps } from '../beside/swaps-record.ts'
-import { textAtRevision } from '../files/file-at.ts'
+} from './beside/superposition-record.ts'
+import { readSwaps } from './beside/swaps-record.ts'
 import { clashLabels, type LabelledSides } from './clash-labels.ts'
 import { READS_AT_ONCE, sinceOf } from './open-clashes.ts'
 

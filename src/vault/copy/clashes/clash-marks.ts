@@ -2,7 +2,7 @@ import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { readPosition } from '../../history/position.ts'
 import type { SaveRow } from '../../history/save-row.ts'
-import { SUPERPOSED_FILE } from '../beside/superposition-record.ts'
+import { SUPERPOSED_FILE } from './beside/superposition-record.ts'
 import { type ClashesWithSaves, clashesWithSaves } from './clash-history.ts'
 
 /** What a save did to a clash that was kept side by side. */

@@ -10,8 +10,8 @@ import {
   type RecordRefusal,
   readSuperposed,
   recordRefusals,
-} from '../beside/superposition-record.ts'
-import { type KeptCopy, liveSwaps } from '../beside/swaps-record.ts'
+} from './beside/superposition-record.ts'
+import { type KeptCopy, liveSwaps } from './beside/swaps-record.ts'
 import { clashLabels, type LabelledSides } from './clash-labels.ts'
 import { goneSince, laterSavesOf } from './since-clash.ts'
 

@@ -1,5 +1,5 @@
 import { isMineId } from '../../../install/author.ts'
-import type { ClashEntry } from '../beside/superposition-record.ts'
+import type { ClashEntry } from './beside/superposition-record.ts'
 
 export const SETTLE_CHOICES = ['kept', 'other', 'mine', 'theirs', 'both', 'file'] as const
 export type SettleChoice = (typeof SETTLE_CHOICES)[number]

@@ -16,22 +16,22 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { dropBesideCopy, keepAsOwn, keepOrLeave } from '../beside/kept-copies.ts'
-import { filesMoving } from '../beside/lift-swaps.ts'
-import { markedViews } from '../beside/marked-views.ts'
-import { settledSides, unionSettled } from '../beside/record-union.ts'
+import { copyInto, dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
+import { behindWords, commitRefusal } from '../saves/commit/commit-words.ts'
+import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/kept-copies.ts'
+import { filesMoving } from './beside/lift-swaps.ts'
+import { markedViews } from './beside/marked-views.ts'
+import { settledSides, unionSettled } from './beside/record-union.ts'
 import {
   readSuperposed,
   refusedWords,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   writeSuperposed,
-} from '../beside/superposition-record.ts'
-import { carrySwappedEdits, holdSwapped } from '../beside/swapped-edits.ts'
-import { readSwaps, type SwapsRecord, writeSwaps } from '../beside/swaps-record.ts'
-import { commitVersion } from '../commit/commit.ts'
-import { behindWords, commitRefusal } from '../commit/commit-words.ts'
-import { copyInto, dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
+} from './beside/superposition-record.ts'
+import { carrySwappedEdits, holdSwapped } from './beside/swapped-edits.ts'
+import { readSwaps, type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
 import { pushClashSave } from './push-clash-save.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
 import { type Drop, dropWords, planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'

@@ -4,9 +4,9 @@ import { type FileHistoryEntry, fileHistoryPageQuiet } from '../../history/files
 import { readPosition } from '../../history/position.ts'
 import { makerOf } from '../../history/save-maker.ts'
 import { savesApart } from '../../history/saves-apart.ts'
-import type { PathSince } from '../beside/superposition-record.ts'
 import { fileAt, keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
+import type { PathSince } from './beside/superposition-record.ts'
 
 const GONE_LOOK = 20
 const LATER_LOOK = 200

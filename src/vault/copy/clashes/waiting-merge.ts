@@ -4,9 +4,9 @@ import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
-import { readSwaps, shownFiles } from '../beside/swaps-record.ts'
 import { savedHere } from '../files/saved-here.ts'
-import { type ClashFile, type MergedSaves, readClashFile } from '../merging/clash-file.ts'
+import { readSwaps, shownFiles } from './beside/swaps-record.ts'
+import { type ClashFile, type MergedSaves, readClashFile } from './merging/clash-file.ts'
 
 /** Whether an engine merge waits with clashing files. */
 export async function waitingMerge(root: string): Promise<boolean> {

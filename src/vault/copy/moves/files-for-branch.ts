@@ -4,9 +4,9 @@ import { slashed } from '../../history/file-in-copy.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { QUARN_DIR } from '../../rules/always-left-out.ts'
-import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
-import { namedChanges } from '../commit/named-changes.ts'
-import { heldOutWhy } from '../commit/why-held-out.ts'
+import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { namedChanges } from '../saves/commit/named-changes.ts'
+import { heldOutWhy } from '../saves/commit/why-held-out.ts'
 
 type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
 

@@ -11,14 +11,14 @@ import { saveAt } from '../../history/save-at.ts'
 import { saveSignature } from '../../history/save-id.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { besideNameFor, numberedSibling } from '../beside/names-beside.ts'
+import { besideNameFor, numberedSibling } from '../clashes/beside/names-beside.ts'
 import {
   emptyRecord,
   parseRecord,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   VERSIONS_DIR,
-} from '../beside/superposition-record.ts'
+} from '../clashes/beside/superposition-record.ts'
 import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { filesNamed } from './files-named.ts'

@@ -20,9 +20,9 @@ import { isPublished, projectOf, projectsNow } from '../../projects/projects-fil
 import { unreachedRefusal } from '../../projects/reachability.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { commitVersion } from '../commit/commit.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { inViewTest } from './in-view.ts'
 import {

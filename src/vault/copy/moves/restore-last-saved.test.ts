@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
-import { swapSuperposition } from '../beside/swap.ts'
+import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { restoreLastSaved } from './restore-last-saved.ts'
 
 const ann = newPerson('Ann')

@@ -7,7 +7,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { whileTyping } from '../../../../test/support/while-typing.ts'
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
-import { swapSuperposition } from '../beside/swap.ts'
+import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { getPaths } from '../view/get-paths.ts'
 import { restoreFile } from './restore-file.ts'
 import { restoreVersion, type VersionRestored } from './restore-version.ts'

@@ -15,17 +15,17 @@ import { type ChangedFile, projectStatusQuiet } from '../../history/project-stat
 import { parseHistoryJson } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { besidePath } from '../beside/names-beside.ts'
+import { besidePath } from '../clashes/beside/names-beside.ts'
 import {
   endSettleFirst,
   readSettleFirst,
   type SettleFirstRecord,
   writeSettleFirst,
-} from '../beside/settle-first-record.ts'
+} from '../clashes/beside/settle-first-record.ts'
 import { refuseOutOfView } from '../clashes/settle-plan.ts'
-import { commitVersion } from '../commit/commit.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import type { PushOutcome } from '../transfer/push-outcome.ts'
 import { vaultDiff, vaultSaves } from './vault-saves.ts'

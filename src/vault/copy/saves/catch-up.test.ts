@@ -7,12 +7,12 @@ import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { compileModule, runModule } from '../../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
-import { readSuperposed } from '../beside/superposition-record.ts'
-import { restorePartialBackups } from '../commit/files-in-part.ts'
-import { goneBack } from '../commit/gone-back.ts'
-import { keepRewound, putBackRewound } from '../commit/rewound-files.ts'
+import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { saveNow } from './asked-saves.ts'
 import { catchUp } from './catch-up.ts'
+import { restorePartialBackups } from './commit/files-in-part.ts'
+import { goneBack } from './commit/gone-back.ts'
+import { keepRewound, putBackRewound } from './commit/rewound-files.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
@@ -71,7 +71,7 @@ test('where a process is killed while the copy moves to the newest save, the nex
   writeFileSync(whole, 'g and more')
   writeFileSync(`${whole}.partial-sha256`, createHash('sha256').update('g').digest('hex'))
   const killed = compileModule(`
-    import { keepRewound } from './src/vault/copy/commit/rewound-files.ts'
+    import { keepRewound } from './src/vault/copy/saves/commit/rewound-files.ts'
     await keepRewound(process.argv[2])
     process.kill(process.pid, 'SIGKILL')
   `)

@@ -4,8 +4,8 @@ import { scrubKelm } from '../../engine/output/scrub.ts'
 import { unstageAll } from '../../engine/stage-all.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
-import { secretInTheWay } from '../commit/secret-in-the-way.ts'
 import { saveNow } from './asked-saves.ts'
+import { secretInTheWay } from './commit/secret-in-the-way.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
 export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {

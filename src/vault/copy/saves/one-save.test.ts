@@ -8,10 +8,10 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { changeProject } from '../../projects/projects-file.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
-import { writePick } from '../commit/staging-file.ts'
 import { saveNow } from './asked-saves.ts'
 import { scheduleCycle } from './automatic-saves.ts'
 import { saveChangesWhileAway } from './changes-while-away.ts'
+import { writePick } from './commit/staging-file.ts'
 import { versionCycle } from './one-save.ts'
 import { resetForTests as forgetQuietTimes, markOverflow, quietTimeNow, setQuietTime } from './quiet-time.ts'
 

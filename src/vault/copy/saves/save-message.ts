@@ -1,7 +1,7 @@
 import { pathKey } from '../../../install/path-key.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import type { StageRun } from '../../engine/stage-all.ts'
-import { heldOutOfSaves } from '../beside/held-out-of-saves.ts'
+import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { JOURNAL_MOST, type PendingChanges } from './quiet-time.ts'
 
 /** The words of saves for which nobody gave any; those made by themselves count their files. */

@@ -3,7 +3,7 @@ import type { KelmResult } from '../../engine/kelm-result.ts'
 import type { SaveMade } from '../../engine/output/commit-output.ts'
 import type { Unheld } from '../../engine/output/unsavable.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
-import type { WaitingClash } from '../merging/detect-conflict.ts'
+import type { WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { type MassDeleteRefused, massDeleteWords } from './mass-delete.ts'
 
 /** What a version cycle came to. */

@@ -8,7 +8,7 @@ import { verbIndex } from '../../engine/verbs.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
-import { listsEvery, mergeRecords, recordAt } from '../beside/record-union.ts'
+import { listsEvery, mergeRecords, recordAt } from '../clashes/beside/record-union.ts'
 import {
   type ClashEntry,
   noPaths,
@@ -18,12 +18,12 @@ import {
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   writeSuperposed,
-} from '../beside/superposition-record.ts'
-import { restoreSwaps } from '../beside/swap.ts'
-import { commitVersion } from '../commit/commit.ts'
-import { commitRefusal } from '../commit/commit-words.ts'
+} from '../clashes/beside/superposition-record.ts'
+import { restoreSwaps } from '../clashes/beside/swap.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
+import { commitRefusal } from '../saves/commit/commit-words.ts'
 
 /**
  * The copy's newest save before a run in which the engine may merge the superposition record as an ordinary file, and so

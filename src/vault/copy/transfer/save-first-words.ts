@@ -1,8 +1,8 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
-import { markedViews } from '../beside/marked-views.ts'
-import { readSuperposed } from '../beside/superposition-record.ts'
+import { markedViews } from '../clashes/beside/marked-views.ts'
+import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { SAVE_FIRST } from '../files/unsaved-files.ts'
 
 /** How the refusal begins where a link or another project has the place of files that come. */

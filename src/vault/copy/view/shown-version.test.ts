@@ -3,7 +3,7 @@ import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { startVault } from '../../start.ts'
-import { swapSuperposition } from '../beside/swap.ts'
+import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { sparseSet } from './sparse-set.ts'
 
 const ann = newPerson('Ann')

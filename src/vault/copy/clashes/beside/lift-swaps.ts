@@ -1,0 +1,250 @@
+import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { basename, join, relative } from 'node:path'
+import { fewAtATime } from '../../../../base/few-at-a-time.ts'
+import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
+import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
+import { inSteps, pause } from '../../../../base/pause.ts'
+import { recordedPidAlive } from '../../../../base/process-alive.ts'
+import { insideCopy } from '../../../../base/stored-path.ts'
+import { type FileAt, keptTo } from '../../files/file-at.ts'
+import { fileStamp, replaceUnedited, savedHere } from '../../files/saved-here.ts'
+import { dropTmp, isScratch, moveInto, tmpIn } from '../../files/scratch.ts'
+import { dropBesideCopy, keepOrLeave, releaseKept } from './kept-copies.ts'
+import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
+import { mendBlanked } from './mend-blanked.ts'
+import { keptPath } from './names-beside.ts'
+import { type ClashEntry, readSuperposed } from './superposition-record.ts'
+import { carryInSteps, replaceShown } from './swapped-edits.ts'
+import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
+
+export type LiftedSwaps = {
+  /** What was put at each lifted path, as `fileStamp` sees it. */
+  stamps: ReadonlyMap<string, string>
+  /** Where the copies beside a clash wait. The run may bring a file to the same place. */
+  copies: ReadonlyMap<string, string>
+}
+
+export const NOTHING_LIFTED: LiftedSwaps = { stamps: new Map(), copies: new Map() }
+
+/**
+ * Puts the saved versions back at every swapped path before an engine run that moves files, so that the engine never
+ * takes a version shown only here for an edit. Null when there is nothing to restore.
+ */
+export async function liftSwaps(root: string): Promise<LiftedSwaps | null> {
+  try {
+    await mendBlanked(root)
+    return await lift(root)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: the swaps could not be lifted: ${(error as Error).message}`)
+    return null
+  }
+}
+
+async function lift(root: string): Promise<LiftedSwaps | null> {
+  if (!existsSync(join(root, SWAPS_FILE)) || (await filesMoving(root))) return null
+  // A clash settled meanwhile has no version left that could take up the edits at its path.
+  const open = readSuperposed(root).paths
+  const kept = await keptVersions(root, (path, swap) => open[path] !== undefined && swap.at !== undefined)
+  try {
+    const { failed } = await carryInSteps(root)
+    const swaps = readSwaps(root)
+    const liftable = kept.filter(({ path }) => swaps.paths[path]?.at && !failed.has(path))
+    const copies = liftCopies(root, swaps)
+    for (const { path } of liftable) swaps.paths[path]!.lifted = true
+    writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
+    // Also with nothing to lift: copies beside a clash that the run finds settled must go, or the next save takes them.
+    const stamps = new Map<string, string>()
+    await inSteps(liftable, kept => stamps.set(kept.path, putBack(root, kept, swaps.paths[kept.path]!.at!)))
+    return { stamps, copies }
+  } finally {
+    await inSteps(kept, ({ scratch }) => dropTmp(scratch))
+  }
+}
+
+/** Those with edits wait under a name of the person's own, where they are found also if nobody brings them back. */
+function liftCopies(root: string, swaps: SwapsRecord): Map<string, string> {
+  const lifted = new Map<string, string>()
+  for (const [path, { beside = [], besideHash = {} }] of Object.entries(swaps.paths))
+    for (const copy of beside) {
+      const file = insideCopy(root, copy, 'a copy beside it')
+      if (!existsSync(file)) continue
+      const isEdited = !besideHash[copy] || fileSha256(file) !== besideHash[copy]
+      const kept = isEdited ? keptPath(root, path) : undefined
+      const place = kept === undefined ? tmpIn(root, 'beside') : join(root, kept)
+      try {
+        renameSync(file, place)
+      } catch {
+        // Another program has it open.
+        continue
+      }
+      if (kept !== undefined) swaps.kept = [...(swaps.kept ?? []), { path: kept, from: copy, of: path, at: Date.now() }]
+      lifted.set(copy, place)
+    }
+  return lifted
+}
+
+function layCopiesAgain(root: string, copies: LiftedSwaps['copies']): void {
+  for (const [copy, place] of copies) {
+    const isTaken = existsSync(join(root, copy))
+    if (!isTaken) {
+      moveInto(place, join(root, copy), false)
+      releaseKept(root, [relative(root, place)])
+    } else if (isScratch(place)) dropTmp(place)
+    else
+      console.warn(
+        `[superposition] ${root}: ${copy} was edited here, and others made a file of that name: yours is kept as ${basename(place)}, a file of your own`,
+      )
+  }
+}
+
+/** Shows the lifted versions again, and ends the swaps of clashes that were settled meanwhile. */
+export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Promise<void> {
+  const open = readSuperposed(root).paths
+  layCopiesAgain(root, lifted.copies)
+  const unedited = await uneditedPaths(root, lifted.stamps)
+  const views = await everyMarkedView(root)
+  const isViewed = (path: string) => views.some(({ at }) => at === path)
+  const shared = await sharedMeanwhile(root)
+  const settled = await keptVersions(
+    root,
+    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || isViewed(path)),
+  )
+  try {
+    const swaps = readSwaps(root)
+    const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
+    await pause()
+    const { paths } = readSuperposed(root)
+    await inSteps(Object.entries(swaps.paths), ([path, swap]) => {
+      // What others made a file of the project is no copy of ours any more.
+      if (swap.beside) swap.beside = swap.beside.filter(copy => !shared.has(copy))
+      const entry = paths[path]
+      if (!entry) endSwap(root, path, swap, swaps, views)
+      else if (swap.lifted) showAgain(root, path, swap, entry, unedited.get(path))
+    })
+    for (const version of settled) showSettled(root, version, swaps, isViewed(version.path), passing.get(version.path))
+    writeSwaps(root, swaps)
+  } finally {
+    dropTmp(...settled.map(({ scratch }) => scratch))
+  }
+}
+
+/** The copies beside a clash in whose place a save holds a file by now. */
+async function sharedMeanwhile(root: string): Promise<Set<string>> {
+  const copies = Object.values(readSwaps(root).paths).flatMap(({ beside = [] }) => beside)
+  const shared = await fewAtATime(copies, FILES_AT_ONCE, async copy => {
+    const scratch = tmpIn(root, 'shared')
+    const state = await keptTo(root, copy, scratch)
+    dropTmp(scratch)
+    return state === 'absent' ? [] : [copy]
+  })
+  return new Set(shared.flat())
+}
+
+/** Whether an engine run has versions lifted right now. What a dead process left lifted is shown again first. */
+export async function filesMoving(root: string): Promise<boolean> {
+  const swaps = readSwaps(root)
+  if (!Object.values(swaps.paths).some(swap => swap.lifted)) return false
+  if (swaps.lifter && recordedPidAlive(swaps.lifter.pid, swaps.lifter.at)) return true
+  await restoreLifted(root)
+  return false
+}
+
+const FILES_AT_ONCE = 4
+
+type KeptFile = { path: string; scratch: string; state: Exclude<FileAt, 'failed'> }
+
+/** The saved version of each swapped path that is wanted and can be read, in a scratch file. */
+async function keptVersions(root: string, wanted: (path: string, swap: PathSwap) => boolean): Promise<KeptFile[]> {
+  const paths = Object.entries(readSwaps(root).paths).flatMap(([path, swap]) => (wanted(path, swap) ? [path] : []))
+  const read = await fewAtATime(paths, FILES_AT_ONCE, async (path): Promise<KeptFile[]> => {
+    const scratch = tmpIn(root, 'kept')
+    const state = await keptTo(root, path, scratch)
+    if (state !== 'failed') return [{ path, scratch, state }]
+    dropTmp(scratch)
+    return []
+  })
+  return read.flat()
+}
+
+function putBack(root: string, { path, scratch, state }: KeptFile, shown: string): string {
+  // Looked at afterwards, it might have an edit already.
+  const stamp = state === 'written' ? fileStamp(scratch) : 'none'
+  try {
+    replaceShown(root, path, shown, state === 'written' ? scratch : null)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: ${path} could not be put back before the sync: ${(error as Error).message}`)
+  }
+  return stamp
+}
+
+/** The lifted paths whose file is still the one put there or a saved one, as it looked then: a version may be shown there again. */
+async function uneditedPaths(root: string, stamps: LiftedSwaps['stamps']): Promise<Map<string, string>> {
+  const unedited = new Map<string, string>()
+  const lifted = Object.entries(readSwaps(root).paths).filter(([, swap]) => swap.lifted)
+  await fewAtATime(lifted, FILES_AT_ONCE, async ([path]) => {
+    await pause()
+    const stamp = fileStamp(join(root, path))
+    if (mergeWaitsAt(root, path)) return
+    if (stamps.get(path) === stamp || (await savedHere(root, path))) unedited.set(path, stamp)
+  })
+  return unedited
+}
+
+/** The engine lays these beside a file that clashes; what is at the path then belongs to the merge. */
+export function mergeWaitsAt(root: string, path: string): boolean {
+  return ['~mine', '~theirs'].some(mark => existsSync(join(root, path + mark)))
+}
+
+/** An edit made while the saved version was at the path stays there, as a change of that version. */
+function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry, unedited: string | undefined): void {
+  delete swap.lifted
+  try {
+    const shown = insideCopy(root, path, 'a superposed path')
+    const place = entry.versions.some(version => version.at === swap.at) ? swap.at : undefined
+    const aside = place && insideCopy(root, place, "a set-aside version's place")
+    const putAgain = aside && unedited && existsSync(aside) && copyOver(root, aside, shown, unedited)
+    if (putAgain || (aside && sameBytes(shown, aside))) return
+  } catch (error) {
+    console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
+  }
+  delete swap.at
+}
+
+function copyOver(root: string, from: string, to: string, seen: string): boolean {
+  const scratch = tmpIn(root, 'copy')
+  try {
+    copyFileSync(from, scratch)
+    return replaceUnedited(root, scratch, to, seen)
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord, views: MarkedView[]): void {
+  for (const { clash, at } of views)
+    if (clash === path && at !== path)
+      dropBesideCopy(root, at, passingText(root, path, swap, at) ?? undefined, path, swaps)
+  for (const copy of swap.beside ?? []) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
+  for (const file of viewFilesOf(path, swap)) dropBesideCopy(root, file, swap.viewed?.[file] ?? undefined, path, swaps)
+  delete swaps.paths[path]
+}
+
+/**
+ * A version that could not be lifted, or a text with both between marked lines, must not be saved over what others settled
+ * meanwhile. What we merged ourselves is nobody's text, unless they went on with it.
+ */
+function showSettled(
+  root: string,
+  { path, scratch, state }: KeptFile,
+  swaps: SwapsRecord,
+  isViewed: boolean,
+  passing: string | null | undefined,
+): void {
+  const shown = join(root, path)
+  if (state === 'written') flushToDiskSync(scratch)
+  if ((state === 'absent' && !isViewed) || sameBytes(shown, scratch)) return
+  const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
+  if (!isOurs && existsSync(shown) && keepOrLeave(root, path, path, swaps) === path) return
+  if (state === 'written') moveInto(scratch, shown, false)
+  else rmSync(shown, { force: true })
+}

@@ -1,0 +1,178 @@
+import { copyFileSync, existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { inSteps, pause } from '../../../../base/pause.ts'
+import { refusedBy } from '../../../../base/refused.ts'
+import { insideCopy } from '../../../../base/stored-path.ts'
+import { isMineId, myIdentityIds } from '../../../../install/author.ts'
+import { fullDriveRefusal, needRoom } from '../../../engine/free-space.ts'
+import { tellTreeChanged } from '../../../engine/tree-changes.ts'
+import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
+import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
+import { CONTENT_KEY_NAME } from '../../../rules/never-share-rules.ts'
+import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
+import { keptTo } from '../../files/file-at.ts'
+import { fileStamp, replaceUnedited, savedHere } from '../../files/saved-here.ts'
+import { dropTmp, tmpIn } from '../../files/scratch.ts'
+import { SAVE_FIRST } from '../../files/unsaved-files.ts'
+import { layAllBeside, layBeside } from './copies-beside.ts'
+import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
+import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
+import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
+import { readSwaps, writeSwaps } from './swaps-record.ts'
+
+/** How long somebody waits for a save or a sync before they are told of it. */
+export const SOON_MS = 3000
+const BUSY = { ok: false as const, error: BUSY_SAVING }
+
+type SwapOptions = {
+  /** "kept", a maker's word or a set-aside place; without it the newest version and the kept one take turns. */
+  to?: string
+  /** Lay the version beside the file in place of showing it at the path; with `all`, every version and the original. */
+  beside?: boolean
+  all?: boolean
+}
+
+type SwapAnswer =
+  | { ok: true; here: string; beside?: string; besides?: string[]; original?: string | null }
+  | { ok: false; error: string; code?: string }
+
+/** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. Nothing is saved. */
+export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
+  try {
+    const answer = (await holdingCopy(root, () => swap(root, path, options), SOON_MS)) ?? BUSY
+    if (answer.ok) tellTreeChanged(root)
+    return answer
+  } catch (error) {
+    return refusedBy(error)
+  }
+}
+
+/** After a sync that left someone else's version at a path, the person's own is shown here again. */
+export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
+  // What a dead process left lifted is shown again here, once for all of them.
+  if (await filesMoving(root)) return []
+  const mine = myIdentityIds()
+  const shown = readSwaps(root).paths
+  const own: { path: string; to: string }[] = []
+  await pause()
+  await inSteps(Object.entries(readSuperposed(root).paths), ([path, { kept, versions }]) => {
+    const to = versions.findLast(version => version.at && isMineId(version.whoId, mine))?.at
+    const isTheirs = kept.whoId && !isMineId(kept.whoId, mine)
+    // What the person edited, deleted or keeps out of view here stays as they have it.
+    if (to && isTheirs && !shown[path]?.at && existsSync(join(root, path))) own.push({ path, to })
+  })
+  if (own.length === 0 || (await fullDriveRefusal(root))) return []
+  // As after an engine run that had them lifted. One by one, each would read and write the records of all anew.
+  const swaps = readSwaps(root)
+  for (const { path, to } of own) swaps.paths[path] = { ...swaps.paths[path], at: to, lifted: true }
+  writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
+  await restoreLifted(root)
+  tellTreeChanged(root)
+  const now = readSwaps(root).paths
+  return own.flatMap(({ path, to }) => (now[path]?.at === to ? [path] : []))
+}
+
+/** The same after an engine run, whose answer a failure here does not change. */
+export async function superposedAfterTransfer(root: string): Promise<void> {
+  try {
+    await swapOwnAfterTransfer(root)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: ${(error as Error).message}`)
+  }
+}
+
+async function swap(root: string, path: string, { to, beside, all }: SwapOptions): Promise<SwapAnswer> {
+  const record = readSuperposed(root)
+  const entry = record.paths[path]
+  if (!entry) return { ok: false, error: refusedWords(record, path) ?? `${path} is not in superposition` }
+  insideCopy(root, path, 'a superposed path')
+  if (await filesMoving(root)) return BUSY
+  await needRoom(root)
+  if (mergeWaitsAt(root, path)) return { ok: false, error: `${path} clashes once more: resolve that first` }
+  keepEdits(root, path)
+  const shown = readSwaps(root).paths[path]?.at
+  const here = shown ?? 'kept'
+  if (beside && all) return { ok: true, here, ...(await layAllBeside(root, path, entry)) }
+  if (beside) return { ok: true, here, beside: await layBeside(root, path, versionNamed(entry, to)) }
+  if (to === 'kept' || (to === undefined && shown)) return showKept(root, path, shown)
+  const version = versionNamed(entry, to)
+  if (version?.at) return showVersion(root, path, version.at, shown)
+  return {
+    ok: false,
+    error: to === undefined ? `no other version of ${path} to swap in` : `no version of ${path} by ${to}`,
+  }
+}
+
+/** The version by a maker's word, else by its place, else the last one; those that deleted the file have nothing to show. */
+function versionNamed(entry: ClashEntry, to: string | undefined): OtherVersion | undefined {
+  const versions = entry.versions.filter(version => version.at)
+  if (to === undefined) return versions.at(-1)
+  return versions.find(version => version.by === to.toLowerCase()) ?? versions.find(version => version.at === to)
+}
+
+async function showKept(root: string, path: string, shown: string | undefined): Promise<SwapAnswer> {
+  if (!shown) return { ok: true, here: 'kept' }
+  const scratch = tmpIn(root, 'kept')
+  try {
+    const kept = await keptTo(root, path, scratch)
+    if (kept === 'failed') return { ok: false, error: `could not read the saved version of ${path}` }
+    keepEdits(root, path)
+    replaceShown(root, path, shown, kept === 'written' ? scratch : null)
+    noteShown(root, path, undefined)
+    return { ok: true, here: 'kept' }
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+async function showVersion(root: string, path: string, place: string, shown: string | undefined): Promise<SwapAnswer> {
+  const file = join(root, path)
+  const aside = insideCopy(root, place, "a set-aside version's place")
+  if (shown === place) return { ok: true, here: place }
+  if (!existsSync(aside))
+    return { ok: false, error: `the set-aside version ${place} is missing here: sync, then try again` }
+  const stamp = fileStamp(file)
+  if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp))
+    return { ok: false, error: `${SAVE_FIRST}${path} holds edits that no save has yet` }
+  if (!shown && !existsSync(file) && mayBecomeSecret(root, path))
+    return { ok: false, error: `${path} may hold secrets, and what you write into a version shown here is shared` }
+  const scratch = tmpIn(root, 'shown')
+  try {
+    copyFileSync(aside, scratch)
+    if (shown) replaceShown(root, path, shown, scratch)
+    else if (!replaceUnedited(root, scratch, file, stamp))
+      return { ok: false, error: `${SAVE_FIRST}${path} was edited just now` }
+  } finally {
+    dropTmp(scratch)
+  }
+  noteShown(root, path, place)
+  return { ok: true, here: place }
+}
+
+/** The record comes with other people's saves, and may name a file that only this person is to have. */
+function mayBecomeSecret(root: string, path: string): boolean {
+  return neverSharedByName(root)(path, false) || (CONTENT_KEY_NAME.test(path) && !holdsSecretsAt(root))
+}
+
+function keepEdits(root: string, path: string): void {
+  if (carrySwappedEdits(root, path).failed.has(path))
+    throw new Error(`the edits at ${path} could not be kept, so nothing was swapped there`)
+}
+
+function noteShown(root: string, path: string, place: string | undefined): void {
+  const swaps = readSwaps(root)
+  const { at: _, ...rest } = swaps.paths[path] ?? {}
+  swaps.paths[path] = place ? { ...rest, at: place } : rest
+  writeSwaps(root, swaps)
+}
+
+/** After an engine run around which versions were lifted: they are shown again, and so are the person's own. Never throws. */
+export async function restoreSwaps(root: string, lifted: LiftedSwaps | null = NOTHING_LIFTED): Promise<void> {
+  if (!lifted) return
+  try {
+    await restoreLifted(root, lifted)
+    await swapOwnAfterTransfer(root)
+  } catch (error) {
+    console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
+  }
+}

@@ -1,0 +1,273 @@
+import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { fewAtATime } from '../../../../base/few-at-a-time.ts'
+import { flushToDisk } from '../../../../base/flush-to-disk.ts'
+import { inSteps, pause } from '../../../../base/pause.ts'
+import { insideCopy, storedNameProblem } from '../../../../base/stored-path.ts'
+import { type Maker, selfMaker } from '../../../../install/author.ts'
+import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
+import { stageByName, unstageByName } from '../../../engine/stage-by-name.ts'
+import { commonAncestor } from '../../../history/common-ancestor.ts'
+import { lastMakerOf, makerOf, unknownMaker } from '../../../history/save-maker.ts'
+import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
+import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
+import { joinedNeverShare } from '../../../rules/joined-never-share.ts'
+import { fileStamp } from '../../files/saved-here.ts'
+import { dropTmp, tmpIn } from '../../files/scratch.ts'
+import { commitVersion } from '../../saves/commit/commit.ts'
+import { commitRefusal } from '../../saves/commit/commit-words.ts'
+import { numberedSibling, versionPath } from '../beside/names-beside.ts'
+import { mergeRecords, recordAt } from '../beside/record-union.ts'
+import {
+  type ClashEntry,
+  entryProblem,
+  type OtherVersion,
+  SUPERPOSED_FILE,
+  type SuperpositionRecord,
+  VERSIONS_DIR,
+  writeSuperposed,
+} from '../beside/superposition-record.ts'
+import { restoreSwaps } from '../beside/swap.ts'
+import { stopShowing } from '../beside/swapped-edits.ts'
+import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './clash-file.ts'
+import { editedSinceMerge } from './conflict-markers.ts'
+import { putInPlace, type Write } from './put-in-place.ts'
+
+const FILES_AT_ONCE = 4
+/** Nobody but the engine lays anything beside the record of clashes. */
+const RECORD_SIDECARS = ['~base', '~mine', '~theirs'].map(side => SUPERPOSED_FILE + side)
+
+type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error: string }
+
+/**
+ * Turns a waiting merge into a superposition: of every clashing file one version stays at its path and the other is set
+ * aside, as one save that ends the merge. Where that cannot be done whole, nothing is moved and the clash waits.
+ */
+export async function superposeClash(root: string, status: CopyStatus): Promise<SuperposeAnswer> {
+  const { clashing } = status
+  const scratch: string[] = []
+  try {
+    const sides = await sidesOf(root, status)
+    const saves = { here: sides.here.save, other: sides.other.save, base: sides.ancestor }
+    const ordinary = clashing.filter(path => path !== SUPERPOSED_FILE)
+    const files = await fewAtATime(ordinary, FILES_AT_ONCE, async path => {
+      const [file, makers] = await Promise.all([readClashFile(root, path, saves, scratch), makersOf(root, path, sides)])
+      return { ...file, makers }
+    })
+    const stamps = new Map<string, string>()
+    const sidecars: Sidecar[] = []
+    for (const file of files) {
+      await pause()
+      stamps.set(file.path, fileStamp(join(root, file.path)))
+      if (await editedSinceMerge(root, file))
+        throw new Error(`${file.path} was edited here since the merge; the clash waits`)
+      sidecars.push(...sidecarsOf(root, file))
+    }
+    const list = joinedList(root, files, scratch)
+    const apart = files.filter(file => file.path !== list?.to)
+    const plan = planSuperposition(root, sides, apart, clashing)
+    if (list) plan.writes.push(list)
+    await inSteps(plan.writes, ({ to }) => void insideCopy(root, to, 'a clashing path'))
+    const unsaved = leftOutOfSaves(root, plan, clashing)
+    if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
+    await flushToDisk(plan.writes.map(({ from }) => from))
+    stopShowing(root, plan.paths)
+    await putInPlace(root, plan.writes, stamps, scratch)
+    for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
+    writeSuperposed(root, plan.record)
+    await saveSuperposition(root, clashing, plan, sides)
+    await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
+    for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
+    // The joined record may have ended other clashes; and the person goes on seeing their own versions.
+    await restoreSwaps(root)
+    return { ok: true, paths: plan.paths }
+  } catch (error) {
+    return { ok: false, error: (error as Error).message }
+  } finally {
+    await inSteps(scratch, file => dropTmp(file))
+  }
+}
+
+/** `maker` made the save, which may be another person than who last changed a file in it. */
+type Side = { save: string; maker: Maker; record: SuperpositionRecord }
+
+type MadeFile = ClashFile & { makers: { here: Maker; other: Maker } }
+
+type Sides = {
+  here: Side
+  other: Side
+  /** The person as the maker of the versions set aside for them. */
+  me: Maker
+  /** The other side is the vault's branch: its version wins the path, for everybody. */
+  withVault: boolean
+  ancestor: string | null
+  /** The record that both sides come from. */
+  base: SuperpositionRecord
+}
+
+async function sidesOf(root: string, { here, vault, incoming }: CopyStatus): Promise<Sides> {
+  if (!here) throw new Error('the status names no revision for this copy')
+  const other = incoming && incoming !== here ? incoming : vault
+  if (!other) throw new Error('the status names no other side to keep')
+  const [mine, theirs, ancestor] = await Promise.all([
+    sideOf(root, here),
+    sideOf(root, other),
+    commonAncestor(root, here, other).catch(() => null),
+  ])
+  const [me, base] = [usable(selfMaker(), { by: 'me' }), await recordAt(root, ancestor)]
+  return { here: mine, other: theirs, me, withVault: other === vault, ancestor, base }
+}
+
+async function sideOf(root: string, save: string): Promise<Side> {
+  const [maker, record] = await Promise.all([makerOf(root, save), recordAt(root, save)])
+  return { save, maker: usable(maker, unknownMaker(save)), record }
+}
+
+/** Who last changed a file on either side. */
+async function makersOf(root: string, path: string, { here, other }: Sides): Promise<MadeFile['makers']> {
+  const of = async ({ save, maker }: Side) => usable((await lastMakerOf(root, path, save)) ?? maker, maker)
+  const [mine, theirs] = await Promise.all([of(here), of(other)])
+  return { here: mine, other: theirs }
+}
+
+/** A word such as "con" cannot stand in a file name: the version then carries the word of an unknown maker. */
+function usable(maker: Maker, unknown: Maker): Maker {
+  return storedNameProblem(maker.by) ? { ...maker, by: unknown.by } : maker
+}
+
+type Plan = {
+  record: SuperpositionRecord
+  /** The ordinary files that are kept in two versions. */
+  paths: string[]
+  /** Whose versions were set aside, as words. */
+  makers: Set<string>
+  writes: Write[]
+  /** Versions that somebody went on with while the clash was settled: where they lay, and the files that they became. */
+  ownFiles: Map<string, string>
+}
+
+function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashing: string[]): Plan {
+  const taken = new Set<string>()
+  const writes: Plan['writes'] = []
+  const moves = new Map<string, string>()
+  const isVersion = ({ path }: ClashFile) => path.toLowerCase().startsWith(`${VERSIONS_DIR}/`)
+
+  // Both sides may have set a version aside under one name: the other side's then moves next to it.
+  for (const { path, here, other } of files.filter(isVersion)) {
+    if (here) writes.push({ from: here, to: path })
+    if (!other) continue
+    const to = here ? numberedSibling(root, path, taken) : path
+    taken.add(to.toLowerCase())
+    if (to !== path) moves.set(path, to)
+    writes.push({ from: other, to })
+  }
+
+  const record = mergeRecords(sides.here.record, sides.other.record, { base: sides.base, moves })
+  const paths: string[] = []
+  const makers = new Set<string>()
+  const listed = new Set(Object.values(record.paths).flatMap(entry => entry.versions.map(version => version.at)))
+  const ownFiles: Plan['ownFiles'] = new Map()
+  for (const write of writes) {
+    if (listed.has(write.to)) continue
+    const name = write.to.slice(VERSIONS_DIR.length + 1)
+    const isTaken = taken.has(name.toLowerCase()) || existsSync(join(root, name))
+    const own = isTaken ? numberedSibling(root, name, taken) : name
+    taken.add(own.toLowerCase())
+    ownFiles.set(write.to, own)
+    write.to = own
+  }
+  for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {
+    const known = record.paths[file.path]
+    const split = splitFile(root, known ? sides : comingFrom(sides, file.path), file, taken)
+    const entry: ClashEntry = { ...known, kept: split.kept, versions: [...(known?.versions ?? []), split.version] }
+    const problem = entryProblem(file.path, entry)
+    if (problem) throw new Error(`${file.path} cannot be kept in two versions: ${problem}`)
+    record.paths[file.path] = entry
+    writes.push(...split.writes)
+    paths.push(file.path)
+    makers.add(split.version.by)
+  }
+  // The record of clashes and the never-share list, which are joined, may be all that clashed.
+  const isAllApart = files.length === clashing.length
+  if (paths.length === 0 && isAllApart && !files.some(isVersion))
+    throw new Error('no clashing file could be read on either side')
+  return { record, paths, makers, writes, ownFiles }
+}
+
+/** Rules that both sides added to the never-share list hold together: until somebody settled, one side's would not. */
+function joinedList(root: string, files: ClashFile[], scratch: string[]): Write | undefined {
+  const list = files.find(({ path }) => path === DOT_IGNORE)
+  if (!list?.here || !list.other) return undefined
+  const [base, here, other] = [list.base, list.here, list.other].map(file => (file ? readFileSync(file, 'utf8') : ''))
+  const joined = joinedNeverShare(base!, here!, other!)
+  if (joined === undefined) return undefined
+  const from = tmpIn(root, 'rules')
+  scratch.push(from)
+  writeFileSync(from, joined)
+  return { from, to: DOT_IGNORE }
+}
+
+/** A clash that both sides settled, each their own way, is open again: its versions come from where they came from then. */
+function comingFrom(sides: Sides, path: string): Sides {
+  const origin = sides.base.paths[path]?.versions.find(version => version.base)?.base
+  return origin ? { ...sides, ancestor: origin } : sides
+}
+
+type Split = { kept: ClashEntry['kept']; version: OtherVersion; writes: Plan['writes'] }
+
+/** Which side's version stays at the path, and where the other one goes. */
+function splitFile(root: string, sides: Sides, { path, here, other, makers }: MadeFile, taken: Set<string>): Split {
+  const { me, withVault } = sides
+  const otherStays = !here || (withVault && other !== null)
+  const [stays, leaves] = otherStays ? [sides.other, sides.here] : [sides.here, sides.other]
+  const [stayer, leaver] = otherStays ? [makers.other, makers.here] : [makers.here, makers.other]
+  const [atPath, aside] = otherStays ? [other!, here] : [here!, other]
+  const by = aside && otherStays ? me : leaver
+  const at = aside && versionPath(root, path, by.by, taken)
+  if (at) taken.add(at.toLowerCase())
+  const version: OtherVersion = { ...by, save: leaves.save, at }
+  if (!at) version.deleted = true
+  if (sides.ancestor) version.base = sides.ancestor
+  version.against = stays.save
+  return {
+    kept: { ...stayer, save: stays.save },
+    version,
+    writes: [{ from: atPath, to: path }, ...(aside && at ? [{ from: aside, to: at }] : [])],
+  }
+}
+
+/** A new file that the never-share list would keep out of the save, and its version with it. */
+function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | undefined {
+  const made = plan.writes.map(write => write.to).filter(path => !clashing.includes(path))
+  const neverShared = neverSharedByName(root)
+  if (!existsSync(join(root, SUPERPOSED_FILE))) made.push(SUPERPOSED_FILE)
+  return made.find(path => neverShared(path, false))
+}
+
+async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
+  // The engine takes a file off its list only when it was unstaged and then staged by name.
+  await unstageByName(root, clashing, { unread: true })
+  const written = [...plan.writes.map(write => write.to), ...plan.ownFiles.keys()]
+  // Without a clash to keep there may be no record.
+  const hasRecord = existsSync(join(root, SUPERPOSED_FILE)) || clashing.includes(SUPERPOSED_FILE)
+  const noted = hasRecord ? [...written, SUPERPOSED_FILE] : written
+  await stageByName(root, noted, { unread: true })
+  const left = (await copyStatus(root)).clashing
+  if (left.length > 0) throw new Error(`still clashing after superposing: ${left.slice(0, 5).join(', ')}`)
+
+  const message = messageFor(plan, sides, written)
+  const commit = await commitVersion(root, message, { offline: true })
+  if (!commit.ok) throw new Error(`the superposition was not saved: ${commitRefusal(commit.out)}`)
+}
+
+function messageFor({ paths, makers, ownFiles }: Plan, sides: Sides, written: string[]): string {
+  const own =
+    ownFiles.size > 0 ? `${[...ownFiles.values()].join(', ')}: written while its clash was settled` : undefined
+  if (paths.length === 0 && own) return own
+  if (paths.length === 0 && written.includes(DOT_IGNORE)) return 'joined the never-share rules of both sides'
+  if (paths.length === 0) return 'superposition: both lists of clashes joined'
+  const by = sides.withVault ? sides.me.by : [...makers].join(' and ') || sides.other.maker.by
+  const [what, beside] = paths.length === 1 ? [paths[0], 'it'] : [`${paths.length} files`, 'them']
+  const kept = `superposition: ${what} kept in two versions (${by}'s beside ${beside})`
+  return own ? `${kept}; ${own}` : kept
+}

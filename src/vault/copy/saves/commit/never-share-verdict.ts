@@ -1,0 +1,86 @@
+import { join } from 'node:path'
+import { shellWord } from '../../../../base/shell-word.ts'
+import { statAt } from '../../../../base/stat-at.ts'
+import { kelm } from '../../../engine/kelm.ts'
+import { pathArg } from '../../../engine/like-an-option.ts'
+import { kelmRows } from '../../../engine/output/kelm-rows.ts'
+import { unheldAt, unheldWhy } from '../../../engine/output/unsavable.ts'
+import { fileHistoryQuiet } from '../../../history/files-at-saves/file-history.ts'
+import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
+import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
+import { openedByOthers } from '../../../never-share/opened-by-others.ts'
+import { heldOutOfSaves } from '../../clashes/beside/held-out-of-saves.ts'
+import { heldOutWhy } from './why-held-out.ts'
+
+type NeverShareVerdict = {
+  /** The rules keep the path out and no save holds it. */
+  neverShared: boolean
+  /** Absent when the history could not be read. */
+  inHistory?: boolean
+  /** The project shares keys and environment files too. */
+  holdsSecrets: boolean
+  words: string
+}
+
+/** Whether one path is shared, and why. */
+export async function neverShareVerdict(root: string, path: string): Promise<NeverShareVerdict> {
+  const holdsSecrets = holdsSecretsAt(root)
+  const onDisk = statAt(join(root, path))
+  const test = neverSharedTest(root)
+  // What is not there may be meant either way.
+  const ruledOut = onDisk ? test(path, onDisk.isDirectory()) : test(path, false) || test(path, true)
+  const inHistory = onDisk?.isDirectory() ? await holdsFolder(root, path) : await wasSaved(root, path)
+  return {
+    neverShared: ruledOut && inHistory === false,
+    ...(inHistory !== undefined && { inHistory }),
+    holdsSecrets,
+    words:
+      openedWords(root, path) ??
+      ((!ruledOut && !inHistory && (unheldWords(root, path) ?? (await heldOutWords(root, path)))) ||
+        verdictWords(holdsSecrets, ruledOut, inHistory)),
+  }
+}
+
+function openedWords(root: string, path: string): string | undefined {
+  const held = openedByOthers(root).find(one => path === one || `${path}/`.startsWith(one))
+  return (
+    held &&
+    `not shared: saves that came let ${held} through the never-share list, and yours stays here until you save it by name (quarn commit ${shellWord(held)})`
+  )
+}
+
+function unheldWords(root: string, path: string): string | undefined {
+  const unheld = unheldAt(root, path)
+  return unheld && `never shared: ${unheldWhy(unheld)}, so no save can hold it`
+}
+
+async function heldOutWords(root: string, path: string): Promise<string | undefined> {
+  const held = (await heldOutOfSaves(root)).filter(one => one.toLowerCase() === path.toLowerCase())
+  const [first] = await heldOutWhy(root, held)
+  return first && `not shared by a save of every change: ${first.why} (${first.how})`
+}
+
+async function wasSaved(root: string, path: string): Promise<boolean | undefined> {
+  try {
+    return (await fileHistoryQuiet(root, path, { limit: 1, gone: true, merged: true })).length > 0
+  } catch {
+    return undefined
+  }
+}
+
+/** Whether the copy's save has files in a folder, which has no history of its own. */
+async function holdsFolder(root: string, path: string): Promise<boolean | undefined> {
+  const run = await kelm(root, ['--json', 'file', 'info', pathArg(path)], { offline: true })
+  return run.ok ? kelmRows(run.out, 'fileInfo').length > 0 : undefined
+}
+
+function verdictWords(holdsSecrets: boolean, ruledOut: boolean, inHistory: boolean | undefined): string {
+  if (!ruledOut && holdsSecrets)
+    return 'shared: this project holds what its people put in it, no file is kept back (its never-share list is the Nothing preset)'
+  if (!ruledOut && inHistory) return 'shared: a version holds it and every save keeps it'
+  if (!ruledOut) return 'shared by the next save: nothing keeps it out'
+  if (inHistory === undefined) return 'never shared by the rules: whether a version holds it could not be read'
+  return inHistory
+    ? 'shared: saved before this rule, and every save keeps sharing it; remove it from the project to stop'
+    : 'never shared: the never-share rules keep it out, and no version holds it'
+}

@@ -1,0 +1,82 @@
+import { expect, test, vi } from 'vitest'
+import { become, newPerson } from '../../../../../test/support/person.ts'
+import { RESIDENT_ENGINE, realCopy } from '../../../../../test/support/real-copy.ts'
+import { scriptedKelm } from '../../../../../test/support/scripted-kelm.ts'
+import { resetForTests as readSwitchesAgain } from '../../../engine/environment-switches.ts'
+import { heldBackOf } from '../../../never-share/held-back.ts'
+import { keyHeadAt } from '../../../never-share/key-head.ts'
+import { commitVersion } from './commit.ts'
+import { holdPrivateKeys } from './private-keys.ts'
+
+vi.mock('../../../never-share/key-head.ts', { spy: true })
+
+const ann = newPerson('Ann')
+become(ann)
+Object.assign(process.env, RESIDENT_ENGINE)
+
+const KEY = '-----BEGIN PRIVATE KEY-----\n'
+const CERTIFICATE = '-----BEGIN CERTIFICATE-----\n'
+
+test('no key is saved that was staged before it went or changed', async () => {
+  const copy = realCopy(ann, 'keys')
+  copy.write({ 'a.md': 'a', 'gone.key': KEY, 'now-public.pem': KEY, 'z.pem': KEY })
+  copy.kelm('stage', '.', '--scan')
+  copy.write({ 'gone.key': null, 'now-public.pem': CERTIFICATE })
+  expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
+  const saved = ['a.md', 'gone.key', 'now-public.pem', 'z.pem'].map(copy.saved)
+  expect(saved).toEqual(['a', null, CERTIFICATE, null])
+  expect(heldBackOf(copy.root)).toEqual({ keys: ['z.pem'], unread: [] })
+})
+
+test.each([
+  ['behind its certificates', 'chain.pem', `${'-----BEGIN CERTIFICATE-----\nMIIC\n'.repeat(400)}${KEY}`],
+  ['in a folder whose name holds a line end', 'new\nfolder/server.key', KEY],
+  ['whose name begins with an escape code', '\u001b[31mserver.key', KEY],
+])('no key is saved %s, also beside a file of that name', async (_, path, text) => {
+  const copy = realCopy(ann, 'odd')
+  copy.write({ 'a.md': 'a', 'new folder/server.key': 'settings', 'server.key': 'settings', [path]: text })
+  copy.kelm('stage', '.', '--scan')
+  expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
+  expect([copy.saved('a.md'), copy.saved('server.key'), copy.saved(path)]).toEqual(['a', 'settings', null])
+  expect(heldBackOf(copy.root)).toEqual({ keys: [path], unread: [] })
+})
+
+test('no save is made whose files cannot be read to keep keys out', async () => {
+  const copy = realCopy(ann, 'silent')
+  process.env.VELLORAN_KELM_DIR = scriptedKelm('return 1')
+  process.env.VELLORAN_KELM_RESIDENT = '0'
+  readSwitchesAgain()
+  const held = await holdPrivateKeys(copy.root, 'this save')
+  expect(held).toEqual({
+    ok: false,
+    out: expect.stringContaining('could not be read to keep private keys out (status failed)'),
+  })
+  process.env.VELLORAN_KELM_DIR = ann.env.VELLORAN_KELM_DIR
+})
+
+test.each(['server.key', 'certs/server.key'])('without taking %s out of what is staged no save is made', async key => {
+  const copy = realCopy(ann, 'stuck')
+  copy.write({ [key]: KEY })
+  // Of a new folder the engine may tell nothing but its name.
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`
+    if (argv.includes('status')) for (const line of ['Changes staged for commit:', 'A ${key.replace(/(?<=\/).*/, '')}']) out(line)
+    return argv.includes('unstage') ? 1 : 0
+  `)
+  process.env.VELLORAN_KELM_RESIDENT = '0'
+  readSwitchesAgain()
+  const held = await holdPrivateKeys(copy.root, 'this save')
+  expect(held).toEqual({ ok: false, out: expect.stringContaining(`(${key}) could not be unstaged`) })
+  process.env.VELLORAN_KELM_DIR = ann.env.VELLORAN_KELM_DIR
+})
+
+test('a file that may be a key and cannot be read is not saved yet', async () => {
+  const copy = realCopy(ann, 'unread')
+  delete process.env.VELLORAN_KELM_RESIDENT
+  Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_KELM_DIR: ann.env.VELLORAN_KELM_DIR })
+  readSwitchesAgain()
+  copy.write({ 'a.md': 'a', 'server.key': KEY })
+  copy.kelm('stage', '.', '--scan')
+  vi.mocked(keyHeadAt).mockReturnValue('unread')
+  expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
+  expect([copy.saved('a.md'), copy.saved('server.key')]).toEqual(['a', null])
+})

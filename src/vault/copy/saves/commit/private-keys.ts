@@ -1,0 +1,133 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { lastLine } from '../../../../base/last-line.ts'
+import { kelmStream } from '../../../engine/kelm-stream.ts'
+import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../../engine/output/staged-status.ts'
+import { stageByName, unstageByName } from '../../../engine/stage-by-name.ts'
+import { unsavedHere } from '../../../history/unsaved-here.ts'
+import { addHeldBack } from '../../../never-share/held-back.ts'
+import { heldKeysOf, writeHeldKeys } from '../../../never-share/held-keys.ts'
+import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
+import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
+import { keyHeadAt } from '../../../never-share/key-head.ts'
+import { walkFiles } from '../../../never-share/local-walk.ts'
+import { lockEssentials } from '../../../never-share/lock-block.ts'
+import { setUnreadHeld } from '../../../never-share/unread-held.ts'
+import { QUARN_DIR } from '../../../rules/always-left-out.ts'
+import { CONTENT_KEY_NAME } from '../../../rules/never-share-rules.ts'
+
+const STATUS_MS = 1_800_000
+
+type KeysHeld = { ok: true } | { ok: false; out: string }
+
+/**
+ * Takes new private keys out of what is staged, remembers them and locks them out. A file whose first bytes can't be
+ * read might be one and stays out of this save, whose hold id names the list of such files.
+ */
+export async function holdPrivateKeys(root: string, holdId: string): Promise<KeysHeld> {
+  if (!existsSync(join(root, QUARN_DIR)) || holdsSecretsAt(root)) return { ok: true }
+  const candidates = await stagedKeyNames(root)
+  if (!candidates.ok) {
+    const why = lastLine(candidates.out, 200) || 'status failed'
+    return notSaved(`the files it would take could not be read to keep private keys out (${why})`)
+  }
+  const exact = await exactNames(root, candidates)
+  if (!exact) return notSaved('the files it would take could not be read to keep private keys out')
+  const heads = [...new Set([...candidates.staged, ...exact])].map(path => ({ path, head: keyHeadAt(root, path) }))
+  const withHead = (head: string) => heads.filter(one => one.head === head).map(one => one.path)
+  const keys = [...withHead('key'), ...candidates.further.filter(path => keyHeadAt(root, path) === 'key')]
+  const unread = withHead('unread')
+  const again = await lookedAtAgain(root, withHead('not'))
+  if (!again.ok || keys.length + unread.length === 0) return again
+  try {
+    await lockOut(root, holdId, keys, unread)
+  } catch (error) {
+    return notSaved(`a private key it would have taken could not be locked out (${(error as Error).message})`)
+  }
+  const held = [...keys, ...unread]
+  const run = await unstageByName(root, held)
+  if (run.ok) return { ok: true }
+  const why = lastLine(run.out, 200) || 'unstage failed'
+  return notSaved(`a private key it would have taken (${held.join(', ')}) could not be unstaged (${why})`)
+}
+
+/** What was staged of these may have been a key that a program made for a moment: they are staged as they are now. */
+async function lookedAtAgain(root: string, paths: string[]): Promise<KeysHeld> {
+  if (paths.length === 0) return { ok: true }
+  const run = await stageByName(root, paths)
+  if (run.ok) return { ok: true }
+  const why = lastLine(run.out, 200) || 'stage failed'
+  return notSaved(`files that may hold a private key (${paths.join(', ')}) could not be looked at again (${why})`)
+}
+
+function notSaved(why: string): KeysHeld {
+  return { ok: false, out: `the save was not made: ${why}` }
+}
+
+async function lockOut(root: string, holdId: string, keys: string[], unread: string[]): Promise<void> {
+  const known = heldKeysOf(root)
+  writeHeldKeys(root, [...known, ...keys])
+  if (unread.length > 0) setUnreadHeld(root, holdId, unread)
+  await lockEssentials(root)
+  addHeldBack(root, { keys: keys.filter(path => !known.includes(path)), unread })
+}
+
+/**
+ * The engine prints a name on one line and in plain letters, and another file may be called just that: the names
+ * themselves come from the folder.
+ */
+async function exactNames(root: string, { staged, folders }: KeyNames): Promise<string[] | undefined> {
+  const strangers = folders.filter(folder => !existsSync(join(root, folder)))
+  if (staged.length + strangers.length === 0) return []
+  const printed = new Set(staged)
+  const unsaved = await unsavedHere(root)
+  return unsaved?.flatMap(({ rel, change, from }) => {
+    const name = asPrinted(rel)
+    const isNew = change === 'A' || from !== undefined
+    const isStaged = printed.has(name) || strangers.some(folder => name.startsWith(`${folder}/`))
+    return isNew && isStaged && CONTENT_KEY_NAME.test(name) ? [rel] : []
+  })
+}
+
+type KeyNames = {
+  /** Staged for this save. */
+  staged: string[]
+  /** New folders staged for it. */
+  folders: string[]
+  /** Listed further down. A file's name may hold lines of its own, also one that seems to end the list of what is staged. */
+  further: string[]
+}
+
+/** Every new file whose name is that of a key, also inside new folders. */
+async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) | { ok: false; out: string }> {
+  const names = { staged: new Set<string>(), further: new Set<string>() }
+  const folders: { path: string; list: Set<string> }[] = []
+  const isStaged = stagedSection()
+  let begun = false
+  let newFile: string | undefined
+  const line = (text: string) => {
+    const list = isStaged(text) ? names.staged : names.further
+    begun ||= list === names.staged
+    if (!begun) return
+    const added = addedInStatus(text)
+    if (added?.folder) folders.push({ path: added.path, list })
+    // What is no entry is the rest of the name before.
+    if (added) newFile = added.folder ? undefined : added.path
+    else newFile = newFile === undefined || isStagedEntry(text) ? undefined : `${newFile}\n${text}`
+    if (newFile !== undefined && CONTENT_KEY_NAME.test(newFile)) list.add(newFile)
+  }
+  const run = await kelmStream(root, ['status'], {
+    offline: true,
+    ceilingMs: STATUS_MS,
+    viaResident: true,
+    onLine: line,
+  })
+  if (!run.ok) return { ok: false, out: run.out }
+  const skip = folders.length > 0 ? neverSharedByName(root) : () => true
+  for (const folder of folders)
+    for (const path of walkFiles(root, folder.path, skip)) {
+      if (CONTENT_KEY_NAME.test(path)) folder.list.add(path)
+    }
+  const stagedFolders = folders.flatMap(folder => (folder.list === names.staged ? [folder.path] : []))
+  return { ok: true, staged: [...names.staged], folders: stagedFolders, further: [...names.further] }
+}
