@@ -74,6 +74,23 @@ test('a staged file without a change left does not pass for a folder without cha
   expect(await ida.quarn('commit plans')).toContain('saved #2')
 })
 
+test('somebody makes a folder another project: who sends work in it keeps it, and hears that no save takes it', async () => {
+  const [gil, ida] = ['Gil', 'Ida'].map(name => atTerminal(name, cloud.account(name).env)) as [Terminal, Terminal]
+  const team = cloud.team('Isles', 'gil@example.com:admin', 'ida@example.com:editor')
+  write(gil, 'plans/isles/a.txt', 'one\n')
+  await gil.quarn('init plans')
+  await gil.quarn(`push plans --team ${team}`)
+  const { cloudOnly } = JSON.parse(await ida.quarn('list --json'))
+  await ida.quarn(`clone ${cloudOnly[0].slug} --into . --all`)
+  write(ida, 'plans/isles/b.txt', 'two\n')
+  await ida.quarn('commit plans -m two')
+  await gil.quarn('subprojects plans make isles')
+  await gil.quarn('push plans')
+  const { err } = await ended(ida.begin('push plans'))
+  expect(err).toContain('in no save, as another project fills their folder: isles/b.txt')
+  expect(read(ida, 'plans/isles/b.txt')).toBe('two\n')
+})
+
 test('a name that a save has nothing of is no file that does not differ', async () => {
   const una = atTerminal('Una')
   write(una, 'names/a.txt', 'a')

@@ -16,6 +16,7 @@ import { leftOutWords } from '../answers/left-out-words.ts'
 import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProjectWith } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
+import { tellOfFilled } from '../steps/own-files-filled.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
 
@@ -88,6 +89,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await leftOutWords(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
+  if (pulled.ok && pulled.changed) await tellOfFilled(asked.root)
   if (pulled.ok && revision && !pulled.taken) await tellOfGoneBack(asked)
 }
 

@@ -7,6 +7,7 @@ import { advise, answer, count, type Lines, refuseCall, shown } from '../answers
 import { someOption } from '../asked/list-option.ts'
 import { type Asked, inProject } from '../asked/project-named.ts'
 import { tellingOfClashes } from '../steps/new-clashes.ts'
+import { tellOfFilled } from '../steps/own-files-filled.ts'
 import { type Placing, publish } from '../steps/publish.ts'
 import { pushThroughService } from '../steps/push-through-service.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
@@ -66,6 +67,7 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   const forUs = wait || bringBack ? undefined : await pushThroughService(asked.root)
   if (forUs) {
     answer(forUs, ({ outcome, pushed }) => (outcome ? sentWords({ outcome, pushed }) : GOES_ON))
+    if (broughtOthers(forUs)) await tellOfFilled(asked.root)
     return adviseOn(forUs, asked)
   }
   const sent = await (bringBack ? bringBackNow(asked.root, bringBack) : pushNow(asked.root))
@@ -79,7 +81,13 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
       : undefined,
   ])
   advise(sent.aside)
+  if (broughtOthers(sent)) await tellOfFilled(asked.root)
   adviseOn(sent, asked)
+}
+
+/** Whether a push also brought what others had sent. */
+function broughtOthers({ outcome }: { outcome?: string }): boolean {
+  return outcome === 'merged' || outcome === 'fast-forwarded'
 }
 
 function sentWords({ outcome, pushed, accepted }: { outcome: string; pushed?: number; accepted?: boolean }): string {

@@ -1,19 +1,13 @@
 import type { Command } from 'commander'
-import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
-import {
-  addProjectLink,
-  createSubproject,
-  projectLinks,
-  projectStatus,
-  removeProjectLink,
-} from '../../src/vault/index.ts'
+import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
 import type { ProjectLink } from '../../src/vault/projects/links.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { type Asked, inProject, projectPaths } from '../asked/project-named.ts'
+import { ownFilesWords } from '../steps/own-files-filled.ts'
 
 type Options = { source?: string; pin?: string }
 type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>
@@ -43,16 +37,6 @@ const ACTIONS: Record<string, Work> = {
 /** Links travel with saves, and no status counts them as changed. */
 function saveWords(name: string): string {
   return `: \`quarn commit ${shellWord(name)}\` saves it so`
-}
-
-/** Names the files that lay in the folder before: saves of this project pass them by from now on, and that one has none. */
-async function ownFilesWords(root: string, folder: string): Promise<string | undefined> {
-  const status = await projectStatus(root)
-  const own = status.ok
-    ? status.unheld.filter(({ path, why }) => why === 'filled' && path.startsWith(`${folder}/`))
-    : []
-  if (own.length === 0) return undefined
-  return `in no save from now on, as that project fills their folder: ${firstFew(own.map(({ path }) => shown(path)))}`
 }
 
 export function subprojects(command: Command): void {
