@@ -13,7 +13,7 @@ import { isNarrow } from '../state/narrow.ts'
 import { besideTold } from '../state/past-clashes.ts'
 import { choose, project } from '../state/place.ts'
 import { save as saveChanges } from '../state/saving.ts'
-import { at, latest, newest, shown } from '../state/time-line.ts'
+import { latest, newest, shown, toSave } from '../state/time-line.ts'
 import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../state/version-content.ts'
 import { whatOf } from './changes/file-row.tsx'
 import { Both } from './compare/texts.tsx'
@@ -100,7 +100,7 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
     [change.path, earlier?.save, later?.save, stamp],
   )
   const open = () => {
-    if (save) at.value = save
+    if (save) toSave(save)
     choose(change.path)
   }
   return (

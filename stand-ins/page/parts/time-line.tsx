@@ -1,6 +1,6 @@
 import { useMemo, useRef } from 'preact/hooks'
 import { count } from '../counts-and-sizes.ts'
-import { day, when } from '../dates.ts'
+import { day, exactly } from '../dates.ts'
 import { nameOf } from '../paths.ts'
 import { inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
@@ -72,7 +72,7 @@ function Step({ by, title }: { by: 'earlier' | 'later'; title: string }) {
 function Where() {
   const { earlier, later } = compared.value
   if (isAlone.value) {
-    const about = earlier ? `beside save ${earlier.version}, ${when(timeOf(earlier))}` : ''
+    const about = earlier ? `beside save ${earlier.version}, ${exactly(timeOf(earlier))}` : ''
     return <Place name={later ? `Save ${later.version}` : 'Now'} about={about} />
   }
   if (isSeeking.value) return 'Looking for the save'
@@ -89,14 +89,14 @@ const Place = ({ name, about }: { name: string; about: string }) => (
 function about(): string {
   const save = at.value
   if (save)
-    return `of ${newest.value!.version}, ${inOwnOrder(titleOf(save)) || `${makerOf(save)}, ${when(timeOf(save))}`}`
+    return `of ${newest.value!.version}, ${exactly(timeOf(save))}, ${inOwnOrder(titleOf(save)) || makerOf(save)}`
   if (apart.value?.left) {
     const { own, left } = apart.value
     if (own.length === 0) return `on ${line.value}, all of which is in the main line`
     return `on ${line.value}, ${count(own.length, 'save')} since it left the main line, ${day(timeOf(left))}`
   }
   const last = newest.value!
-  return `after save ${last.version}, ${makerOf(last)}, ${when(timeOf(last))}`
+  return `after save ${last.version}, ${makerOf(last)}, ${exactly(timeOf(last))}`
 }
 
 const FINE = 1000

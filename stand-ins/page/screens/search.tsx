@@ -20,7 +20,7 @@ import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { find, KINDS, text, what, where } from '../state/search.ts'
-import { at, timeOf } from '../state/time-line.ts'
+import { timeOf, toSave } from '../state/time-line.ts'
 
 const SHOWN = 60
 
@@ -208,7 +208,7 @@ function show({ path, isDir, isFar }: Partial<Found> & Pick<Found, 'path'>): voi
 function showSave(save: Save): void {
   leave()
   go('changes')
-  at.value = save
+  toSave(save)
 }
 
 /** The text with the words marked that were looked for. */

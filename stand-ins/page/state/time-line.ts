@@ -57,7 +57,23 @@ const refreshTally = onceMore(() =>
 
 export const refreshTime = (): Promise<unknown> => Promise.all([refreshNewest(), refreshTally()])
 
-export const toNow = (): void => void (at.value = undefined)
+/** Each way to a place on the line has a number: an answer to an earlier one must not take the person back. */
+let asked = 0
+let reached = 0
+
+function reach(number: number, save: Save | undefined): void {
+  if (number < reached) return
+  reached = number
+  isSeeking.value = false
+  at.value = save
+}
+
+export function toSave(save: Save | undefined): void {
+  unfound.value = undefined
+  reach(++asked, save)
+}
+
+export const toNow = (): void => toSave(undefined)
 
 export const toFirst = (): Promise<void> => toNumber(1)
 
@@ -65,34 +81,37 @@ let steps: Promise<void> = Promise.resolve()
 
 /** One save earlier or later; quick steps follow each other. Later than the newest is Now. */
 export function step(by: 'earlier' | 'later'): void {
-  steps = steps.then(() => seeking(() => stepOnce(by)))
+  const number = ++asked
+  steps = steps.then(() => seeking(number, () => stepOnce(number, by)))
 }
 
-async function seeking(look: () => Promise<void>): Promise<void> {
-  const late = setTimeout(() => (isSeeking.value = true), SOON_MS)
+async function seeking(number: number, look: () => Promise<void>): Promise<void> {
+  if (number < reached) return
+  const late = setTimeout(() => (isSeeking.value = number > reached), SOON_MS)
   unfound.value = undefined
-  await look().catch(error => (unfound.value = messageOf(error)))
+  await look().catch(error => {
+    if (number > reached) unfound.value = messageOf(error)
+  })
   clearTimeout(late)
   isSeeking.value = false
 }
 
-async function stepOnce(by: 'earlier' | 'later'): Promise<void> {
+async function stepOnce(number: number, by: 'earlier' | 'later'): Promise<void> {
   const from = at.peek()
   if (!from) {
     if (by === 'later') return
     // A save may have been made this moment.
     await refreshNewest()
-    at.value = newest.peek()
-    return
+    return reach(number, newest.peek())
   }
-  if (by === 'later' && from.signature === newest.peek()?.signature) return toNow()
+  if (by === 'later' && from.signature === newest.peek()?.signature) return reach(number, undefined)
   if (!neighbour(from, by)) {
     await ofProject(
       project => around(project, from, by),
       rows => void (near.value = rows),
     )
   }
-  at.value = neighbour(from, by) ?? from
+  reach(number, neighbour(from, by) ?? from)
 }
 
 function neighbour({ signature }: Save, by: 'earlier' | 'later'): Save | undefined {
@@ -108,27 +127,28 @@ async function around(project: string, from: Save, by: 'earlier' | 'later'): Pro
 }
 
 /** Goes to the save that stood at a moment. */
-export const toMoment = (time: number): Promise<void> =>
-  seeking(() =>
+export function toMoment(time: number): Promise<void> {
+  const number = ++asked
+  return seeking(number, () =>
     ofProject(
       project => velloran.vaultHistoryAtTime(project, time),
-      row => void (at.value = row ?? at.value),
+      row => row && reach(number, row),
     ),
   )
+}
 
 /** Goes to the save of this number. */
-export async function toNumber(number: number): Promise<void> {
-  const known = near.peek().find(({ version }) => version === number)
-  if (known) {
-    at.value = known
-    return
-  }
-  await seeking(() =>
+export async function toNumber(version: number): Promise<void> {
+  const known = near.peek().find(save => save.version === version)
+  if (known) return toSave(known)
+  const number = ++asked
+  await seeking(number, () =>
     ofProject(
-      project => velloran.vaultHistoryPage(project, number + AROUND / 2, AROUND),
+      project => velloran.vaultHistoryPage(project, version + AROUND / 2, AROUND),
       ({ rows }) => {
         near.value = rows
-        at.value = rows.find(({ version }) => version <= number) ?? at.value
+        const found = rows.find(save => save.version <= version)
+        if (found) reach(number, found)
       },
     ),
   )
@@ -142,7 +162,7 @@ export async function saveOf(project: string, signature: string, number: number)
 }
 
 export function forgetTime(): void {
-  at.value = undefined
+  toNow()
   latest.value = undefined
   tally.value = undefined
   near.value = []

@@ -2,7 +2,7 @@ import type { Save } from '../../bridge.ts'
 import { when } from '../../dates.ts'
 import { makerOf } from '../../people-names.ts'
 import { titleOf } from '../../save-title.ts'
-import { at, latest, timeOf } from '../../state/time-line.ts'
+import { latest, timeOf, toSave } from '../../state/time-line.ts'
 import { Rows } from '../long-list.tsx'
 import { Empty } from '../nothing-to-list.tsx'
 
@@ -20,7 +20,7 @@ export function LatestSaves() {
       {(save, place) => (
         <li class="file" key={save.signature}>
           {/* The arrow keys go through all of them. */}
-          <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => (at.value = save)}>
+          <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => toSave(save)}>
             <b class="cut" dir="auto">
               {titleOf(save) || numbered(save)}
             </b>

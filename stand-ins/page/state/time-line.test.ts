@@ -1,0 +1,37 @@
+import { expect, test, vi } from 'vitest'
+import type { Save } from '../bridge.ts'
+
+test('whoever went on along the line stays there, however late an earlier answer comes', async () => {
+  const place = JSON.stringify({ screen: 'changes', project: '/marsh' })
+  vi.stubGlobal('location', { hash: `#${encodeURIComponent(place)}` })
+  vi.stubGlobal('history', { replaceState() {} })
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+  const save = (version: number) => ({ version, signature: `s${version}`, author: '', parents: [] }) as unknown as Save
+  const waiting: (() => void)[] = []
+  const late = <T>(answer: T) => new Promise<T>(resolve => waiting.push(() => resolve(answer)))
+  vi.stubGlobal('velloranAPI', {
+    vaultHistoryAtTime: (_: string, time: number) => late(save(time)),
+    vaultHistoryPage: (_: string, from: number | null) => late({ rows: [save(from ?? 9)] }),
+  })
+  const line = await import('./time-line.ts')
+  const answer = async (which: number) => {
+    waiting.splice(which, 1)[0]?.()
+    await new Promise(later => setTimeout(later))
+    return line.at.value?.version
+  }
+
+  void line.toMoment(3)
+  void line.toMoment(4)
+  void line.toMoment(5)
+  expect(await answer(0)).toBe(3)
+  expect(await answer(1)).toBe(5)
+  expect(await answer(0)).toBe(5)
+  void line.toFirst()
+  line.toNow()
+  expect(await answer(0)).toBe(undefined)
+  line.step('earlier')
+  line.step('earlier')
+  await answer(-1)
+  line.forgetTime()
+  expect(await answer(0)).toBe(undefined)
+})
