@@ -2,7 +2,7 @@ import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import type { Group } from '../many-as-one-row.ts'
 import { nameOf, onDisk } from '../paths.ts'
-import { action } from './button-action.ts'
+import { actionHere } from './button-action.ts'
 import { changed, refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'
 import { asideTold, tell } from './just-done.ts'
@@ -20,14 +20,15 @@ export async function bringBack(path: string, save: string, was: string): Promis
 }
 
 /** How the last one went. */
-export const broughtBack = action(async (path: string, save: string, was: string) => {
-  const answer = await velloran.vaultRestoreFile(project.peek()!, path, save)
-  if (answer.ok) await isBack(`${nameOf(path)} came back as it was ${was}. ${asideTold(answer)}`.trim())
+export const broughtBack = actionHere(async (path: string, save: string, was: string) => {
+  const root = project.peek()!
+  const answer = await velloran.vaultRestoreFile(root, path, save)
+  if (answer.ok) await isBack(root, `${nameOf(path)} came back as it was ${was}. ${asideTold(answer)}`.trim())
   return answer
 })
 
 /** Brings the files of a folder back that were deleted since the last save. */
-export const bringFolderBack = action(async ({ folder, files }: Group) => {
+export const bringFolderBack = actionHere(async ({ folder, files }: Group) => {
   const [root, save] = [project.peek()!, newest.peek()!.signature]
   // While some of it is left, they come one by one.
   const isGone = folder !== '' && !(await velloran.statFile(onDisk(root, folder)))
@@ -35,7 +36,7 @@ export const bringFolderBack = action(async ({ folder, files }: Group) => {
     const answer = await velloran.vaultRestoreFile(root, path, save)
     if (!answer.ok) return answer
   }
-  await isBack(`${count(files.length, 'file')} came back.`)
+  await isBack(root, `${count(files.length, 'file')} came back.`)
   return undefined
 })
 
@@ -45,14 +46,14 @@ export async function bringAllBack(save: Save): Promise<void> {
 }
 
 /** How the last one went. */
-export const allBroughtBack = action(async (save: Save) => {
+export const allBroughtBack = actionHere(async (save: Save) => {
   const root = project.peek()!
   // What is not saved yet would stay as it is, and be in no save.
   const words = `Before save ${save.version} came back`
   const { saved } = await velloran.vaultSaveNow(root, words, { all: true, yes: true })
   if (!saved.ok) return saved
   const answer = await velloran.vaultRestoreAsSave(root, save.signature)
-  if (answer.ok) await isBack(`Everything came back as it was in save ${save.version}.`)
+  if (answer.ok) await isBack(root, `Everything came back as it was in save ${save.version}.`)
   return answer
 })
 
@@ -64,7 +65,8 @@ async function mayBeSent(what: string): Promise<boolean> {
   return sure(`Bring ${what} back?`, text, 'Bring it back')
 }
 
-async function isBack(text: string): Promise<void> {
+async function isBack(root: string, text: string): Promise<void> {
+  if (root !== project.peek()) return
   tell(text)
   isAlone.value = false
   toNow()

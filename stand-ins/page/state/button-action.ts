@@ -1,5 +1,6 @@
-import { type ReadonlySignal, signal } from '@preact/signals'
+import { computed, type ReadonlySignal, signal } from '@preact/signals'
 import { told } from './just-done.ts'
+import { project } from './place.ts'
 
 /** Why something was not done, in Velloran's own words; `broken` when the call itself failed. */
 type Refused = { error: string; code?: string; broken?: true }
@@ -36,15 +37,35 @@ export function action<Given extends unknown[]>(does: (...given: Given) => Promi
   return Object.assign(run, { busy, refused, again, forget: () => void (refused.value = undefined) })
 }
 
+/** The same for the open project: whoever opens another one meanwhile is told there how that one stands. */
+export function actionHere<Given extends unknown[]>(does: (...given: Given) => Promise<unknown>): Action<Given> {
+  const each = new Map<string | undefined, Action<Given>>()
+  const of = (root: string | undefined): Action<Given> => {
+    const known = each.get(root) ?? action(does)
+    each.set(root, known)
+    return known
+  }
+  const here = () => of(project.peek())
+  return Object.assign((...given: Given) => here()(...given), {
+    busy: computed(() => of(project.value).busy.value),
+    refused: computed(() => of(project.value).refused.value),
+    again: (change?: (...given: Given) => Given) => here().again(change),
+    forget: () => here().forget(),
+  })
+}
+
 const PATIENCE_MS = 10_000
 const MOMENT_MS = 400
 
 /** Where Velloran is busy with the project and asks to try again in a moment, the page does that for the person. */
 async function patiently(work: () => Promise<Refused | undefined>): Promise<Refused | undefined> {
+  const at = project.peek()
   for (const end = Date.now() + PATIENCE_MS; ; ) {
     const refused = await work()
     if (!refused?.error.includes('try again in a moment') || Date.now() > end) return refused
     await new Promise(later => setTimeout(later, MOMENT_MS))
+    // It would be done to the project that is open now.
+    if (at !== project.peek()) return refused
   }
 }
 

@@ -3,7 +3,7 @@ import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { authorsOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { action, messageOf } from './button-action.ts'
+import { actionHere, messageOf } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { sayAloud, tell } from './just-done.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -60,7 +60,7 @@ async function savesThere(at: string): Promise<Save[]> {
 const NOT_KNOWN = { state: 'failed', behind: 0, ahead: 0 }
 
 /** Gets what others sent. */
-export const get = action(async () => {
+export const get = actionHere(async () => {
   const at = project.peek()
   if (at === undefined) return undefined
   const came = incoming.peek()
@@ -75,7 +75,7 @@ export const get = action(async () => {
 })
 
 /** Sends the saves; the first time, it makes the project's copy in the cloud. */
-export const send = action(async () => {
+export const send = actionHere(async () => {
   const at = project.peek()
   if (at === undefined) return undefined
   const sent = current.peek()?.vaultAt ? await push(at) : await publish(at)

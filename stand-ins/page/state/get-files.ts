@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { action } from './button-action.ts'
+import { action, actionHere } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
 import { asideTold, tell } from './just-done.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -20,7 +20,7 @@ export const refreshHoldings = onceMore(async () => {
 })
 
 /** Brings the files of the newest save here. `yes` does so whatever they weigh. */
-export const getFiles = action(async (yes?: boolean) => {
+export const getFiles = actionHere(async (yes?: boolean) => {
   const answer = await velloran.vaultTakeDownload(project.peek()!, { kind: 'latest' }, { yes: yes === true })
   await Promise.all([refreshHoldings(), refreshChanges()])
   tell(asideTold(answer))

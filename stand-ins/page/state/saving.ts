@@ -2,7 +2,7 @@ import { computed } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
-import { action } from './button-action.ts'
+import { actionHere } from './button-action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { checkCloud, noteSaved } from './get-and-send.ts'
@@ -16,9 +16,10 @@ export const message = computed(() => draft('save'))
 export const setMessage = (text: string) => writeDraft('save', text)
 
 /** Saves the ticked files. `yes` saves even where most of the project's files are gone. */
-export const save = action(async (yes?: boolean) => {
+export const save = actionHere(async (yes?: boolean) => {
   const at = project.peek()
   const files = ticked.peek()
+  const said = message.peek()
   if (at === undefined || files.length === 0) return undefined
   const all = files.length === changed.peek()?.length
   if (!all) {
@@ -28,7 +29,6 @@ export const save = action(async (yes?: boolean) => {
     )
     if (!staged.ok) return staged
   }
-  const said = message.peek()
   const asked = velloran.vaultSaveNow(at, said.trim() || undefined, { all, yes: yes === true })
   // What a refused save left staged would keep Velloran from saving by itself.
   const { saved, ...state } = await asked.finally(() => all || velloran.vaultUnstage(at, ['.']))
@@ -36,7 +36,7 @@ export const save = action(async (yes?: boolean) => {
   // Where Velloran had just saved these files by itself, the words wait for the next save.
   if (saved.saved && draft('save', at) === said) writeDraft('save', '', at)
   if (saved.saved) {
-    noteSaved()
+    if (at === project.peek()) noteSaved()
     sayAloud(`Saved ${count(files.length, 'file')}.`)
   }
   if (saved.heldBack) tell(sentence(saved.heldBack))

@@ -1,0 +1,40 @@
+import { afterEach, expect, test, vi } from 'vitest'
+
+vi.stubGlobal('location', { hash: '' })
+vi.stubGlobal('history', { replaceState() {} })
+const { action, actionHere } = await import('./button-action.ts')
+const { place } = await import('./place.ts')
+
+const open = (project: string) => void (place.value = { screen: 'changes', project })
+afterEach(() => void vi.useRealTimers())
+
+test('what had to wait for its project is not done to another one that was opened meanwhile', async () => {
+  vi.useFakeTimers()
+  const done: unknown[] = []
+  const remove = action(async () => {
+    done.push(place.peek()?.project)
+    return { ok: false, error: 'busy, try again in a moment' }
+  })
+  open('/marsh')
+  const removed = remove()
+  await vi.advanceTimersByTimeAsync(1000)
+  open('/dunes')
+  await vi.runAllTimersAsync()
+  await removed
+  expect(new Set(done)).toEqual(new Set(['/marsh']))
+})
+
+test('a refusal is told, and work under way is shown, only in its own project', async () => {
+  let refuse = (_: object) => {}
+  const save = actionHere(() => new Promise(resolve => (refuse = resolve)))
+  open('/marsh')
+  const saved = save()
+  expect(save.busy.value).toBe(true)
+  open('/dunes')
+  expect(save.busy.value).toBe(false)
+  refuse({ ok: false, error: 'this save would delete 125 files' })
+  await saved
+  expect(save.refused.value).toBe(undefined)
+  open('/marsh')
+  expect(save.refused.value?.error).toBe('this save would delete 125 files')
+})
