@@ -1,13 +1,24 @@
 import type { ComponentChildren } from 'preact'
 import { useState } from 'preact/hooks'
 import type { Clash } from '../bridge.ts'
-import { headOf, peopleIn, whatHappened, whose } from '../clash-words.ts'
 import { count } from '../counts-and-sizes.ts'
 import { mayBeText } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
-import { type Choice, choicesOf, keep, keepBoth, mayKeepAll, settled, settling } from '../state/clash.ts'
+import {
+  type Choice,
+  choicesOf,
+  headOf,
+  keep,
+  keepBoth,
+  mayKeepAll,
+  peopleIn,
+  settled,
+  settling,
+  whatHappened,
+  whose,
+} from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'

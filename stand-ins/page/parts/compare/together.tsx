@@ -1,13 +1,12 @@
 import { useEffect, useMemo, useRef } from 'preact/hooks'
 import type { Clash } from '../../bridge.ts'
-import { headOf } from '../../clash-words.ts'
 import { words } from '../../compare-texts.ts'
 import { isProse } from '../../file-kinds.ts'
 import type { Merged, Side } from '../../merge-texts.ts'
 import { nameOf } from '../../paths.ts'
 import { capital } from '../../people-names.ts'
 import { useAnswer } from '../../state/answer.ts'
-import { type Choice, settling } from '../../state/clash.ts'
+import { type Choice, headOf, settling } from '../../state/clash.ts'
 import {
   choosePart,
   keepText,
