@@ -99,8 +99,9 @@ async function askToRemove(): Promise<void> {
 }
 
 const offload = action(async () => {
-  const answer = await velloran.vaultOffload(project.peek()!)
-  if (answer.ok) place.value = { screen: 'projects' }
+  const root = project.peek()!
+  const answer = await velloran.vaultOffload(root)
+  if (answer.ok && root === project.peek()) place.value = { screen: 'projects' }
   await refreshProjects()
   return answer
 })

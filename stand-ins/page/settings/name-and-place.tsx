@@ -52,7 +52,7 @@ const move = action(async () => {
   if (!chosen.ok) return chosen
   const answer = await velloran.vaultRelocateProject(root, chosen.path)
   await refreshProjects()
-  if (answer.ok) {
+  if (answer.ok && [root, answer.path].includes(project.peek()!)) {
     openProject(answer.path)
     go('settings')
   }

@@ -2,8 +2,9 @@ import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
 import { getFiles } from './get-files.ts'
+import { tell } from './just-done.ts'
 import { openProject } from './open-project.ts'
-import { go, project } from './place.ts'
+import { go, place, project, screen } from './place.ts'
 import { projects, refreshProjects, take } from './projects.ts'
 
 /** The folder that is being added. */
@@ -39,11 +40,12 @@ export const lookAtLink = action(async (link: string) => {
 })
 
 export const takeLink = action(async (link: string) => {
+  const from = place.peek()
   const answer = await velloran.vaultAddFromLink(link.trim(), undefined)
   if (!answer.ok) return { ...answer, error: whyNot(link, answer.error) }
   preview.value = undefined
   await refreshProjects()
-  await openCopy(answer)
+  await openCopy(answer, from)
   return answer
 })
 
@@ -62,23 +64,30 @@ function whyNot(link: string, refusal: string): string {
 
 /** Gets a project that is only in the cloud. */
 export const getCopy = action(async (name: string) => {
+  const from = place.peek()
   const { installed, ...state } = await velloran.vaultInstallFromVault(name)
   take(state)
-  if (installed.ok) await openCopy(installed)
+  if (installed.ok) await openCopy(installed, from)
   return installed
 })
 
 /** Gets the open project from the cloud once more, into a folder that the person chooses. */
 export const getNewCopy = action(async () => {
+  const from = place.peek()
   const answer = await velloran.vaultAnotherCopy(project.peek()!, {})
   if (!answer.ok) return answer
   await refreshProjects()
-  await openCopy(answer)
+  await openCopy(answer, from)
   return answer
 })
 
-/** Shows a copy that was just made. It came without files. */
-async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }): Promise<void> {
+/** Shows a copy that was just made, unless the person went on elsewhere meanwhile. It may have come without files. */
+async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }, from: typeof place.value) {
+  const isWaiting = place.peek() === from || project.peek() === path || /start|projects/.test(screen.peek()!)
+  if (!isWaiting) {
+    const { name = path } = projects.peek()?.projects.find(one => one.path === path) ?? {}
+    return tell(`${name} is here now.`)
+  }
   openProject(path)
   if (accessOnly) await getFiles()
 }
