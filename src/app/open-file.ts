@@ -5,6 +5,7 @@ import type { Person } from '../channels/person.ts'
 import type { Shell } from '../desktop/desktop.ts'
 import { runsOnOpen } from '../guards/runs-on-open.ts'
 import { pathKey } from '../install/path-key.ts'
+import { placeToOpen } from '../vault/history/files-at-saves/opened-old-files.ts'
 import { isFullPath } from './editor-launch.ts'
 
 const mayRun = new Set<string>()
@@ -30,7 +31,7 @@ export async function openFile(person: Person, path: string, shell: Pick<Shell, 
     if (pressed !== 0) return
     mayRun.add(key)
   }
-  await openPath(shell, path)
+  await openPath(shell, await placeToOpen(path))
 }
 
 /** Has the system open a path. Where it can't, only the log tells. */

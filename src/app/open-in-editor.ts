@@ -5,6 +5,7 @@ import { type Refused, refusedBy } from '../base/refused.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import type { Person } from '../channels/person.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
+import { placeToOpen } from '../vault/history/files-at-saves/opened-old-files.ts'
 import { editorVouched, isFullPath, isLine, readChosen, rememberChosen, windowsLaunch } from './editor-launch.ts'
 import { detectEditors } from './find-editors.ts'
 import { startProgram } from './start-program.ts'
@@ -66,7 +67,8 @@ function chosenEditors(): string[] {
   return readChosen(readableText(chosenFile()))
 }
 
-async function startEditor(editor: string, file: string, line?: number): Promise<Refused | undefined> {
+async function startEditor(editor: string, path: string, line?: number): Promise<Refused | undefined> {
+  const file = await placeToOpen(path)
   const launch =
     /\.app$/.test(editor) && isFullPath(file) ? macLaunch(editor, file, line) : windowsLaunch(editor, file, line)
   if ('error' in launch) return launch

@@ -8,9 +8,10 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
-import { delimiter, join } from 'node:path'
+import { delimiter, dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { writeAt } from '../../test/support/folder-with.ts'
 import { smallDisk } from '../../test/support/small-disk.ts'
@@ -24,6 +25,7 @@ import type { Person } from '../channels/person.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
+import { dropOpened } from '../vault/history/files-at-saves/opened-old-files.ts'
 import { filesHandlers } from './files.ts'
 import { mediaHandlers } from './media.ts'
 
@@ -245,6 +247,25 @@ test('the person is asked once before a program runs, also behind a harmless nam
     `open ${at('project/other.sh')}`,
     `open ${at('project/a.txt')}`,
   ])
+})
+
+test('what a program saves in an old version that it opened changes nothing in the history, and stays', async () => {
+  const shown = at('.data/velloran/vault/.cache/shadow/c0c0c0c0c0c0-5a5e/docs/plan.txt')
+  writeAt(shown, 'then')
+  chmodSync(shown, 0o444)
+  const opened = async () => {
+    await files.openFile(person, shown)
+    return said.pop()!.slice('open '.length)
+  }
+  const place = await opened()
+  expect(await opened()).toBe(place)
+  writeFileSync(`${place}.new`, 'edited')
+  renameSync(`${place}.new`, place)
+  const again = await opened()
+  expect([shown, place, again].map(path => readFileSync(path, 'utf8'))).toEqual(['then', 'edited', 'then'])
+  utimesSync(dirname(place), 0, 0)
+  await dropOpened()
+  expect(readdirSync(dirname(place))).toEqual(['plan.txt'])
 })
 
 test('where no program opens a file, the page hears nothing and the log does', async () => {

@@ -15,6 +15,7 @@ import { unstageAll } from '../../engine/stage-all.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { forgetShadows } from '../../history/files-at-saves/old-files-cache.ts'
+import { dropOpened } from '../../history/files-at-saves/opened-old-files.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
@@ -164,7 +165,7 @@ async function obliterateHere(
     // The vault's report tells the same of a published project.
     const stayedPieces = report ? 0 : await stillSaved(root, paths)
     branchMemo.delete(root)
-    forgetShadowsOf(root)
+    await forgetShadowsOf(root)
     const saved = await saveDeletion(root, paths)
     if (!saved.ok) return { ok: false, error: saved.error, ...done }
     await refreshVersionCount(root)
@@ -201,10 +202,11 @@ async function stillSaved(root: string, paths: string[]): Promise<number> {
 }
 
 /** Old files that were shown lie on this computer, by copy: the project may have several here. */
-function forgetShadowsOf(root: string): void {
+async function forgetShadowsOf(root: string): Promise<void> {
   const repository = repoIdAt(root)
   const copies = projectsNow().projects.filter(({ path }) => repository !== null && repoIdAt(path) === repository)
   for (const copy of new Set([root, ...copies.map(({ path }) => path)])) {
+    await dropOpened(copy)
     try {
       forgetShadows(copy)
     } catch (error) {

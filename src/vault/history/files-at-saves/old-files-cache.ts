@@ -19,7 +19,8 @@ export function shadowFolder(root: string, save: string): string {
   return join(shadowRoot(), `${nameOf(root)}-${save.slice(0, 16)}`)
 }
 
-function nameOf(root: string): string {
+/** What the folders of one copy begin with. */
+export function nameOf(root: string): string {
   return createHash('sha256').update(pathKey(root)).digest('hex').slice(0, 12)
 }
 
