@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto'
-import { hostname, userInfo } from 'node:os'
+import { hostname } from 'node:os'
+import { userName } from '../base/user-name.ts'
 import { vaultHost } from './vault-host.ts'
 
 /** This machine's id: the same as long as its host name and data folder stay. */
@@ -9,10 +10,5 @@ export function machineId(): string {
 
 /** The name said with this machine's presence, or null when there is none. */
 export function personName(): string | null {
-  try {
-    const name = process.env.VELLORAN_PERSON_NAME ?? userInfo().username
-    return name.slice(0, 120) || null
-  } catch {
-    return null
-  }
+  return (process.env.VELLORAN_PERSON_NAME ?? userName())?.slice(0, 120) || null
 }

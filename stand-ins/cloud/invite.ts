@@ -1,5 +1,6 @@
-import { hostname, userInfo } from 'node:os'
+import { hostname } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
+import { userName } from '../../src/base/user-name.ts'
 import { accountFor } from './state/accounts.ts'
 import { type CloudState, readSetting } from './state/cloud-state.ts'
 import { newCredential } from './state/credentials.ts'
@@ -31,7 +32,7 @@ export function invitation(port: number, { person, project, key }: Invited, plat
   return `From another computer, this line reaches the cloud
 for as long as it runs:
 
-  ssh -N -L ${port}:127.0.0.1:${port} ${userInfo().username}@${hostname()}
+  ssh -N -L ${port}:127.0.0.1:${port} ${[userName(), hostname()].filter(Boolean).join('@')}
 
 At the cloud's own computer, this gives you a home folder
 of your own instead, in each terminal anew:

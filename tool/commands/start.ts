@@ -1,9 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs'
-import { userInfo } from 'node:os'
 import { join } from 'node:path'
 import { type Command, Option } from 'commander'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { userName } from '../../src/base/user-name.ts'
 import { identity } from '../../src/install/install-identity.ts'
 import { realPlace } from '../../src/install/path-key.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
@@ -66,7 +66,7 @@ async function startOwnCloud(): Promise<void> {
   // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
   const isElsewhere = currentShareCredential() !== '' && !email.endsWith(HERE)
   if (isElsewhere || (await checkSignIn())) return
-  const name = email.endsWith(HERE) ? email.slice(0, -HERE.length) : userInfo().username
+  const name = email.endsWith(HERE) ? email.slice(0, -HERE.length) : (userName() ?? 'someone')
   const signedIn = await signInWith(await localCredential(name, name + HERE))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
 }

@@ -1,8 +1,9 @@
 import { createHash, createHmac } from 'node:crypto'
 import { lstatSync, readFileSync, statSync } from 'node:fs'
-import { tmpdir, userInfo } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { localDataFolder } from '../../../base/program-folders.ts'
+import { userName } from '../../../base/user-name.ts'
 
 const WINDOWS = process.platform === 'win32'
 const KELM_HOMES = WINDOWS ? ['APPDATA', 'LOCALAPPDATA'] : ['HOME', 'XDG_DATA_HOME', 'XDG_CONFIG_HOME']
@@ -30,7 +31,7 @@ function kelmShape(env: NodeJS.ProcessEnv): string {
 }
 
 function userWord(): string {
-  return (WINDOWS ? userInfo().username : process.getuid?.()?.toString()) || 'user'
+  return (WINDOWS ? userName() : process.getuid?.()?.toString()) || 'user'
 }
 
 /** The socket file on macOS and Linux. */
