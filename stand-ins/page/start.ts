@@ -9,6 +9,7 @@ import { followProjects } from './state/follow-projects.ts'
 import { followLook } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
 import { followMinutes } from './state/minute.ts'
+import { hearVersions } from './state/new-version.ts'
 import { openPath } from './state/open-path.ts'
 import { enter, isNowhere, openProject, refreshProject } from './state/open-project.ts'
 import { readOwnSettings } from './state/own-settings.ts'
@@ -45,6 +46,7 @@ export async function start(): Promise<void> {
 function hearVelloran(): void {
   followProgress()
   hearScreen()
+  hearVersions()
   velloran.onShareAuthTwoFactorNeeded(asked => (secondProof.value = asked))
   velloran.onDeepLinkProject(({ path }) => openProject(path))
   // Questions of other programs that only a later page can show.

@@ -15,7 +15,7 @@ import { useAnswer } from '../state/answer.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { mayHaveKeys } from '../state/screen-keys.ts'
-import { RUNS, settingsPart } from '../state/settings-part.ts'
+import { RUNS, settingsPart, UPDATES } from '../state/settings-part.ts'
 
 type Part = [label: string, Shown: () => preact.VNode | null]
 
@@ -32,7 +32,7 @@ const OF_VELLORAN: Part[] = [
   ...(mayHaveKeys ? [['Pictures of the screen', ScreenKeySettings] satisfies Part] : []),
   ['Downloads and space', Downloads],
   ['AI agents', Agents],
-  ['Updates', Updates],
+  [UPDATES, Updates],
 ]
 
 /** This project's settings, then Velloran's. */

@@ -1,31 +1,25 @@
 import { signal } from '@preact/signals'
-import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/refusal.tsx'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
+import { said, waiting } from '../state/new-version.ts'
 import { Option } from './option.tsx'
 
 const SAID: Record<string, string> = {
   checking: 'Looking for a newer one',
   available: 'A newer one is on its way',
   progress: 'A newer one is on its way',
-  downloaded: 'A newer one is here',
   'not-available': 'This is the newest one',
 }
 
 export function Updates() {
   const { answer: version } = useAnswer(() => velloran.updater.currentVersion(), [])
-  const [said, setSaid] = useState<string | undefined>()
-  useEffect(() => velloran.updater.onEvent(({ kind }) => setSaid(kind)), [])
   return (
     <section>
       <h2>Updates</h2>
-      <Option
-        title={`Velloran ${version ?? ''}`}
-        about={isInFolder.value ? 'It was started from a folder, and is as new as that folder is' : SAID[said ?? '']}
-      >
-        {said === 'downloaded' ? (
+      <Option title={`Velloran ${version ?? ''}`} about={about()}>
+        {waiting.value ? (
           <button type="button" class="main" onClick={() => apply()}>
             Restart and update
           </button>
@@ -39,6 +33,13 @@ export function Updates() {
       <Refusal of={apply} />
     </section>
   )
+}
+
+function about(): string | undefined {
+  if (isInFolder.value) return 'It was started from a folder, and is as new as that folder is'
+  const { version, triedBefore } = waiting.value ?? {}
+  if (!version) return SAID[said.value ?? '']
+  return triedBefore ? `${version} is here, and was not installed the last time` : `${version} is here`
 }
 
 /** Only an installed Velloran brings itself up to date. */

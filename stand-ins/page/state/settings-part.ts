@@ -4,3 +4,4 @@ import { signal } from '@preact/signals'
 export const settingsPart = signal<string | undefined>()
 /** Where a project's actions are. */
 export const RUNS = 'What runs by itself'
+export const UPDATES = 'Updates'
