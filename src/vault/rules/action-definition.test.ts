@@ -60,6 +60,12 @@ required: true
   expect(runView(def).roots).toEqual(['.velloran/actions', 'out', 'src'])
 })
 
+test('who may have mistyped the machine reads which one it waits for', () => {
+  const noted = (machine: string) => definition(`on: push\nruns-on: ${machine}\n${STEPS}`).notes[0]
+  expect(noted('makr')).toBe('runs-on: only a runner called "makr" takes it (did you mean "maker"?)')
+  expect(noted('gpu-box.2')).not.toContain('runs-on')
+})
+
 test('triggers may be plain words, and a trigger switched off leaves none', () => {
   expect(definition(`on: push\n${STEPS}`).def.on).toEqual({
     push: { branches: [], paths: [], kinds: ['added', 'changed', 'deleted'] },

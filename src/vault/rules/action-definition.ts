@@ -16,7 +16,7 @@ import {
   RUNS_ON_DEFAULT,
   secretNameLike,
 } from './action-fields.ts'
-import { type Value, type YamlValues, yamlValues } from './action-mistakes.ts'
+import { didYouMean, type Value, type YamlValues, yamlValues } from './action-mistakes.ts'
 import { readTimeout } from './action-timeout.ts'
 import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import { isNestedDeeper } from './yaml-nesting.ts'
@@ -158,6 +158,9 @@ function readRunsOn(values: YamlValues, given: Value | undefined, notes: string[
   else if (machine !== undefined && !RUNNER_NAME.test(machine)) {
     const choices = RUNS_ON.map(choice => `${choice.value}: ${choice.means}`).join('. ')
     values.problem(given.at, `runs-on: "${machine}" is not maker, team or a runner's name. ${choices}`)
+  } else if (machine !== undefined && machine !== RUNS_ON_DEFAULT && machine !== 'team') {
+    const meant = didYouMean(machine, [RUNS_ON_DEFAULT, 'team'])
+    if (meant) notes.push(`runs-on: only a runner called "${machine}" takes it${meant}`)
   }
   return machine ?? RUNS_ON_DEFAULT
 }

@@ -152,7 +152,7 @@ function Action({ action: told, last, done }: { action: Told; last: Run | undefi
     return <Option title={told.file} about={`Line ${problem?.line ?? 1}: ${problem?.message ?? 'it can’t be read'}`} />
   }
   return (
-    <Last title={told.title} when={whenOf(told.definition)} run={last}>
+    <Last title={told.title} when={whenOf(told.definition)} run={last} runsOn={told.runsOn}>
       <button type="button" disabled={start.busy.value} onClick={() => start(told.name!).then(done)}>
         Run it now
       </button>
@@ -160,10 +160,10 @@ function Action({ action: told, last, done }: { action: Told; last: Run | undefi
   )
 }
 
-type LastGiven = { title: string; when: string; run: Run | undefined; children?: ComponentChildren }
+type LastGiven = { title: string; when: string; run: Run | undefined; runsOn?: string; children?: ComponentChildren }
 
 /** How an action's last run went, and what it said. */
-function Last({ title, when, run, children }: LastGiven) {
+function Last({ title, when, run, runsOn, children }: LastGiven) {
   const [isOpen, open] = useState(false)
   const made = useMade(run)
   const hasRun = run?.run !== undefined && !approvalOf(run) && run.state !== 'offered'
@@ -174,7 +174,7 @@ function Last({ title, when, run, children }: LastGiven) {
         about={
           <>
             {run?.state === 'failed' && <b class="then">It failed {since(run.finished_at! * 1000)}. </b>}
-            {when} {run && run.state !== 'failed' && `${stateOf(run)}${made}`}
+            {when} {run && run.state !== 'failed' && `${stateOf(run, runsOn)}${made}`}
           </>
         }
       >
@@ -201,12 +201,13 @@ function useMade(run: Run | undefined): string {
   return answer ? `: it made save ${answer.version}.` : run?.made ? ': it made a save.' : '.'
 }
 
-function stateOf(run: Run): string {
+function stateOf(run: Run, runsOn = 'maker'): string {
+  const called = runsOn === 'maker' || runsOn === 'team' ? '' : ` called ${runsOn}`
   const { state, finished_at: ended, seconds } = run
   if (approvalOf(run)) return 'It waits until the owner allows it'
   if (state === 'running') return 'It runs now'
-  if (state === 'offered' || state === 'waiting') return 'It waits for a computer to run it'
-  if (state === 'expired') return 'No computer took it'
+  if (state === 'offered' || state === 'waiting') return `It waits for a computer${called} to run it`
+  if (state === 'expired') return `No computer${called} took it`
   const time = ended === null ? 'run' : `run ${since(ended * 1000)}`
   const took = seconds === null ? '' : `, ${count(Math.max(1, Math.round(seconds)), 'second')}`
   return `Last ${time}${state === 'nothing' ? ', and changed nothing' : took}`
