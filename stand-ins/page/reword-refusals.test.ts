@@ -28,6 +28,7 @@ test.each([
   ['a.txt is in superposition, with a copy beside it', 'a.txt is in two versions, with a copy beside it.'],
   ['a version\'s name cannot begin with "-": -x', 'A line\'s name cannot begin with "-": -x.'],
   ['what should the version be called?', 'What should the line be called?'],
+  ['kelm stopped before it answered', 'That stopped before it was done.'],
   ['pushing main: the vault does not answer', 'The cloud does not answer.'],
   ['it was removed. Publish it again to share it.', 'It was removed. For a while, its owner can bring it back.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],

@@ -18,6 +18,7 @@ const PLAINLY: [RegExp, string][] = [
   // Nor one to publish a history that the cloud has deleted.
   [/\bPublish it again to share it\b/g, 'For a while, its owner can bring it back'],
   [/\buninstall your local copy\b/g, 'remove the copy on this computer'],
+  [/\bkelm stopped before it answered\b/, 'that stopped before it was done'],
   [/\btake this push\b/g, 'take anything'],
   [/\bthis push was asked with\b/g, 'that was to send this'],
   // The window's Velloran goes on trying.

@@ -339,6 +339,21 @@ test('says that the cloud is away, and soon after it is back that it is', async 
   await page.sees('Your saves are kept here')
   await cloud.clear()
   await expect.poll(() => page.text(), { timeout: 30_000 }).not.toContain('Your saves are kept here')
+
+  // What was refused may go another way, or by itself.
+  const send = () => page.run(`velloranAPI.vaultPushNow(${JSON.stringify(marsh.ann)})`)
+  await send()
+  await page.sees('Everything sent')
+  writeFileSync(join(marsh.ann, 'late.txt'), 'later')
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('Send 1 save')
+  await cloud.switches({ pushes: { times: 99, refuse: 'not now' } })
+  await page.click('.sync')
+  await page.sees('Not now')
+  await cloud.clear()
+  await send()
+  await expect.poll(() => page.text()).not.toContain('Not now')
 })
 
 const LINK = `document.querySelector('[aria-label="Link to the project"]')?.value`

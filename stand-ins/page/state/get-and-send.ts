@@ -119,6 +119,10 @@ effect(() => void (last.value && forgetRefused()))
 const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
 effect(() => void (isSilent.value || forgetRefused()))
 
+// Velloran tries again by itself to send what could not be sent.
+const isSent = computed(() => !isSilent.value && standing.value?.ahead === 0)
+effect(() => void (isSent.value && send.forget()))
+
 function forgetRefused(): void {
   get.forget()
   send.forget()
