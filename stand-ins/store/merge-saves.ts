@@ -1,9 +1,8 @@
+import { type ClashRecord, RECORD, readRecord } from './clash-record.ts'
 import type { Store } from './database.ts'
-import { EMPTY_LIST, editList } from './file-lists.ts'
+import { EMPTY_LIST, editList, fileAt } from './file-lists.ts'
 import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
-import { commonSave, type Link, makeSave, type Save } from './saves.ts'
-import { withSettledApart } from './settled-apart.ts'
-import { withoutSettled } from './settled-paths.ts'
+import { commonSave, holds, type Link, makeSave, metadataOf, needSave, type Save, savesBeyond } from './saves.ts'
 
 /** Two saves of which neither holds the other: what they had in common, what a merge changes on the first side, and its links. */
 export type Merge = { base: Save | undefined; mine: Save; theirs: Save; merged: Merged; links: Link[] }
@@ -47,4 +46,74 @@ export function saveMerge(
       ['branch', branch],
     ],
   })
+}
+
+/**
+ * Adds to a merge the clashes that both sides settled, each their own way. Who kept the version at the path changed no file,
+ * so that the other's choice would win without a word.
+ */
+function withSettledApart(store: Store, merged: Merged, base: Save | undefined, mine: Save, theirs: Save): Merged {
+  if (!base || !fileAt(store, base.files, RECORD)) return merged
+  const [before, ...after] = [base, mine, theirs].map(save => readRecord(store, save))
+  const clashing = new Set(merged.clashes.map(({ path }) => path))
+  const settled = Object.entries(before!.paths).filter(([path]) => {
+    const isSame = hashAt(store, mine, path) === hashAt(store, theirs, path)
+    return !isSame && !clashing.has(path) && !after.some(({ paths }) => paths[path])
+  })
+  if (settled.length === 0) return merged
+  const since = [mine, theirs].map(side =>
+    savesBeyond(store, side.id, [base.id]).map(save => ({ save, record: readRecord(store, save) })),
+  )
+  for (const [path, { versions }] of settled) {
+    const isSettled = ({ paths, settled = [] }: ClashRecord) =>
+      !paths[path] && versions.some(({ save, by }) => settled.includes(`${save}|${by}`))
+    // What a side's settling left at the path, whatever was written there since.
+    const [one, other] = since.map(saves => saves.find(({ record }) => isSettled(record))?.save)
+    if (!one || !other || hashAt(store, one, path) === hashAt(store, other, path)) continue
+    const at = ({ files }: Save) => fileAt(store, files, path)
+    merged.edits.delete(path)
+    merged.clashes.push({ path, base: at(base), mine: at(mine), theirs: at(theirs) })
+  }
+  return merged
+}
+
+const hashAt = (store: Store, { files }: Save, path: string): string | undefined => fileAt(store, files, path)?.hash
+
+/**
+ * Takes out of a merge what a person has settled before it: a save may name the paths it settled and the other side's
+ * save it settled them against. Its side then wins them, unless the other side has changed them since.
+ */
+function withoutSettled(store: Store, merged: Merged, mine: string, theirs: string): Merged {
+  if (merged.clashes.length === 0) return merged
+  const ours = settledPaths(store, mine, theirs)
+  const others = settledPaths(store, theirs, mine)
+  for (const clash of merged.clashes)
+    if (!ours.has(clash.path) && others.has(clash.path)) merged.edits.set(clash.path, clash.theirs)
+  merged.clashes = merged.clashes.filter(({ path }) => !ours.has(path) && !others.has(path))
+  return merged
+}
+
+function settledPaths(store: Store, side: string, other: string): Set<string> {
+  const settled = new Set<string>()
+  const base = commonSave(store, side, other)?.id
+  for (const save of savesBeyond(store, side, [base])) {
+    const { against, paths } = settlingOf(String(metadataOf(save, 'velloran.settled') ?? ''))
+    if (!against || !holds(store, other, against)) continue
+    for (const path of paths) if (sameAt(store, path, against, other)) settled.add(path)
+  }
+  return settled
+}
+
+function sameAt(store: Store, path: string, a: string, b: string): boolean {
+  return fileAt(store, needSave(store, a).files, path)?.hash === fileAt(store, needSave(store, b).files, path)?.hash
+}
+
+function settlingOf(text: string): { against?: string; paths: string[] } {
+  try {
+    const { against, paths } = JSON.parse(text) as { against?: unknown; paths?: unknown }
+    if (typeof against !== 'string' || !Array.isArray(paths)) return { paths: [] }
+    return { against, paths: paths.filter(path => typeof path === 'string') }
+  } catch {
+    return { paths: [] }
+  }
 }

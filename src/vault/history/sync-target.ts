@@ -1,7 +1,7 @@
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultBranch } from './branches/vault-branch.ts'
 import { readPosition } from './position.ts'
-import { saveSignature } from './save-id.ts'
+import { saveSignature } from './save-named.ts'
 
 /** The save a sync must be pinned to; none when it is the vault's newest of the branch, which a plain sync brings. */
 export async function pinOf(root: string, save: string): Promise<string | undefined> {

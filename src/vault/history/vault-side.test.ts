@@ -24,7 +24,7 @@ import { getHistoryQuiet } from './history-window.ts'
 import { refreshIncoming } from './incoming.ts'
 import { outgoing, unsentRange } from './outgoing.ts'
 import { saveAt } from './save-at.ts'
-import { saveSignature } from './save-id.ts'
+import { saveSignature } from './save-named.ts'
 import { savesHeld } from './saves-here.ts'
 import { pinOf } from './sync-target.ts'
 
