@@ -1,3 +1,4 @@
+import { isMailAddress } from '../base/mail-address.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
@@ -19,6 +20,8 @@ export async function inviteHere(
   if (!id || localAddresses().VELLORAN_AUTH_ORIGIN !== authOrigin()) {
     return { ...refused("this project's cloud is not this computer's own"), code: 'not_here' }
   }
+  // It is nothing to ask the person about.
+  if (!isMailAddress(email)) return refused('that is no e-mail address')
   const detail =
     'You get a few lines to send them, with a key in them. Whoever has these can read and write all projects of your team, while this computer is on.'
   const mayCome = await allows(person, { text: `Let ${plainLine(email)} in?`, detail, yes: 'Let them in' })

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { readFields } from '../base/json-file.ts'
+import { isMailAddress } from '../base/mail-address.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 
 /** The host under which account ids form author addresses. It receives no mail. */
@@ -53,7 +54,7 @@ export function myAddresses(): string[] {
   const email = String(signedIn().email ?? '')
     .trim()
     .toLowerCase()
-  return /^[^\s<>@]+@[^\s<>@]+$/.test(email) ? [email] : []
+  return isMailAddress(email) ? [email] : []
 }
 
 /** Whether a save's author line is this user's. A save without an author counts as one's own. */

@@ -1,4 +1,5 @@
 import { hostname } from 'node:os'
+import { isMailAddress } from '../../src/base/mail-address.ts'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { userName } from '../../src/base/user-name.ts'
 import { accountFor } from './state/accounts.ts'
@@ -11,7 +12,7 @@ type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 
 /** Shares a project with somebody, who gets an account, and answers what they type to take it. */
 export function invite(state: CloudState, project: Project, email: string, { name, may, team }: Invite): string {
-  if (!email.includes('@')) throw new Error(`${email} is no e-mail address`)
+  if (!isMailAddress(email)) throw new Error(`${email} is no e-mail address`)
   const account = accountFor(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
   const isNew = badgeOf(state, project.team, account.id) === undefined

@@ -1,6 +1,6 @@
+import { isMailAddress } from '../../src/base/mail-address.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import { type Account, accountByEmail, accountById, claimedBy, proveAddress } from './state/accounts.ts'
-import { isMailAddress } from './state/address.ts'
 import {
   CODE_MINUTES,
   dropTicket,

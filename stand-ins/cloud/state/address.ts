@@ -6,7 +6,3 @@ export function isAddress(text: string): boolean {
 export function nameOfAddress(address: string): string {
   return address.replace(/-[0-9a-z]{12}$/, '') || address
 }
-
-export function isMailAddress(text: string): boolean {
-  return /^[^\s@<>]+@[^\s@<>]+$/.test(text)
-}

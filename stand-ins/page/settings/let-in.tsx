@@ -16,13 +16,13 @@ const written = signal<string | undefined>()
 /** Lets people into the team, and so into all of its projects. `invited`: those who have not come yet. */
 export function LetIn({ name, site, invited, done }: Given & { invited: string[]; done(): void }) {
   useEffect(() => () => void (lines.value = undefined), [])
-  const submit = async (form: HTMLFormElement) => {
+  const submit = (form: HTMLFormElement) => {
     const email = new FormData(form).get('email')?.toString().trim()
-    if (!email) return
-    await letIn(email)
-    if (letIn.refused.value) return
-    form.reset()
-    done()
+    const isIn = () => {
+      form.reset()
+      done()
+    }
+    if (email) void letIn(email, isIn)
   }
   const back = (email: string) => void takeBack(email).then(done)
   return (
@@ -36,7 +36,7 @@ export function LetIn({ name, site, invited, done }: Given & { invited: string[]
         class="opt"
         onSubmit={event => {
           event.preventDefault()
-          void submit(event.currentTarget)
+          submit(event.currentTarget)
         }}
       >
         <input
@@ -115,14 +115,17 @@ const Back = ({ to }: { to(): void }) => (
   </button>
 )
 
-const letIn = action(async (email: string) => {
+/** `isIn` is called unless the person thought better of it, or it was refused: the address stays for another try. */
+const letIn = action(async (email: string, isIn: () => void) => {
   const root = project.peek()!
   lines.value = undefined
   const here = await velloran.vaultInviteHere(root, email)
   if (here.ok) lines.value = { email, text: here.lines }
-  if (here.ok || here.code !== 'not_here') return here
-  written.value = email
-  return ofTeam(root, 'members', { method: 'POST', body: { email } })
+  const isHere = here.ok || here.code !== 'not_here'
+  if (!isHere) written.value = email
+  const answer = isHere ? here : await ofTeam(root, 'members', { method: 'POST', body: { email } })
+  if (answer.ok) isIn()
+  return answer
 })
 
 const takeBack = action(async (email: string) => {
