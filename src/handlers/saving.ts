@@ -13,6 +13,7 @@ import {
   ignorePresets,
   ignoreRulesOf,
   mergeBranch,
+  mergeWaitsForPerson,
   myAddresses,
   onPushProgress,
   onPushVerdict,
@@ -34,7 +35,6 @@ import {
   swapSuperposition,
   syncNow,
   unstagePaths,
-  waitingMerge,
   whoAmI,
 } from '../vault/index.ts'
 import type { PushVerdict } from '../vault/projects/push-verdicts.ts'
@@ -70,7 +70,7 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     },
     vaultResolve: resolveConflict,
     vaultMergeBranch: mergeBranch,
-    vaultWaitingMerge: waitingMerge,
+    vaultWaitingMerge: mergeWaitsForPerson,
     vaultAbortMerge: abortMerge,
     vaultSuperposed: superpositionsLabelled,
     vaultSuperposedAll: project => superposedClashes(project, { all: true }),

@@ -25,9 +25,11 @@ export const ticked = computed(() => (changed.value ?? []).filter(({ rel }) => !
 export const refreshChanges = onceMore(() =>
   ofProject(
     async at => {
-      const asked = [velloran.vaultDirty(at), velloran.vaultSuperposed(at), velloran.vaultWaitingMerge(at)] as const
-      const [status, open, waits] = await Promise.all(asked).catch(
-        error => [{ ok: false as const, error: messageOf(error) }, { open: [] }, false] as const,
+      // It answers once nothing is in the middle of a merge: the others would tell of files half done.
+      const waits = await velloran.vaultWaitingMerge(at).catch(() => false)
+      const asked = [velloran.vaultDirty(at), velloran.vaultSuperposed(at)] as const
+      const [status, open] = await Promise.all(asked).catch(
+        error => [{ ok: false as const, error: messageOf(error) }, { open: [] }] as const,
       )
       // Its sides are shown as the saves have them.
       const isNew = ({ path, kept }: Clash) =>

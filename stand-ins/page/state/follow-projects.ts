@@ -1,6 +1,7 @@
 import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { refreshChanges } from './changes.ts'
+import { settling } from './clash.ts'
 import { checkCloud, standing } from './get-and-send.ts'
 import { tell } from './just-done.ts'
 import { onceMore } from './of-project.ts'
@@ -33,6 +34,8 @@ export function followProjects(): void {
     else void refreshList()
     if (changed !== project.peek()) return
     if (changedIn === 'cloud') void hearTalk()
+    // Settling looks once it is done: its save may meet others' on the way, and be merged with them.
+    if (settling.peek().size > 0) return
     void refreshChanges()
     void refreshTime()
   })

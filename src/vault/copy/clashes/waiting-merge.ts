@@ -1,8 +1,10 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { type CopyStatus, copyStatus } from '../../engine/copy-status.ts'
 import { commonAncestor } from '../../history/common-ancestor.ts'
 import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
 import { unsavedHere } from '../../history/unsaved-here.ts'
 import { tellsOfClashes } from '../../rules/clash-files.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { savedHere } from '../files/saved-here.ts'
 import { readSwaps, shownFiles } from './beside/swaps-record.ts'
@@ -12,6 +14,20 @@ import { type ClashFile, type MergedSaves, readClashFile } from './merging/clash
 export async function waitingMerge(root: string): Promise<boolean> {
   const { mergeWaits, clashing } = await copyStatus(root)
   return mergeWaits && clashing.length > 0
+}
+
+const POLL_MS = 200
+
+/**
+ * The same, for a person. While somebody is at work on the copy, that merge is theirs to end, and files have both texts with
+ * marks between them: the answer comes once it is ended, or left.
+ */
+export async function mergeWaitsForPerson(root: string): Promise<boolean> {
+  while (await waitingMerge(root)) {
+    if (await holdingCopy(root, async () => ({}), 0)) return true
+    await wait(POLL_MS)
+  }
+  return false
 }
 
 /**

@@ -11,8 +11,7 @@ import { Note, Refusal } from '../refusal.tsx'
 
 /** What others changed, too, and Velloran could not keep in two versions: until somebody chooses, nothing can be saved. */
 export function WaitingMerge() {
-  // What is being brought together now mostly needs nobody.
-  if (!mergeWaits.value || [get, send, save].some(({ busy }) => busy.value)) return null
+  if (!mergeWaits.value) return null
   const files = current.value?.conflictFiles ?? []
   const what = files.length === 1 ? files[0] : files.length > 1 ? count(files.length, 'file') : 'The same files'
   return (
