@@ -18,7 +18,8 @@ export function makerOf({ author, by, agent, agentName }: Made): string {
 /** What an AI agent calls itself says neither what nor whose it is; the mark at its end is that of its session. */
 export function agentOf(name = '', whose?: string): string {
   const plain = name.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
-  return [whose === 'you' ? 'your' : whose ? `${whose}'s` : 'an', 'AI agent', plain].filter(Boolean).join(' ')
+  const article = plain ? 'the' : 'an'
+  return [whose === 'you' ? 'your' : whose ? `${whose}'s` : article, 'AI agent', plain].filter(Boolean).join(' ')
 }
 
 /**

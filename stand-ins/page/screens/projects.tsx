@@ -123,7 +123,7 @@ function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, a
   // Why saving failed is a long sentence, which the project itself tells.
   if (status === 'error') return detail && detail.length < CARD_LETTERS ? detail : 'can’t be saved now'
   if (incoming?.length) return `${authorsOf(incoming)} sent ${count(incoming.length, 'save')}`
-  if (lastVersionAt) return `changed ${since(lastVersionAt)}`
+  if (lastVersionAt) return `saved ${since(lastVersionAt)}`
   if (!vaultAt) return 'only on this computer'
   return `opened ${since(openedAt ?? addedAt)}`
 }

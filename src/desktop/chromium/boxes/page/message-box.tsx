@@ -37,7 +37,7 @@ function MessageBox({ box, answer }: { box: Box; answer(place: number): void }) 
     <div class={`box ${kind}`} role="alertdialog" aria-labelledby="text" aria-describedby="detail">
       <Drawing of={kind} />
       <div>
-        <h1 id="text">{text}</h1>
+        <h1 id="text">{foldable(text)}</h1>
         {detail && <p id="detail">{foldable(detail)}</p>}
       </div>
       <footer>
