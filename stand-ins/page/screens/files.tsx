@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals'
-import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
+import { useEffect, useMemo, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { day } from '../dates.ts'
@@ -33,6 +33,7 @@ import { file, folder, go, isOpened, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { isTalkOpen } from '../state/talk.ts'
+import { toNow } from '../state/time-line.ts'
 
 const LIST = 'Files'
 
@@ -53,11 +54,9 @@ export function Files() {
   const entries = all.filter(({ name }) => has(name, wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
-  // A folder without others in it stays in sight among those beside it.
-  const last = useRef<Level | undefined>(undefined)
-  if (folders.length > 0) last.current = { of: folder.value, folders }
-  const isBeside = folder.value !== '' && last.current?.of === folderOf(folder.value)
-  const level = folders.length === 0 && isBeside ? last.current! : { of: folder.value, folders }
+  if (folders.length > 0) last = { root, of: folder.value, folders }
+  const isBeside = folder.value !== '' && last?.root === root && last.of === folderOf(folder.value)
+  const level = folders.length === 0 && isBeside ? last! : { of: folder.value, folders }
   useEffect(() => {
     order.value = files.map(({ inside }) => inside)
   }, [answer, wanted])
@@ -172,7 +171,8 @@ function Beside({ files }: { files: Entry[] }) {
   )
 }
 
-type Level = { of: string; folders: Entry[] }
+/** A folder without others in it stays in sight among those beside it, also for whoever comes back from another screen. */
+let last: { root: string; of: string; folders: Entry[] } | undefined
 
 /** The folders above this one, and itself. */
 function upTo(folder: string): string[] {
@@ -208,7 +208,11 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
       setComing(true)
       void getHere(inside).then(() => setComing(false))
     } else if (isDir) enter(inside)
-    else go('files', { file: inside, isOpened: true })
+    else {
+      // The folder shows its files as they are now, wherever in time the person came from.
+      toNow()
+      go('files', { file: inside, isOpened: true })
+    }
   }
   const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
   return (
