@@ -111,7 +111,7 @@ function Waiting({ run, title, isHere, done }: WaitingGiven) {
   const { answer: text, failed } = useAnswer(() => whatRuns(run), [run.save])
   const { secrets = [] } = approvalOf(run)!
   const where = isHere ? ' on your computer' : ''
-  const about = `${whoSetOff(run)} sent save ${run.number}, which sets it off. It would run this${where}${secrets.length > 0 ? `, and know ${listed(secrets)}` : ''}:`
+  const about = `${whoSetOff(run)} set it off at save ${run.number}. It would run this${where}${secrets.length > 0 ? `, and know ${listed(secrets)}` : ''}:`
   return (
     <>
       <Option title={title} about={about}>
@@ -213,9 +213,9 @@ function stateOf(run: Run, runsOn = 'maker'): string {
   return `Last ${time}${state === 'nothing' ? ', and changed nothing' : took}`
 }
 
-/** "With each save of chapters." */
+/** "With each save of chapters that is sent." */
 function whenOf({ on }: Definition): string {
-  if (on.push) return `With each save${on.push.paths.length > 0 ? ` of ${listed(on.push.paths)}` : ''}.`
+  if (on.push) return `With each save${on.push.paths.length > 0 ? ` of ${listed(on.push.paths)}` : ''} that is sent.`
   if (on.schedule) return 'At set times.'
   return on.action ? `After ${listed(on.action)}.` : 'When you start it.'
 }
