@@ -30,6 +30,12 @@ test.each<[string, string, string, string[]]>([
     'A new beginning.\nThe heron waits in the water.\n',
     [' > [A new beginning.]', 'The heron [stands] in the water. > The heron [waits] in the water.'],
   ],
+  [
+    'words of a script without blanks',
+    '日本の写真展は五月三日です。\n',
+    '日本の写真展は五月七日です。\n',
+    ['日本の写真展は五月[三]日です。 > 日本の写真展は五月[七]日です。'],
+  ],
   ['lines that only one side has', 'one\ntwo\nthree\n', 'one\nthree\n', ['= 1', '[two] > ', '= 1']],
   ['other line ends as no change', 'one\r\ntwo\r\n', 'one\r\ntwo\r\n', ['= 2']],
 ])('shows %s', (_, before, after, expected) => {

@@ -61,11 +61,18 @@ const LOOK_AHEAD = 12
 /** Whether one line may have become the other: a third of its words are in both. */
 function alike(a: string, b: string): boolean {
   if (a === b) return true
-  const [fewer, more] = [a, b]
-    .map(line => line.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? [])
-    .sort((x, y) => x.length - y.length)
+  const [fewer, more] = [a, b].map(line => wordsIn(line.toLowerCase())).sort((x, y) => x.length - y.length)
   const known = new Set(more)
   return fewer!.filter(word => known.has(word)).length * 3 > more!.length
+}
+
+/** Chinese, Japanese, Thai and their neighbours write without blanks. */
+const WITHOUT_BLANKS = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]/u
+const segmenter = new Intl.Segmenter(undefined, { granularity: 'word' })
+
+function wordsIn(line: string): string[] {
+  if (!WITHOUT_BLANKS.test(line)) return line.match(/[\p{L}\p{N}]+/gu) ?? []
+  return Array.from(segmenter.segment(line)).flatMap(({ segment, isWordLike }) => (isWordLike ? segment : []))
 }
 
 /** One line before and after, with the words marked that changed; it takes until `end` at most. */
