@@ -59,7 +59,7 @@ test('what somebody else sets off is shown with its script, and runs on this com
   writeAt(join(marsh, 'birds', 'wren.txt'), '1\n')
   await quarn(`commit ${marsh} -m wren`)
   await quarn(`push ${marsh} --wait`)
-  await page.sees('You sent save')
+  await page.sees('You set it off')
   await page.click('Let it run')
   await ann.answer('data:text/html', 'Run')
   await page.sees('it made a save')
