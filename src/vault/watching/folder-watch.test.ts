@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { type FSWatcher, mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -7,11 +7,15 @@ import { resetForTests as forgetNews, onTreeChanged } from '../engine/tree-chang
 import { resetForTests, startWatcher, stopWatcher } from './folder-watch.ts'
 import { isFollowed } from './retry-pushes.ts'
 
+/** Those that the system gave. */
+const given = vi.hoisted((): FSWatcher[] => [])
 vi.mock('node:fs', async original => {
   const real = await original<typeof import('node:fs')>()
   const watch = (folder: string, ...others: never[]) => {
     if (folder.endsWith('/unwatched')) throw Object.assign(new Error('no watch is left'), { code: 'ENOSPC' })
-    return (real.watch as (folder: string, ...others: never[]) => unknown)(folder, ...others)
+    const watcher = (real.watch as (folder: string, ...others: never[]) => FSWatcher)(folder, ...others)
+    given.push(watcher)
+    return watcher
   }
   return { ...real, watch }
 })
@@ -80,17 +84,22 @@ test('a project whose saves are made by hand only tells that its files changed, 
   off()
 })
 
-test('a folder whose drive went away and came back is heard again', async () => {
+test.each([
+  ['after a while', 5000],
+  ['at once, with all that the system knew it by', 0],
+])('a folder whose drive went away and came back %s is heard again', async (_when, awayMs) => {
   vi.useFakeTimers({ toFake: ['setInterval'] })
   const told = vi.fn()
   const off = onTreeChanged(told)
   startWatcher({ path, autoVersion: false })
   await settled()
   renameSync(path, `${path}-away`)
-  vi.advanceTimersByTime(5000)
+  vi.advanceTimersByTime(awayMs)
   await settled()
+  for (const watcher of given.splice(0)) watcher.close()
   told.mockClear()
-  mkdirSync(path)
+  if (awayMs > 0) mkdirSync(path)
+  else renameSync(`${path}-away`, path)
   await vi.waitFor(
     () => {
       vi.advanceTimersByTime(5000)

@@ -95,7 +95,8 @@ async function renewWatch({ path: root }: WatchSpec): Promise<void> {
   const found = await stat(root, { bigint: true }).catch(() => undefined)
   lookedFor.delete(root)
   const spec = specs.get(root)
-  if (!spec || looks === undefined || idOf(found) === watchedFolders.get(root)) return
+  const isTheSame = idOf(found) === watchedFolders.get(root) && !watches.get(root)?.hasEnded
+  if (!spec || looks === undefined || isTheSame) return
   watchAnew(root)
   if (!found) return
   startDoorbell(root)

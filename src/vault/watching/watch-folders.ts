@@ -13,6 +13,8 @@ export type TreeWatch = {
   close(): void
   /** The system had no watch left for some of the folders: nothing is heard of what changes there. */
   isPartial?: boolean
+  /** The folder itself went away, if only for a moment, as with a loose cable: nothing more is heard. */
+  hasEnded?: boolean
 }
 
 /** The file system's clock runs a little behind the process's own. */
@@ -81,6 +83,9 @@ export function watchFolders(
     // Linux always names what changed.
     if (folder.ended || name === null || skip(name, folder === tree)) return
     const path = pathIn(folder, name)
+    // It may be there again.
+    if (folder === tree && event === 'rename' && name === basename(top) && !foundAt(join(top, name)))
+      watching.hasEnded = true
     if (isOwnEvent(folder, event, name)) return
     onChange(path)
     if (event !== 'rename') return

@@ -21,6 +21,10 @@ function watchNatively(folder: string, skip: SkipTest, onChange: OnTreeChange): 
     const path = name?.split(sep).join('/')
     if (!path?.split('/').some((name, depth) => skip(name, depth === 0))) onChange(path || undefined)
   })
-  watcher.on('error', () => onChange(undefined))
-  return watcher
+  const watching: TreeWatch = { close: () => watcher.close() }
+  watcher.on('error', () => {
+    watching.hasEnded = true
+    onChange(undefined)
+  })
+  return watching
 }
