@@ -8,7 +8,7 @@ import { changed, refreshChanges } from './changes.ts'
 import { areInVersions } from './clash.ts'
 import { send } from './get-and-send.ts'
 import { tell } from './just-done.ts'
-import { ofProject, onceMore } from './of-project.ts'
+import { ofProject, onceMore, tellOf } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'
 import { refreshProject } from './open-project.ts'
 import { go, project } from './place.ts'
@@ -152,7 +152,7 @@ export const bringIn = action(async () => {
     ...(both.length > 0 ? [`${areInVersions(both)}.`] : []),
     ...(answer.aside ? [sentence(answer.aside)] : []),
   ]
-  tell(news.join(' '))
+  tellOf(root, news.join(' '))
   return answer
 })
 

@@ -5,7 +5,8 @@ import { nameOf, onDisk } from '../paths.ts'
 import { actionHere } from './button-action.ts'
 import { changed, refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'
-import { asideTold, tell } from './just-done.ts'
+import { asideTold } from './just-done.ts'
+import { tellOf } from './of-project.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
 import { sure } from './question.ts'
@@ -66,8 +67,8 @@ async function mayBeSent(what: string): Promise<boolean> {
 }
 
 async function isBack(root: string, text: string): Promise<void> {
+  tellOf(root, text)
   if (root !== project.peek()) return
-  tell(text)
   isAlone.value = false
   toNow()
   await Promise.all([refreshChanges(), refreshTime()])

@@ -33,15 +33,19 @@ export async function keepColour(colorHex: string): Promise<void> {
   await refreshCaptures()
 }
 
-/** Shows a picture that was taken before. */
+let asked = 0
+
+/** Shows a picture that was taken before, unless another one was asked for or taken while it was read. */
 export async function showCapture({ uuid, createdAt, thumbnail }: Capture): Promise<void> {
+  const [number, before] = [++asked, taken.peek()]
   const [bytes, blur] = await Promise.all([velloran.vault.blobsGet(uuid), thumbnail ? addressOf(thumbnail) : ''])
-  if (bytes) taken.value = { full: await addressOf(bytes), blur, time: createdAt, id: uuid }
+  const full = bytes && (await addressOf(bytes))
+  if (full && number === asked && before === taken.peek()) taken.value = { full, blur, time: createdAt, id: uuid }
 }
 
 export async function deleteCapture(id: string): Promise<void> {
   await velloran.vault.capturesDelete(id)
-  taken.value = undefined
+  if (taken.peek()?.id === id) taken.value = undefined
   await refreshCaptures()
 }
 

@@ -5,8 +5,8 @@ import { authorsOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { actionHere, messageOf } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
-import { sayAloud, tell } from './just-done.ts'
-import { ofProject, onceMore } from './of-project.ts'
+import { sayAloud } from './just-done.ts'
+import { ofProject, onceMore, tellOf } from './of-project.ts'
 import { project } from './place.ts'
 import { current, refreshProjects, take } from './projects.ts'
 import { sure } from './question.ts'
@@ -70,7 +70,7 @@ export const get = actionHere(async () => {
   await afterwards()
   const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
   for (const more of [pulled.obeyed, pulled.aside]) if (more) news.push(sentence(more))
-  if (news.length > 0) tell(news.join(' '))
+  tellOf(at, news.join(' '))
   return pulled
 })
 
@@ -81,7 +81,7 @@ export const send = actionHere(async () => {
   const sent = current.peek()?.vaultAt ? await push(at) : await publish(at)
   await afterwards()
   if (sent.ok) sayAloud('Everything is sent.')
-  if ('aside' in sent && sent.aside) tell(sentence(sent.aside))
+  if ('aside' in sent && sent.aside) tellOf(at, sentence(sent.aside))
   return sent
 })
 

@@ -2,8 +2,8 @@ import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action, actionHere } from './button-action.ts'
 import { refreshChanges } from './changes.ts'
-import { asideTold, tell } from './just-done.ts'
-import { ofProject, onceMore } from './of-project.ts'
+import { asideTold } from './just-done.ts'
+import { ofProject, onceMore, tellOf } from './of-project.ts'
 import { project } from './place.ts'
 import { current } from './projects.ts'
 
@@ -21,15 +21,17 @@ export const refreshHoldings = onceMore(async () => {
 
 /** Brings the files of the newest save here. `yes` does so whatever they weigh. */
 export const getFiles = actionHere(async (yes?: boolean) => {
-  const answer = await velloran.vaultTakeDownload(project.peek()!, { kind: 'latest' }, { yes: yes === true })
+  const at = project.peek()!
+  const answer = await velloran.vaultTakeDownload(at, { kind: 'latest' }, { yes: yes === true })
   await Promise.all([refreshHoldings(), refreshChanges()])
-  tell(asideTold(answer))
+  tellOf(at, asideTold(answer))
   return answer
 })
 
 /** Brings one file or folder here that lies only in the cloud. */
 export const getHere = action(async (path: string) => {
-  const answer = await velloran.vaultGetPaths(project.peek()!, [path], {})
-  tell(asideTold(answer))
+  const at = project.peek()!
+  const answer = await velloran.vaultGetPaths(at, [path], {})
+  tellOf(at, asideTold(answer))
   return answer
 })

@@ -1,3 +1,5 @@
+import { nameOf } from '../paths.ts'
+import { tell } from './just-done.ts'
 import { project } from './place.ts'
 
 /** Asks for something of the open project. What comes after another one was opened is dropped. */
@@ -6,6 +8,11 @@ export async function ofProject<T>(ask: (project: string) => Promise<T>, take: (
   if (asked === undefined) return
   const answer = await ask(asked)
   if (asked === project.peek()) take(answer)
+}
+
+/** Tells what became of a project, also to somebody who has opened another one meanwhile. */
+export function tellOf(root: string, text: string): void {
+  if (text !== '') tell(root === project.peek() ? text : `${nameOf(root)}: ${text}`)
 }
 
 /**

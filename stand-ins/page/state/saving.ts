@@ -6,7 +6,8 @@ import { actionHere } from './button-action.ts'
 import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { checkCloud, noteSaved } from './get-and-send.ts'
-import { sayAloud, tell } from './just-done.ts'
+import { sayAloud } from './just-done.ts'
+import { tellOf } from './of-project.ts'
 import { project } from './place.ts'
 import { take } from './projects.ts'
 import { refreshTime } from './time-line.ts'
@@ -39,10 +40,10 @@ export const save = actionHere(async (yes?: boolean) => {
     if (at === project.peek()) noteSaved()
     sayAloud(`Saved ${count(files.length, 'file')}.`)
   }
-  if (saved.heldBack) tell(sentence(saved.heldBack))
+  if (saved.heldBack) tellOf(at, sentence(saved.heldBack))
   // A clash shows by itself that it waits. What is left of a settled one counts as changed for good.
   const left = saved.heldOut?.find(({ path }) => files.some(({ rel }) => rel === path))
-  if (left) tell(`${left.path} is not saved: ${left.why}. Copy what you need of it into another file.`)
+  if (left) tellOf(at, `${left.path} is not saved: ${left.why}. Copy what you need of it into another file.`)
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])
   return saved.code === 'mass_delete' ? { ...saved, error: deletesMany(saved) } : saved

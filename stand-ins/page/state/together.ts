@@ -32,10 +32,10 @@ export const places = computed(() => (read.value ? placesOf(read.value) : []))
 const stood = signal(-1)
 /** The place that is to come in sight, also if somebody has been there before. */
 export const sought = signal<{ place: Place | undefined }>({ place: undefined })
-/** What was chosen, by the place and the texts that meet there: it is still so after a look at another file. */
+/** What was chosen in each file, by the place and the texts that meet there: it is still so after a look at another one. */
 const chosen = signal<ReadonlyMap<string, Word>>(new Map())
 
-const keyOf = (place: Place) => JSON.stringify([places.value.indexOf(place), place])
+const keyOf = (place: Place) => JSON.stringify([project.value, together.value, places.value.indexOf(place), place])
 export const wordAt = (place: Place): Word | undefined => chosen.value.get(keyOf(place))
 
 /** The places that are open still, from where the person stands. */

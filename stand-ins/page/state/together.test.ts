@@ -1,0 +1,16 @@
+import { expect, test, vi } from 'vitest'
+
+test('what was chosen in one file is not taken for chosen in another one, where the same texts meet', async () => {
+  vi.stubGlobal('location', { hash: '' })
+  vi.stubGlobal('history', { replaceState() {} })
+  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+  const { choosePart, left, read, together } = await import('./together.ts')
+  const open = (path: string) => {
+    together.value = path
+    read.value = { parts: [{ was: '\n1.0', theirs: '\n1.1', yours: '\n2.0' }], onPath: '', theirs: '', yours: '' }
+    return left.value.length
+  }
+  expect(open('package.json')).toBe(1)
+  choosePart(left.value[0]!, 'theirs')
+  expect([open('readme.md'), open('package.json')]).toEqual([1, 0])
+})
