@@ -1,8 +1,8 @@
 import { pathKey } from '../../install/path-key.ts'
+import { branchIdOf } from '../history/position.ts'
 import { type ProjectNews, projectSince } from '../team/since.ts'
 import { decodeCursor } from '../team/since-start.ts'
 import type { SessionFiles } from './agent-session.ts'
-import { isOnBranch } from './is-on-branch.ts'
 import { savesMadeHere } from './saves-made-here.ts'
 
 /** How long an answer waits for news to be read. */
@@ -116,4 +116,10 @@ function isIdle({ usedAt }: HookFeed): boolean {
 export function resetForTests(): void {
   hookFeeds.clear()
   reads = 0
+}
+
+/** Whether a copy is still on a branch, as far as that can be told. */
+export async function isOnBranch(root: string, branch: string): Promise<boolean> {
+  const now = await branchIdOf(root)
+  return now === null || now === branch.toLowerCase()
 }

@@ -7,7 +7,10 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { detectedAgent, sessionOf } from '../../install/detected-agent.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { type NewsOrder, parseNewsFirst } from '../team/news-order.ts'
+import { branchIdOf } from '../history/position.ts'
+import type { PostedEntry } from '../team/board-records.ts'
+import { type NewsOrder, orderFirst, parseNewsFirst } from '../team/news-order.ts'
+import type { AgentEvent } from './agent-event.ts'
 
 export const NEWS_FIRST_FILE = 'news-first.json'
 const SESSIONS_MOST = 500
@@ -66,4 +69,16 @@ function isOrder(value: unknown): value is NewsOrder {
 
 function newsFirstFile(): string {
   return join(vaultHost().userDataDir(), NEWS_FIRST_FILE)
+}
+
+/** Puts those posts first that the session, or this machine, wants to hear first. */
+export async function postsInOrder(
+  root: string,
+  { client, session }: AgentEvent,
+  editing: string[],
+): Promise<(entries: PostedEntry[]) => PostedEntry[]> {
+  const order = newsFirstFor(client, session)
+  if (!order) return entries => entries
+  const branch = order.includes('branch') ? await branchIdOf(root) : null
+  return entries => orderFirst(entries, order, { editing, branch })
 }

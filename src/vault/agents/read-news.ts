@@ -8,8 +8,7 @@ import { DOT } from '../engine/vault-paths.ts'
 import { type ClaimRecord, projectClaims } from '../team/claims.ts'
 import { type ProjectNews, projectSince } from '../team/since.ts'
 import { SINCE_SIDECAR } from '../team/since-start.ts'
-import { isOnBranch } from './is-on-branch.ts'
-import { countHookAsk, feedInUse, HOOK_WAIT_MS, hookFeed, pumpFeed } from './news-feed.ts'
+import { countHookAsk, feedInUse, HOOK_WAIT_MS, hookFeed, isOnBranch, pumpFeed } from './news-feed.ts'
 
 const REUSED_MS = 20_000
 

@@ -1,11 +1,12 @@
+import { existsSync } from 'node:fs'
 import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-projects.ts'
 import type { SaveRow } from '../engine/history-records.ts'
 import { detailSaid } from '../engine/output/older-saves.ts'
+import { hasDot } from '../engine/vault-paths.ts'
 import { repositoriesHere } from '../projects/cloud-address.ts'
 import { lastOpenFor } from '../projects/last-opened.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
-import { whyAway } from '../projects/why-away.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { takeCloudNames } from './cloud-names.ts'
 import { getSuggestions, type Suggestion } from './suggestions.ts'
@@ -90,4 +91,11 @@ function shownOf(record: ProjectRecord, entry: ProjectRuntime | undefined): Show
 function incomingOf(row: SaveRow): IncomingSave {
   const { version, signature, date, message, author, branchId, parents, by, agent } = row
   return { label: `v${version}`, sha: signature, date, message, author, rev: version, branchId, parents, by, agent }
+}
+
+/** Why a project is not where it was. The folder in which its drive appears may stay, empty, when the drive goes. */
+export function whyAway({ path, repoId }: Readonly<ProjectRecord>): string | undefined {
+  if (!existsSync(path)) return 'folder not found'
+  if (!repoId || hasDot(path)) return undefined
+  return 'its history is not in this folder now: if it lies on a drive that was taken out, connect that again'
 }

@@ -3,8 +3,9 @@ import { fieldsOf, words } from '../../base/json-of.ts'
 import { isWebPage } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
 import { fetchFromCloud } from '../cloud/fetch-from-cloud.ts'
-import { TAKEN_DOWN_CODE } from '../cloud/gone-or-signed-out-words.ts'
+import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS, TAKEN_DOWN_CODE } from '../cloud/gone-or-signed-out-words.ts'
 import { vaultHttpsBase } from '../cloud/origins.ts'
+import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { changeProject } from './projects-file.ts'
@@ -70,4 +71,10 @@ export function clearRemoteGone(path: string): void {
   changeProject(path, record => {
     delete record.remoteGoneAt
   })
+}
+
+/** Why the vault has a project no more for this person: the site tells a deleted one from one that is closed to them. */
+export async function whyGone(root: string, known?: HostedAddress): Promise<string> {
+  const found = known ?? (await resolveHostedAddress(repoIdAt(root) ?? ''))
+  return found.ok || found.code === 'unknown' ? KEPT_OFF_WORDS : REMOTE_GONE_WORDS
 }

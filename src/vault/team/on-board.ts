@@ -4,9 +4,8 @@ import { threadAuthor } from '../../install/agent-names.ts'
 import type { Position } from '../engine/history-records.ts'
 import { readPosition } from '../history/position.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
-import { BOARD_NOT_HOSTED } from './board-header.ts'
 import type { BoardCall } from './outbox.ts'
-import { boardAt, boardFrom, teamBoard } from './team-board.ts'
+import { BOARD_NOT_HOSTED, boardAt, boardFrom, teamBoard } from './team-board.ts'
 import { type ThreadTarget, threadOn, threadOnTeam, type WireTarget } from './thread-target.ts'
 
 /** A thread of a board, and the caller's own copy when it is one of that team's projects. */
