@@ -44,7 +44,10 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
     await pause()
     const place = savedPlace(root, path)
     const stats = existsSync(place) ? lstatSync(place, { throwIfNoEntry: false }) : undefined
-    if (stats?.isFile()) edits.push({ path, text, place, stats })
+    if (!stats?.isFile()) continue
+    // Windows refuses this where a program holds the file, and would then let no second name of it go either.
+    if (process.platform === 'win32') renameSync(place, place)
+    edits.push({ path, text, place, stats })
   }
   if (edits.length === 0) return { run: undefined, isWritten }
   const { folder } = newRun(root)

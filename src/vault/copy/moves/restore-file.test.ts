@@ -1,5 +1,6 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import koffi from 'koffi'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { duringFlush } from '../../../../test/support/during-flush.ts'
@@ -43,6 +44,22 @@ test('one file goes back and is saved so; an unsaved edit of it is kept aside', 
   setViewRules(copy.root, ['/b.txt'])
   expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false, code: 'out_of_view' })
 })
+
+test.runIf(process.platform === 'win32')(
+  'a file that a program holds open is named, and nothing goes aside',
+  async () => {
+    const copy = realCopy(ann, 'held')
+    const first = copy.save('first', { 'a.txt': 'a1' })
+    copy.write({ 'a.txt': 'edit' })
+    const types = 'void* __stdcall CreateFileW(str16, uint32, uint32, void*, uint32, uint32, void*)'
+    const hold = koffi.load('kernel32.dll').func(types)
+    // To read, for nobody else, as it exists.
+    hold(join(copy.root, 'a.txt'), 0x80000000, 0, null, 3, 0, null)
+    const error = 'a.txt is held open by another program: close it and try again'
+    expect(await restoreFile(copy.root, 'a.txt', first)).toEqual({ ok: false, error })
+    expect(existsSync(join(copy.root, '.quarn/velloran-set-aside'))).toBe(false)
+  },
+)
 
 test('asked to, it saves first what was written there, and sets aside only what no save takes', async () => {
   const copy = realCopy(ann)
