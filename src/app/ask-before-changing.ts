@@ -1,16 +1,17 @@
 import { homedir } from 'node:os'
 import { basename, dirname } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
+import { realOf } from '../base/real-of.ts'
 import type { Refused } from '../base/refused.ts'
 import type { Person } from '../channels/person.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { type AskedOp, type GuardDeps, type GuardStep, guarded, isVersionStore } from '../guards/write-guard.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
+import { pathKey } from '../install/path-key.ts'
 import { grantedFolders } from './granted-folders.ts'
 import { projectRoots } from './not-a-project.ts'
 import { pastedNotesFolder } from './pasted-note.ts'
-import { wasSuggested } from './suggested-folders.ts'
 
 /** What stands in the question, and on the button that says yes. */
 const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
@@ -27,6 +28,7 @@ const IN_VERSION_STORE =
   'Git, Mercurial and Subversion run commands that files in this folder name. If you did not just ask for this, choose Cancel.'
 
 const writeApproved = new Set<string>()
+const suggested = new Set<string>()
 
 /** Whether changes that the page asks for may be made; the person is asked about those outside their folders. */
 export function guardedOps(person: Asker, steps: GuardStep[]): Promise<{ ok: true } | Refused> {
@@ -53,10 +55,15 @@ export function guardDeps(person: Asker): GuardDeps {
   }
 }
 
+/** Called for a folder that Velloran itself came up with, or that was opened with it, and not a script in the page. */
+export function noteSuggested(folder: string): void {
+  suggested.add(pathKey(realOf(folder)))
+}
+
 type Asker = Pick<Person, 'ask'>
 
 async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean> {
-  const question = op === 'root' && wasSuggested(real) ? keepsHistory(real) : mayDo(op, real)
+  const question = op === 'root' && suggested.has(pathKey(realOf(real))) ? keepsHistory(real) : mayDo(op, real)
   return (await person.ask({ kind: 'question', cancel: 1, ...question }, 'focused')) === 0
 }
 
@@ -85,4 +92,5 @@ function keepsHistory(folder: string): Question {
 
 export function resetForTests(): void {
   writeApproved.clear()
+  suggested.clear()
 }

@@ -1,5 +1,5 @@
+import { ownFolders, withOwnFolders } from '../app/first-start-folders.ts'
 import { grantFolder } from '../app/granted-folders.ts'
-import { ownFolders, withOwnFolders } from '../app/suggested-folders.ts'
 import type { Person } from '../channels/person.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { noteSuggested } from '../app/suggested-folders.ts'
+import { noteSuggested } from '../app/ask-before-changing.ts'
 import { eventList } from '../base/event-list.ts'
 import { isFolder } from '../base/is-folder.ts'
 import { whenPageHears } from './summons.ts'

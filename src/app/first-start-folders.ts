@@ -1,9 +1,9 @@
-import { realOf } from '../base/real-of.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { pathKey } from '../install/path-key.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
 import { SUGGESTIONS_MOST } from '../vault/folders/suggestions.ts'
 import { browseDir } from '../vornide/folders/browse-dir.ts'
+import { noteSuggested } from './ask-before-changing.ts'
 import { projectRoots } from './not-a-project.ts'
 
 type Suggestion = NonNullable<ProjectsState['suggestions']>[number]
@@ -12,8 +12,6 @@ const OWN = ['documents', 'pictures', 'desktop'] as const
 const LOOKED_AT = 500
 /** Programs keep their pictures and films in folders that look like one file on a Mac. */
 const NO_WORK = /^\.|\.\w+library$/i
-
-const suggested = new Set<string>()
 
 /** Where somebody has no project yet: the latest among their own folders, to keep the history of. */
 export async function ownFolders(facts: Pick<Facts, 'folder'>): Promise<Suggestion[]> {
@@ -38,13 +36,4 @@ async function foldersIn(facts: Pick<Facts, 'folder'>, name: (typeof OWN)[number
   return entries
     .filter(({ isDir, name }) => isDir && !NO_WORK.test(name))
     .map(({ path, name, mtime }) => ({ path, name, ...(mtime !== undefined && { lastActiveTs: mtime }) }))
-}
-
-/** Called for a folder that Velloran itself came up with, or that was opened with it, and not a script in the page. */
-export function noteSuggested(folder: string): void {
-  suggested.add(pathKey(realOf(folder)))
-}
-
-export function wasSuggested(folder: string): boolean {
-  return suggested.has(pathKey(realOf(folder)))
 }
