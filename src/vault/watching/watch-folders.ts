@@ -23,6 +23,25 @@ const CLOCK_STEP_MS = 20
 /** The first look lets the process do its other things this often. */
 const LOOK_MS = 10
 
+/**
+ * The system keeps 16,384 changes for a process that is busy, and drops all that come after them without a word. Where
+ * nearly as many come at once, some may be missing.
+ */
+const MANY_AT_ONCE = 12_000
+
+/** What each tree does then: all of them share what the system keeps. */
+const lookAgain = new Set<() => void>()
+let atOnce = 0
+
+function countChange(): void {
+  if (atOnce++ > 0) return
+  setImmediate(() => {
+    const isMany = atOnce > MANY_AT_ONCE
+    atOnce = 0
+    if (isMany) for (const again of lookAgain) again()
+  })
+}
+
 /** One watched folder; `path` is its place in the tree, "" for the topmost. */
 type Folder = { path: string; inside: Map<string, Folder>; watch?: FSWatcher; ended?: boolean }
 
@@ -33,14 +52,28 @@ export function watchFolders(
   onChange: OnTreeChange,
   most = Number.POSITIVE_INFINITY,
 ): TreeWatch {
-  const startedAt = Date.now() - CLOCK_STEP_MS
-  const tree: Folder = { path: '', inside: new Map() }
+  let tree: Folder = { path: '', inside: new Map() }
   let hasWarned = false
   let watched = 0
   let turnAt = performance.now()
-  const watching: TreeWatch = { close: () => end(tree) }
-  void look(tree, startedAt)
+  const watching: TreeWatch = {
+    close() {
+      lookAgain.delete(again)
+      end(tree)
+    },
+  }
+  lookAgain.add(again)
+  void look(tree, Date.now() - CLOCK_STEP_MS)
   return watching
+
+  /** Folders may have been made unheard. */
+  function again(): void {
+    end(tree)
+    tree = { path: '', inside: new Map() }
+    watched = 0
+    void look(tree, Date.now() - CLOCK_STEP_MS)
+    onChange(undefined)
+  }
 
   /** Watches a folder and what is below it, and tells of the files in it that changed since then. */
   async function look(folder: Folder, since: number): Promise<void> {
@@ -80,6 +113,7 @@ export function watchFolders(
   }
 
   function heard(folder: Folder, event: string, name: string | null): void {
+    countChange()
     // Linux always names what changed.
     if (folder.ended || name === null || skip(name, folder === tree)) return
     const path = pathIn(folder, name)

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
@@ -88,6 +89,27 @@ test.runIf(process.platform === 'linux')('a folder that is skipped costs no watc
   await until(() => heard.size > 0)
   expect([...heard]).toEqual(['src/node_modules/d1/x'])
 })
+
+test.runIf(process.platform === 'linux')(
+  'where more changed at once than the system keeps, that is told, and what was made then is heard from then on',
+  async () => {
+    const root = tempFolder()
+    const heard = watched(root)
+    await new Promise(resolve => setTimeout(resolve, 100))
+    // This process stands still until another one is done.
+    const write = `const fs = require('fs')
+      for (let at = 0; at < 12000; at++) fs.writeFileSync('f' + at, 'x')
+      fs.mkdirSync('late')`
+    execFileSync(process.execPath, ['-e', write], { cwd: root })
+    await until(() => heard.has(undefined))
+    expect(heard).toContain(undefined)
+    await until(() => {
+      writeFileSync(join(root, 'late', 'a.txt'), '')
+      return heard.has('late/a.txt')
+    })
+    expect(heard).toContain('late/a.txt')
+  },
+)
 
 test('a file changed while the first look still runs is heard, those before it are not', async () => {
   const root = tempFolder()
