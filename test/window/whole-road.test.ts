@@ -395,6 +395,9 @@ test('opens a folder that was found', async () => {
 test('a copy that was deleted in the cloud can come back once the project is to be sent again', async () => {
   const { page } = ann
   await page.press('Ctrl+,')
+  // What is read meanwhile moves the button.
+  await page.sees('bob@example.com')
+  await expect.poll(() => page.run(LINK)).toContain('/s/')
   await page.click('Delete…')
   await page.click('Delete it')
   await page.sees('The copy in the cloud is deleted')
