@@ -225,6 +225,7 @@ test.each([
     expect([ann.read('own/a.txt'), ann.read('own/b.txt')]).toEqual(['by bob', 'b'])
     const folder = / set aside at (.+?), /.exec(done.aside!)![1]!
     expect(readFileSync(join(folder, 'own/a.txt'), 'utf8')).toBe('hers alone')
+    expect(done.aside).toContain('the next save sends what you copy back to its place')
   },
 )
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { firstFew } from '../../../base/first-few.ts'
 import { restoreSetAside, setAsideFiles, setAsideWords } from '../../downloads/set-aside.ts'
 import type { SyncRun } from '../../engine/output/sync-output.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
@@ -22,8 +23,8 @@ export async function pastUnshared<Sync extends { run: SyncRun & { aside?: strin
   if (setAside.files.length === 0) return first
   const again = await sync()
   if (again.run.ok || again.run.mayHaveClashed) {
-    const aside = [setAsideWords(setAside), ...(again.run.aside ? [again.run.aside] : [])].join('. ')
-    return { ...again, run: { ...again.run, aside } }
+    const words = [again.run.aside, setAsideWords(setAside), sharedAgainWords(root, setAside.files)]
+    return { ...again, run: { ...again.run, aside: words.filter(Boolean).join('. ') } }
   }
   restoreSetAside(root, setAside, new Set(setAside.files.filter(path => existsSync(join(root, path)))))
   return again
@@ -43,4 +44,13 @@ async function unshared(root: string, paths: readonly string[] = []): Promise<st
     if (filled.has(path) || wasShared) found.push(path)
   }
   return found
+}
+
+/** The rules keep a file out of saves only until the last save holds it. */
+function sharedAgainWords(root: string, files: string[]): string | undefined {
+  const isNeverShared = neverSharedTest(root)
+  const shared = files.filter(path => isNeverShared(path, false))
+  if (shared.length === 0) return undefined
+  const [them, places] = shared.length > 1 ? ['them', 'their places'] : ['it', 'its place']
+  return `Others changed ${firstFew(shared)} since you stopped sharing ${them}, so the project has ${them} again, and the next save sends what you copy back to ${places}: \`quarn ignore <file>\` before that keeps yours to yourself`
 }
