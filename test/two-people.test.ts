@@ -287,20 +287,24 @@ test.each([
   expect(ann.read('own.cfg')).toBe('by bob')
 })
 
-test('a never-share rule made while the list was out of view holds on when the list comes back, changed by others', async () => {
-  const files = { 'a.txt': 'a', '.quarnignore': '*.tmp\n' }
-  const [ann, bob] = (await sharedProject(cloud, 'Rules', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+test.each([
+  ['made while the list was out of view holds on', '*.tmp\n', '*.tmp\n*.bak\n', '*.tmp\n*.bak\nown.cfg\n'],
+  ['that others took back meanwhile still keeps what was here', '*.tmp\nown.cfg\n', '*.tmp\n', '*.tmp\n'],
+])('a never-share rule %s when the list comes back into view', async (name, first, bobs, after) => {
+  const files = { 'a.txt': 'a', '.quarnignore': first }
+  const [ann, bob] = (await sharedProject(cloud, name.slice(0, 9), files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
   expect(await ann.does(root => sparseSet(root, { mode: 'keep', set: ['a.txt'] }))).toMatchObject({ ok: true })
   ann.write('.quarnignore', '*.tmp\nown.cfg\n')
   ann.write('own.cfg', 'hers')
-  bob.write('.quarnignore', '*.tmp\n*.bak\n')
-  await save(bob, 'bob has a rule, too')
+  bob.write('.quarnignore', bobs)
+  await save(bob, 'bob changes the rules')
   await sync(ann)
   expect(await ann.does(root => sparseSet(root, { mode: 'whole' }))).toMatchObject({ ok: true })
-  expect(ann.read('.quarnignore')).toBe('*.tmp\n*.bak\nown.cfg\n')
+  expect(ann.read('.quarnignore')).toBe(after)
+  ann.write('a.txt', 'aa')
   await save(ann, 'ann saves all')
   await sync(bob)
-  expect(bob.read('own.cfg')).toBeNull()
+  expect([bob.read('a.txt'), bob.read('own.cfg')]).toEqual(['aa', null])
 })
 
 test.each([

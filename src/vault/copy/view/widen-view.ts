@@ -24,6 +24,7 @@ import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
+import { keepClosed } from '../../never-share/keep-closed.ts'
 import { keepNeverShare } from '../../never-share/keep-never-share.ts'
 import { noteMovingRules } from '../../never-share/moving-rules.ts'
 import { DOT_IGNORE, neverShareLines } from '../../never-share/never-share-list.ts'
@@ -56,7 +57,10 @@ export async function widenView(
   return widened ?? stillWorking(root)
 }
 
-/** Never-share rules that were added while their list was out of view hold on, though others' list may take its place. */
+/**
+ * Never-share rules that were added while their list was out of view hold on, though others' list may take its place.
+ * What others let through it since stays home, too.
+ */
 async function keepingRules<Answer>({ copy, edited }: Widening, widen: () => Promise<Answer>): Promise<Answer> {
   const rules = neverShareLines(copy) ?? []
   const endNote = noteMovingRules(copy, rules)
@@ -64,6 +68,7 @@ async function keepingRules<Answer>({ copy, edited }: Widening, widen: () => Pro
     return await widen()
   } finally {
     if (edited.includes(DOT_IGNORE)) keepNeverShare(copy, rules)
+    await keepClosed(copy, rules)
     endNote()
   }
 }
