@@ -1,6 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
 import { startCloud } from '../../test/support/cloud.ts'
 import { writeAt } from '../../test/support/folder-with.ts'
@@ -103,10 +103,10 @@ test.each([
   async (_, isTeams) => {
     const { folder } = await hostedProject(cloud, ann, `sent ${isTeams}`, { 'a.txt': 'a' })
     const seen: string[] = []
-    let yes = false
+    let yes: boolean | undefined = false
     setActionsConsent(async ({ detail }) => {
       seen.push(detail.split('\n')[0]!)
-      return yes
+      return yes ?? new Promise(() => {})
     })
     const send = async (text: string, file = 'build.yml') => {
       writeAt(join(folder, '.velloran/actions', file), `on: push\nsteps:\n  - run: ${text}\n`)
@@ -139,8 +139,11 @@ test.each([
     expect(await send('its script', 'build.mjs')).toMatchObject(refused)
     yes = true
     expect(await pushNow(folder)).toMatchObject({ ok: true })
-    yes = false
+    // Nobody is there.
+    yes = undefined
+    vi.stubEnv('VELLORAN_PACE', '0.01')
     expect(await send('make three')).toMatchObject(refused)
+    vi.unstubAllEnvs()
     await turn(false)
   },
 )

@@ -2,7 +2,9 @@ import { expect, onTestFinished, test } from 'vitest'
 import { authenticatorCode } from '../../test/support/authenticator.ts'
 import { startCloud } from '../../test/support/cloud.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
+import type { Cloud } from './cloud-context.ts'
 import { serveCloud } from './serve.ts'
+import { byCode, resetPassword } from './sign-in.ts'
 import {
   accountByEmail,
   accountOfCredential,
@@ -12,7 +14,7 @@ import {
   proveAddress,
 } from './state/accounts.ts'
 import { openCloudState } from './state/cloud-state.ts'
-import { newCode, takeCode } from './state/codes-and-tickets.ts'
+import { newCode } from './state/codes-and-tickets.ts'
 import { newCredential } from './state/credentials.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
 import { newSecondFactor, newSpareCodes, secondFactorHolds } from './state/second-factor.ts'
@@ -101,12 +103,17 @@ test('a password, and the second factor behind it, can be guessed ten times an h
   expect(await signIn('the right one')).toEqual([401, undefined])
 })
 
-test('codes can be guessed ten times an hour, however many are sent', async () => {
+test.each([
+  ['sign in', byCode],
+  ['new password', (cloud: Cloud, email: string, code: string) => resetPassword(cloud, email, code, 'a new one')],
+] as const)('codes for a %s can be guessed ten times an hour, however many are sent', async (purpose, enter) => {
   const { state } = await openCloud()
-  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
-  const right = (at: number, code = newCode(state, 'sign in', id, at)) => takeCode(state, 'sign in', id, code, at)
+  const { id, email } = makeAccount(state, 'Ann', 'ann@example.com').account
+  const code = (at: number) => newCode(state, purpose, id, Date.now() + at)
+  const right = (at: number, typed = code(at)) =>
+    enter({ state, switches: { clockOffsetMs: at } } as Cloud, email, typed).ok
   for (let wrong = 0; wrong < 9; wrong++) {
-    newCode(state, 'sign in', id, 0)
+    code(0)
     expect(right(0, 'wrong')).toBe(false)
   }
   expect(right(0)).toBe(true)

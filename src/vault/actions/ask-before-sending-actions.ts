@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { paced } from '../../base/pace.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { versionDiffQuiet } from '../history/diffs/version-diff.ts'
 import { fileAtRevisionQuiet } from '../history/files-at-saves/file-at-revision.ts'
@@ -48,7 +49,7 @@ export async function needActionsAllowed(root: string): Promise<void> {
     if (yes) for (const file of news) allowed.add(keyOf(file))
     return yes
   }
-  const agreed = !asking.has(root) && (await Promise.race([agrees(), wait(ANSWER_MS, false, { ref: false })]))
+  const agreed = !asking.has(root) && (await Promise.race([agrees(), wait(paced(ANSWER_MS), false, { ref: false })]))
   if (!agreed) throw new Error('not sent: you did not allow the actions that this computer would run')
 }
 
