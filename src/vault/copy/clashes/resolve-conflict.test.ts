@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
@@ -6,6 +7,7 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { hookAnswer } from '../../agents/told-to-agents.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { startVault } from '../../start.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { syncNow } from '../moves/pull.ts'
 import { saveNow } from '../saves/asked-saves.ts'
@@ -14,6 +16,7 @@ import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { readSuperposed } from './beside/superposition-record.ts'
 import { abortMerge, resolveConflict } from './resolve-conflict.ts'
+import { mergeWaitsForPerson } from './waiting-merge.ts'
 
 /** A name that no record of the project may hold, so that its clash cannot be kept side by side. */
 const FILE = 'notes: today.md'
@@ -53,6 +56,11 @@ const settled = async (choice: 'mine' | 'theirs' | 'file') => {
 
 test('a clash that cannot be kept side by side waits until a person ends it', async () => {
   await clash('ann 1\n', 'bob 1\n')
+  expect(await bob.does(mergeWaitsForPerson)).toBe(true)
+  // Whoever works on the copy may be about to end it.
+  const asked = (root: string) => Promise.race([mergeWaitsForPerson(root), wait(500, 'no answer')])
+  const meanwhile = bob.does(root => holdingCopy(root, async () => ({ told: await asked(root) })))
+  expect(await meanwhile).toEqual({ told: 'no answer' })
   expect(readSuperposed(bob.root).paths).toEqual({})
   bob.write('b.txt', 'b')
   const half = bob.does(root => commitVersion(root, 'half of it', { paths: ['b.txt'], offline: true }))
