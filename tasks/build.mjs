@@ -194,6 +194,7 @@ function replaceWhole(files) {
 function dropOldParts(folder) {
   for (const name of existsSync(folder) ? readdirSync(folder) : []) {
     const file = join(folder, name)
-    if (Date.now() - statSync(file).mtimeMs > OLD_PARTS_MS) rmSync(file, { force: true })
+    const about = statSync(file)
+    if (about.isFile() && Date.now() - about.mtimeMs > OLD_PARTS_MS) rmSync(file, { force: true })
   }
 }
