@@ -7,7 +7,7 @@ import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { type Change, filesOf, versionsOf } from '../state/before-and-after.ts'
 import { bringBack, broughtBack } from '../state/bring-back.ts'
 import { changed } from '../state/changes.ts'
-import { before, compared, isAlone } from '../state/file-versions.ts'
+import { before, changes, compared, isAlone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-files.ts'
 import { project } from '../state/place.ts'
 import { saveOf, shown, timeOf } from '../state/time-line.ts'
@@ -31,7 +31,9 @@ export function BeforeAndAfter({ path }: { path: string }) {
   const [around, alone] = [useSides(path, change, save), useAlone(path)]
   const differing = save || now ? undefined : apart.value?.files.find(one => one.path === path)
   const { earlier, later } = isAlone.value ? alone : differing ? besideMain(differing, apart.value!) : around
-  const old = later?.of.save ? later : earlier
+  // What is here already need not come back: whoever sees their last save spoil a drawing wants the one before.
+  const isHere = !now && later?.of.save === changes.value?.[0]?.signature
+  const old = later?.of.save && !isHere ? later : earlier
   const missing = useMissing(old)
   return (
     <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
@@ -41,7 +43,7 @@ export function BeforeAndAfter({ path }: { path: string }) {
             type="button"
             // Like the name of the version that comes back.
             class={old === later ? 'now' : 'then'}
-            disabled={broughtBack.busy.value}
+            disabled={broughtBack.busy.value || !(changes.value || pastUnknown.value)}
             title={`As it was ${inThat(old.title)}`}
             onClick={() => bringBack(old.of.path, old.of.save!, inThat(old.title))}
           >
