@@ -13,7 +13,7 @@ import {
 } from '../copy/saves/quiet-time.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
-import { DOT_IGNORE } from '../never-share/never-share-list.ts'
+import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { startDoorbell, stopDoorbell } from './project-bells.ts'
 import { armFollow, disarmFollow } from './retry-pushes.ts'
@@ -123,7 +123,7 @@ function watchFolder(root: string): void {
     const found = statSync(root, { bigint: true, throwIfNoEntry: false })
     if (!found) return
     watchedFolders.set(root, idOf(found))
-    const isNeverShared = neverSharedByName(root)
+    const [list, isNeverShared] = [ignoreText(root), neverSharedByName(root)]
     const isSkipped = (name: string) => SKIPPED.has(name) && (!MAYBE_WORK.has(name) || isNeverShared(name, true))
     watches.set(
       root,
@@ -133,6 +133,8 @@ function watchFolder(root: string): void {
         changed => {
           const isWork = changed === undefined || !MAYBE_WORK_ENDS.test(changed) || !isNeverShared(changed, false)
           if (isWork) heard(root, changed)
+          // What it no longer keeps out was not heard until now.
+          if (changed === DOT_IGNORE && ignoreText(root) !== list) watchAnew(root)
         },
       ),
     )
@@ -144,8 +146,6 @@ function watchFolder(root: string): void {
 
 function heard(root: string, changed: string | undefined): void {
   tellTreeChanged(root)
-  // What it no longer keeps out was not heard until now.
-  if (changed === DOT_IGNORE) watchAnew(root)
   if (!specs.get(root)?.autoVersion) return
   if (changed === undefined || watches.get(root)?.isPartial) markOverflow(root, 'watch')
   scheduleCycle(root, changed === undefined ? [] : [changed])

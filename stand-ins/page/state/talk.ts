@@ -126,8 +126,10 @@ export async function postsOn(path: string | undefined, pages: number) {
 const targetOf = (path: string | undefined) => (path === undefined ? { project: true } : { path })
 
 export const say = action(async (path: string | undefined, text: string) => {
-  const answer = await velloran.vaultThreadWrite(project.peek()!, targetOf(path), text, {})
-  if (answer.ok && 'queued' in answer) unsent.value = [...unsent.peek(), { id: answer.id, path, text }]
+  const at = project.peek()!
+  const answer = await velloran.vaultThreadWrite(at, targetOf(path), text, {})
+  if (answer.ok && 'queued' in answer && at === project.peek())
+    unsent.value = [...unsent.peek(), { id: answer.id, path, text }]
   void refreshTalk()
   return answer
 })
