@@ -12,7 +12,6 @@ import { isNews } from '../state/talk-news.ts'
 import { newest } from '../state/time-line.ts'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
-import { NewVersionButton } from './new-version-button.tsx'
 import { SendButton } from './send-button.tsx'
 import { TryApart } from './try-apart.tsx'
 
@@ -106,7 +105,6 @@ export function ProjectBar() {
         ))}
       </nav>
       <div class="gap" />
-      <NewVersionButton />
       <SendButton />
       <FindButton />
       <TryApart />

@@ -8,10 +8,11 @@ import { useAnswer } from '../state/answer.ts'
 import { areInVersions, versionsTold } from '../state/clash.ts'
 import { get, send } from '../state/get-and-send.ts'
 import { inTurn } from '../state/in-turn.ts'
+import { waiting as newVersion } from '../state/new-version.ts'
 import { openProject } from '../state/open-project.ts'
 import { choose, go } from '../state/place.ts'
 import { projects, refreshProjects } from '../state/projects.ts'
-import { RUNS, settingsPart } from '../state/settings-part.ts'
+import { RUNS, settingsPart, UPDATES } from '../state/settings-part.ts'
 import { Icon, type IconName } from './icon.tsx'
 import { pointedAt } from './steady.ts'
 
@@ -62,6 +63,11 @@ export function WaitsForYou({ above }: { above: string }) {
     const text = `${listed(who)} set off something that runs once you allow it`
     waits.push({ path, name, icon: 'waits', text, verb: 'Look', act: () => lookAtRuns(path) })
   }
+  // One that somebody has tried to install before only waits in the settings.
+  if (newVersion.value && !newVersion.value.triedBefore) {
+    const text = `${newVersion.value.version} is here, and waits for a restart`
+    waits.unshift({ path: '', name: 'Velloran', icon: 'get', text, verb: 'Update', act: () => lookAtSettings(UPDATES) })
+  }
   const [shown, show] = useState(waits)
   const isReaching = pointedAt.value === above
   useEffect(() => {
@@ -98,7 +104,11 @@ export function WaitsForYou({ above }: { above: string }) {
 
 function lookAtRuns(path: string): void {
   openProject(path)
-  settingsPart.value = RUNS
+  lookAtSettings(RUNS)
+}
+
+function lookAtSettings(part: string): void {
+  settingsPart.value = part
   go('settings')
 }
 

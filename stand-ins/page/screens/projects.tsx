@@ -8,7 +8,6 @@ import { FolderPicture } from '../parts/folder-picture.tsx'
 import { FromLink } from '../parts/from-link.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Rows } from '../parts/long-list.tsx'
-import { NewVersionButton } from '../parts/new-version-button.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { Bar, FindButton } from '../parts/top-bar.tsx'
 import { WaitsForYou } from '../parts/waits-for-you.tsx'
@@ -44,7 +43,6 @@ export function Projects() {
       <Bar>
         <h1>Projects</h1>
         <div class="gap" />
-        <NewVersionButton />
         <FindButton />
         <button
           type="button"
