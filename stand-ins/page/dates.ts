@@ -18,6 +18,8 @@ const format = (options: Intl.DateTimeFormatOptions) => {
   return (time: number) => formatter.value.format(time)
 }
 export const clock = format({ hour: '2-digit', minute: '2-digit' })
+/** For two things of one minute. */
+export const exactClock = format({ hour: '2-digit', minute: '2-digit', second: '2-digit' })
 const weekday = format({ weekday: 'short' })
 const longWeekday = format({ weekday: 'long' })
 const shortDay = format({ day: 'numeric', month: 'short' })

@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Clash, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
-import { when } from '../dates.ts'
+import { exactClock, when } from '../dates.ts'
 import { nameOf } from '../paths.ts'
 import { called, capital, listed, personIn } from '../people-names.ts'
 import { action } from './button-action.ts'
@@ -44,12 +44,17 @@ export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice
     label: settlings.find(one => one.save === save)?.by ?? label,
   }))
   const labels = sides.map(({ label }) => label)
+  const times = sides.map(({ save }) => {
+    const row = latest.value?.find(({ signature }) => signature === save)
+    return row && timeOf(row)
+  })
   const maker = (side: number) => {
-    const { save, label } = sides[side]!
+    const label = labels[side]!
     const who = called(label, labels, authors.value)
     if (labels.filter(other => personIn(other) === personIn(label)).length < 2) return { who, isMine: false }
-    const row = latest.value?.find(({ signature }) => signature === save)
-    return { who, isMine: isMyWord(who), ...(row && { at: when(timeOf(row)) }) }
+    const time = times[side]
+    const isAlike = times.some((other, at) => at !== side && other && time && when(other) === when(time))
+    return { who, isMine: isMyWord(who), ...(time && { at: (isAlike ? exactClock : when)(time) }) }
   }
   const all: Choice[] = [
     {
