@@ -16,10 +16,11 @@ import {
   RUNS_ON_DEFAULT,
   secretNameLike,
 } from './action-fields.ts'
-import { didYouMean, type Value, type YamlValues, yamlValues } from './action-mistakes.ts'
 import { readTimeout } from './action-timeout.ts'
 import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
+import { didYouMean } from './nearest-word.ts'
 import { isNestedDeeper } from './yaml-nesting.ts'
+import { type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 
 const ROOT_KEYS = ['name', 'on', 'runs-on', 'os', 'shell', 'needs', 'steps', 'save', 'timeout', 'required']
 const RUNNER_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,62}$/
@@ -30,7 +31,7 @@ const OWN_BRANCH = /^branch:actions\/[a-z0-9][a-z0-9._/-]{0,62}$/
 /** Reads and checks an action's definition, so that a person sees everything that is wrong with it at once. */
 export function parseAction(text: string, fileName: string): ActionParse {
   const lines = new LineCounter()
-  const values = yamlValues(lines)
+  const values = yamlValues(lines, unknownKey)
   const id = readId(values, fileName)
   if (Buffer.byteLength(text) > ACTION_MAX_BYTES) {
     values.problem(
@@ -68,6 +69,10 @@ export function problemLine(fileName: string, { line, message }: Pick<ActionProb
 
 function failed(problems: readonly ActionProblem[]): ActionParse {
   return { ok: false, problems: [...problems].sort((a, b) => a.line - b.line || a.col - b.col) }
+}
+
+function unknownKey(key: string, where: string, allowed: readonly string[]): string {
+  return `${where}: "${key}" is not a key here${didYouMean(key, allowed)}; it takes ${allowed.join(', ')}`
 }
 
 function readId(values: YamlValues, fileName: string): string | null {

@@ -1,5 +1,5 @@
 import { isScalar } from 'yaml'
-import type { Value, YamlValues } from './action-mistakes.ts'
+import type { Value, YamlValues } from './yaml-values.ts'
 
 /** Of a whole run, in minutes, where its action names none. */
 const ACTION_TIMEOUT_DEFAULT = 60

@@ -6,9 +6,10 @@ import {
   type ActionTriggers,
   isActionId,
 } from './action-fields.ts'
-import { didYouMean, isBareYes, isNothing, scalarText, type Value, type YamlValues } from './action-mistakes.ts'
 import { pathProblem } from './action-paths.ts'
 import { cronProblem } from './cron.ts'
+import { didYouMean } from './nearest-word.ts'
+import { isBareYes, isNothing, scalarText, type Value, type YamlValues } from './yaml-values.ts'
 
 const TRIGGERS = ['push', 'schedule', 'api', 'manual', 'action']
 const INPUT_NAME = /^[A-Za-z_][A-Za-z0-9_-]{0,63}$/

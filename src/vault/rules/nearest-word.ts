@@ -12,6 +12,12 @@ export function nearest(word: string, candidates: readonly string[]): string | u
   return best
 }
 
+/** The question that goes behind a word that isn't known, when one like it is. */
+export function didYouMean(word: string, known: readonly string[]): string {
+  const suggestion = nearest(word, known)
+  return suggestion === undefined ? '' : ` (did you mean "${suggestion}"?)`
+}
+
 /** How many letters must be put in, taken out, changed or swapped with their neighbour. */
 function editsBetween(from: string, to: string): number {
   let before: number[] = []

@@ -1,14 +1,16 @@
 import { isScalar, isSeq, type LineCounter, type Node, type YAMLMap } from 'yaml'
 import type { ActionProblem } from './action-fields.ts'
-import { nearest } from './nearest-word.ts'
 
 /** One mapping's value, and the node at which a problem with it is told: a value left empty has none of its own. */
 export type Value = { node: Node | null; at: Node | null }
 
+/** What is said of a key that has no place where it stands. */
+type UnknownKey = (key: string, where: string, allowed: readonly string[]) => string
+
 /** Reads the values of a definition and gathers what is wrong with them, each at its line and column. */
 export type YamlValues = ReturnType<typeof yamlValues>
 
-export function yamlValues(lines: LineCounter) {
+export function yamlValues(lines: LineCounter, unknownKey: UnknownKey) {
   const problems: ActionProblem[] = []
 
   function problem(at: Node | null | undefined, message: string): void {
@@ -24,11 +26,7 @@ export function yamlValues(lines: LineCounter) {
       const key = keyText(keyNode)
       if (allowed.includes(key))
         found.set(key, { node: pair.value as Node | null, at: (pair.value ?? keyNode) as Node })
-      else
-        problem(
-          keyNode ?? map,
-          `${where}: "${key}" is not a key here${didYouMean(key, allowed)}; it takes ${allowed.join(', ')}`,
-        )
+      else problem(keyNode ?? map, unknownKey(key, where, allowed))
     }
     return found
   }
@@ -66,12 +64,6 @@ export function yamlValues(lines: LineCounter) {
 }
 
 type ListItem = { text: string; at: Node | null }
-
-/** The question that goes behind a word that isn't known, when one like it is. */
-export function didYouMean(word: string, known: readonly string[]): string {
-  const suggestion = nearest(word, known)
-  return suggestion === undefined ? '' : ` (did you mean "${suggestion}"?)`
-}
 
 /** The text of a scalar as a person wrote it: 1.10 stays "1.10". */
 export function scalarText(node: Node | null): string | undefined {
