@@ -6,19 +6,7 @@ import { mayBeText } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
-import {
-  type Choice,
-  choicesOf,
-  headOf,
-  keep,
-  keepBoth,
-  mayKeepAll,
-  peopleIn,
-  settled,
-  settling,
-  whatHappened,
-  whose,
-} from '../state/clash.ts'
+import { type Choice, choicesOf, keep, keepBoth, mayKeepAll, peopleIn, settled, settling } from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'
@@ -39,7 +27,8 @@ export function TwoVersions({ clash }: { clash: Clash }) {
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!
-  if (together.value === clash.path && many === 2) return <Together clash={clash} theirs={left} yours={choices[1]!} />
+  if (together.value === clash.path && many === 2)
+    return <Together clash={clash} theirs={left} yours={choices[1]!} heads={choices.map(headOf)} />
   return (
     <section class="stage" aria-label={nameOf(clash.path)} data-place={onDisk(project.value!, clash.path)}>
       <ChosenFileHead path={clash.path} about={isBusy ? 'Keeping it' : `${story}.`} />
@@ -81,6 +70,22 @@ export function TwoVersions({ clash }: { clash: Clash }) {
 
 const sideOf = (choice: Choice): Side | undefined => choice.of && { of: choice.of, title: headOf(choice), about: '' }
 const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
+
+/** "You", "Ben", "14:02" */
+const headOf = ({ who, isMine, at }: Choice): string => at ?? (isMine ? 'You' : capital(who))
+
+/** "yours", "Ben's", "that of 14:02" */
+const whose = ({ who, isMine, at }: Choice): string => (at ? `that of ${at}` : isMine ? 'yours' : `${who}'s`)
+
+/** "You and Ben changed it", "You deleted it, Ben changed it" */
+function whatHappened(choices: Choice[]): string {
+  const [changed, deleted] = [choices.filter(({ of }) => of), choices.filter(({ of }) => !of)]
+  const said = [
+    ...(deleted.length > 0 ? [`${peopleIn(deleted)} deleted it`] : []),
+    ...(changed.length > 0 ? [`${peopleIn(changed)} changed it`] : []),
+  ].join(', ')
+  return capital(said)
+}
 
 function whatStays(others: Choice[]): string {
   if (others.length > 1) return 'The others stay in the history.'

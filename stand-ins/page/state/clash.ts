@@ -3,7 +3,7 @@ import { type Clash, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { exactClock, when } from '../dates.ts'
 import { nameOf } from '../paths.ts'
-import { called, capital, listed, personIn } from '../people-names.ts'
+import { called, listed, personIn } from '../people-names.ts'
 import { action } from './button-action.ts'
 import { clashes, refreshChanges } from './changes.ts'
 import { checkCloud } from './get-and-send.ts'
@@ -122,28 +122,9 @@ export function keepNumber(clash: Clash, number: number): void {
   else if (number === choices.length + 1 && mayKeepAll(choices)) keepBoth(clash)
 }
 
-/** One version of a file in several, and whose it is; `at` where they made others, too; without `of` they deleted it. */
-type Told = { who: string; isMine: boolean; at?: string; of: unknown }
-
-/** "yours", "Ben's", "that of 14:02" */
-export const whose = ({ who, isMine, at }: Told): string => (at ? `that of ${at}` : isMine ? 'yours' : `${who}'s`)
-
-/** "You", "Ben", "14:02" */
-export const headOf = ({ who, isMine, at }: Told): string => at ?? (isMine ? 'You' : capital(who))
-
 /** "you and Ben" */
-export const peopleIn = (choices: Told[]): string =>
+export const peopleIn = (choices: Choice[]): string =>
   listed(choices.map(({ who, isMine }) => (isMine ? 'you' : who)).reverse())
-
-/** "You and Ben changed it", "You deleted it, Ben changed it" */
-export function whatHappened(choices: Told[]): string {
-  const [changed, deleted] = [choices.filter(({ of }) => of), choices.filter(({ of }) => !of)]
-  const said = [
-    ...(deleted.length > 0 ? [`${peopleIn(deleted)} deleted it`] : []),
-    ...(changed.length > 0 ? [`${peopleIn(changed)} changed it`] : []),
-  ].join(', ')
-  return capital(said)
-}
 
 /** "two versions", of one file or of several */
 export function versionsTold(all: Clash[]): string {

@@ -3,7 +3,7 @@ import { type Found, frame, type Save, velloran } from '../bridge.ts'
 import { isPdf, isPicture, isProse } from '../file-kinds.ts'
 import { insideOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
-import { farSo } from './only-in-cloud.ts'
+import { filesOnlyInCloud } from './files-only-in-cloud.ts'
 import { project } from './place.ts'
 import { projects } from './projects.ts'
 
@@ -40,7 +40,7 @@ export async function find(wanted: string): Promise<Finds> {
   const [named, tagged, far, lines, saves] = await Promise.all([
     namedSo(wanted, type, roots),
     type ? [] : inEach(taggedSo),
-    inEach(farSo),
+    inEach(filesOnlyInCloud),
     type === 'image' ? [] : linesWith(wanted, roots),
     type ? [] : savesWith(wanted),
   ])

@@ -6,7 +6,7 @@ import type { Merged, Side } from '../../merge-texts.ts'
 import { nameOf } from '../../paths.ts'
 import { capital } from '../../people-names.ts'
 import { useAnswer } from '../../state/answer.ts'
-import { type Choice, headOf, settling } from '../../state/clash.ts'
+import { type Choice, settling } from '../../state/clash.ts'
 import {
   choosePart,
   keepText,
@@ -27,8 +27,10 @@ import { Ghosts } from '../nothing-to-list.tsx'
 import { Refusal, Unread } from '../refusal.tsx'
 import { Lines, Mark } from './texts.tsx'
 
+type Given = { clash: Clash; theirs: Choice; yours: Choice; heads: string[] }
+
 /** A text that two people changed, with both changes in it, and a choice wherever they changed the same. */
-export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choice; yours: Choice }) {
+export function Together({ clash, theirs, yours, heads }: Given) {
   const { path } = clash
   const { failed, slow, again } = useAnswer(() => readTogether(clash, theirs, yours), [clash])
   const both = read.value
@@ -44,7 +46,7 @@ export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choic
         path={path}
         about={
           <>
-            <b class="then">{headOf(theirs)}</b> and <b class="now">{headOf(yours)}</b>, both in one text
+            <b class="then">{heads[0]}</b> and <b class="now">{heads[1]}</b>, both in one text
           </>
         }
       />
@@ -59,7 +61,7 @@ export function Together({ clash, theirs, yours }: { clash: Clash; theirs: Choic
           aria-label="Both changes in one"
         >
           {rows.map((row, at) => {
-            if ('place' in row) return <Choose key={at} place={row.place} names={[theirs, yours]} />
+            if ('place' in row) return <Choose key={at} place={row.place} heads={heads} />
             if ('line' in row) return <Line key={at} line={row.line} />
             return <Lines key={at} part={row} first={at === 0} last={at === rows.length - 1} inOne />
           })}
@@ -139,7 +141,7 @@ function Line({ line }: { line: Bit[] }) {
 }
 
 /** One of the two texts of a place, or both. */
-function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choice, Choice] }) {
+function Choose({ place, heads }: { place: Place; heads: string[] }) {
   const box = useRef<HTMLFieldSetElement>(null)
   const isNext = left.value[0] === place
   useEffect(() => {
@@ -168,8 +170,8 @@ function Choose({ place, names: [theirs, yours] }: { place: Place; names: [Choic
       <legend class="hide">
         Place {at} of {places.value.length}
       </legend>
-      {one('theirs', headOf(theirs), 'then', 1, place.theirs)}
-      {one('yours', headOf(yours), 'now', 2, place.yours)}
+      {one('theirs', heads[0]!, 'then', 1, place.theirs)}
+      {one('yours', heads[1]!, 'now', 2, place.yours)}
       {mayBeBoth(place) && one('both', 'Both', 'all', 3)}
     </fieldset>
   )

@@ -6,7 +6,7 @@ import { inTurn } from './in-turn.ts'
 const MOST = 60
 
 /** The files of a project with these letters in their path that only the cloud has. What lies here is found on the disk. */
-export async function farSo(root: string, wanted: string): Promise<Found[]> {
+export async function filesOnlyInCloud(root: string, wanted: string): Promise<Found[]> {
   // Most copies are whole.
   if ((await velloran.vaultViewOf(root)).whole) return []
   const named = (await savedPaths(root)).filter(path => has(path, wanted)).slice(0, MOST)
