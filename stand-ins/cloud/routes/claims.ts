@@ -5,7 +5,7 @@ import { agentWords, noteAgent } from '../named-agent.ts'
 import type { Entered } from '../project-rights.ts'
 import { agentNumber } from '../state/agent-numbers.ts'
 import { answerOf, keepAnswer } from '../state/answered.ts'
-import { type Claim, claimOn, claimsOf, dropClaim, keepClaim } from '../state/claims.ts'
+import { type Claim, claimOn, claimsOf, dropClaim, keepClaim, lapseOf, mayLast } from '../state/claims.ts'
 import { seenAgents } from '../state/seen-agents.ts'
 
 export const claims: Route[] = [
@@ -15,10 +15,6 @@ export const claims: Route[] = [
 ]
 
 const TICKET_MOST = 500
-const LEAST_MS = 60_000
-const MOST_MS = 7 * 24 * 60 * 60 * 1000
-/** The background service renews an agent's claim every five minutes. */
-const USUAL_MS = 30 * 60 * 1000
 
 /** Whoever only opened a public link learns nothing of the people at work. */
 function byPeople(method: string, path: string, answer: (cloud: Cloud, ask: Ask, entered: Entered) => Answer): Route {
@@ -43,8 +39,7 @@ function changeClaim(cloud: Cloud, ask: Ask, entered: Entered): Answer {
   if (op === '' || ticket === '' || ticket.length > TICKET_MOST) {
     return refuse(400, 'bad_request', 'a claim names a ticket, and has an op of its own')
   }
-  const isTime = length === undefined || (typeof length === 'number' && length >= LEAST_MS && length <= MOST_MS)
-  if (!isTime) return refuse(400, 'bad_time', 'a claim lasts from a minute to a week')
+  if (!mayLast(length)) return refuse(400, 'bad_time', 'a claim lasts from a minute to a week')
   const answer = cloud.state
     .transaction((): Answer => {
       const known = answerOf(cloud.state, id, op)
@@ -81,10 +76,7 @@ function claimOrRelease(
     dropClaim(cloud.state, id, asked.ticket)
     return ok({ ticket: asked.ticket, released: true })
   }
-  // A renewal that names no time never shortens what was claimed for longer.
-  const lapses = now(cloud) + (asked.length ?? USUAL_MS)
-  const longest = asked.length === undefined ? Math.max(lapses, held?.lapses ?? 0) : lapses
-  const claim = { ticket: held?.ticket ?? asked.ticket, ...by, lapses: longest }
+  const claim = { ticket: held?.ticket ?? asked.ticket, ...by, lapses: lapseOf(held, asked.length, now(cloud)) }
   keepClaim(cloud.state, id, claim)
   if (author.by === 'agent') noteAgent(cloud, id, agentWords(author.agent), 'claim')
   return ok({ ticket: claim.ticket, claim: told(cloud, entered, claim, by.holder), ...(held && { renewed: true }) })

@@ -13,6 +13,21 @@ export type Claim = {
   lapses: number
 }
 
+const LEAST_MS = 60_000
+const MOST_MS = 7 * 24 * 60 * 60 * 1000
+/** The background service renews an agent's claim every five minutes. */
+const USUAL_MS = 30 * 60 * 1000
+
+/** Whether somebody may claim for so long; without a length it is the usual one. */
+export function mayLast(length: unknown): length is number | undefined {
+  return length === undefined || (typeof length === 'number' && length >= LEAST_MS && length <= MOST_MS)
+}
+
+/** Until when a claim holds. A renewal that names no length never shortens what was claimed for longer. */
+export function lapseOf(held: Claim | undefined, length: number | undefined, now: number): number {
+  return length === undefined ? Math.max(now + USUAL_MS, held?.lapses ?? 0) : now + length
+}
+
 /** The claim on a ticket, in whatever letter case, while it lasts. */
 export function claimOn(state: CloudState, project: string, ticket: string, now: number): Claim | undefined {
   const row = state
