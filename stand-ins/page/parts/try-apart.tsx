@@ -1,3 +1,4 @@
+import { LONGEST_IN_WINDOW } from '../../../src/vault/rules/branch-name.ts'
 import { isTrying, tryApart } from '../state/apart.ts'
 import { changed } from '../state/changes.ts'
 import { Dialog } from './dialog.tsx'
@@ -28,7 +29,7 @@ export function TryApart() {
           name="name"
           required
           title=""
-          maxLength={60}
+          maxLength={LONGEST_IN_WINDOW}
           placeholder="What do you want to try?"
           aria-label="Name of the line"
         />
