@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
+import { writeAt } from '../../../test/support/folder-with.ts'
 import { newPerson, type Person } from '../../../test/support/person.ts'
 import { hookCommand } from './hook-command.ts'
 import { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './hooks.ts'
@@ -60,14 +61,16 @@ test('hooks run the tool, also where the service could be called', () => {
 })
 
 test('an agent that runs none of its hooks is told from one that does', () => {
-  const script = join(person.home, 'share-cli.js')
-  writeFileSync(script, '')
+  const script = join(person.home, "Ann O'Neil’s", 'share-cli.js')
+  writeAt(script, '')
+  // Its file has a line for PowerShell, too.
+  mkdirSync(join(person.home, '.copilot'))
   hooksInstall(script, home())
-  const claude = () => hooksInfo(home()).clients[0]
-  expect(claude()).toMatchObject({ installed: true })
-  expect(claude()).not.toHaveProperty('programGone')
+  const gone = () => hooksInfo(home()).clients.flatMap(client => (client.installed ? [client.programGone] : []))
+  expect(gone()).toEqual([undefined, undefined, undefined])
   rmSync(script)
-  expect(claude()).toMatchObject({ programGone: true })
+  expect(gone()).toEqual([true, true, true])
+  const claude = () => hooksInfo(home()).clients[0]
   const settings = join(person.home, '.claude', 'settings.json')
   writeFileSync(settings, JSON.stringify({ ...JSON.parse(readFileSync(settings, 'utf8')), disableAllHooks: true }))
   expect(claude()).toMatchObject({ switchedOff: true })

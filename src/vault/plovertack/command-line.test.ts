@@ -8,6 +8,7 @@ import { commandLine, lineFor, quoteArg } from './command-line.ts'
 test.each([
   ['share', 'share', 'share', 'share', 'share'],
   ["it's here", "'it'\\''s here'", "'it''s here'", `"it's here"`, `"it's here"`],
+  ['it’s here', "'it’s here'", "'it’’s here'", '"it’s here"', '"it’s here"'],
   ['C:\\T\\a.exe', "'C:\\T\\a.exe'", "'C:\\T\\a.exe'", 'C:\\T\\a.exe', 'C:/T/a.exe'],
   ['C:\\My T\\a.exe', "'C:\\My T\\a.exe'", "'C:\\My T\\a.exe'", '"C:\\My T\\a.exe"', '"C:/My T/a.exe"'],
   ['', "''", "''", '""', '""'],

@@ -1,3 +1,4 @@
+import { powerShellText } from '../../base/power-shell.ts'
 import type { HarnessContext } from '../../install/agents/config-folders.ts'
 import type { HookTarget, Shell } from './harness.ts'
 import { markOf } from './own-mark.ts'
@@ -52,7 +53,7 @@ export function quoteArg(word: string, shell: Shell): string {
     return PLAIN_ANY.test(slashed) ? slashed : `"${slashed.replace(/["$`]/g, '')}"`
   }
   if (PLAIN.test(word)) return word
-  return `'${word.replaceAll("'", shell === 'powershell' ? "''" : "'\\''")}'`
+  return shell === 'powershell' ? powerShellText(word) : `'${word.replaceAll("'", "'\\''")}'`
 }
 
 function shTests([program = '', ...rest]: string[]): string[] {
