@@ -1,4 +1,4 @@
-import { chmodSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../test/support/temp-folder.ts'
@@ -39,7 +39,9 @@ test('a program runs as it stands now, whatever is kept of an earlier start', ()
     ['two', true],
     ['two', false],
   ])
-  // Others could have written there what would then run.
-  chmodSync(kept, 0o666)
-  expect(start()).toEqual(['two', process.platform !== 'win32'])
+  if (process.platform === 'win32') return
+  // Others could have written there what would then run, or a link to what would then be removed.
+  chmodSync(folder, 0o777)
+  rmSync(kept)
+  expect([start(), readdirSync(compiled)]).toEqual([['two', false], []])
 })

@@ -19,15 +19,23 @@ const HASH_BYTES = 32
 /** After this long all of it is made anew, as some is of versions that are gone. */
 const KEPT_MS = 30 * 86_400_000
 
+/**
+ * Whoever acts as the system's own user may have the folder of somebody else, who is to run nothing as that user, and to
+ * have nothing written or removed by them where a link leads.
+ */
+const mayKeep = () => isOnlyOurs(vaultHost().userDataDir())
+
 /** Runs a program that consists of one file of the older module form. */
 export function loadProgram(file: string): void {
   const kept = join(folder(), `${basename(file)}-${cachedDataVersionTag()}`)
   const source = readFileSync(file, 'utf8')
-  const cachedData = readCompiled(kept, source)
+  const isKept = mayKeep()
+  const cachedData = isKept ? readCompiled(kept, source) : undefined
   const importModuleDynamically = constants.USE_MAIN_CONTEXT_DEFAULT_LOADER
   const script = new Script(modules.Module.wrap(source), { filename: file, cachedData, importModuleDynamically })
   // At the end, as functions are compiled when they are first called.
-  if (!cachedData || script.cachedDataRejected) process.once('exit', () => keepCompiled(kept, source, script))
+  if (isKept && (!cachedData || script.cachedDataRejected))
+    process.once('exit', () => keepCompiled(kept, source, script))
   const module = { exports: {} }
   script.runInThisContext()(module.exports, modules.createRequire(file), module, file, dirname(file))
 }
@@ -35,13 +43,11 @@ export function loadProgram(file: string): void {
 /** Runs a program of modules. Newer platforms keep what they compile of those themselves, and older ones do not. */
 export function importProgram(file: string): void {
   const platform: typeof modules & { enableCompileCache?(folder: string): void } = modules
-  if (isOnlyOurs(vaultHost().userDataDir())) platform.enableCompileCache?.(folder())
+  if (mayKeep()) platform.enableCompileCache?.(folder())
   void import(pathToFileURL(file).href)
 }
 
-/** Whoever acts as the system's own user may have the folder of somebody else, who is to run nothing as that user. */
 function readCompiled(kept: string, source: string): Buffer | undefined {
-  if (!isOnlyOurs(kept)) return undefined
   try {
     const bytes = readFileSync(kept)
     const compiled = bytes.subarray(HASH_BYTES)
