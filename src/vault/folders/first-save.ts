@@ -2,12 +2,12 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { lastLine } from '../../base/last-line.ts'
+import { pathKey } from '../../install/path-key.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { holdSwapped } from '../copy/clashes/beside/swapped-edits.ts'
 import { commitFailDetail } from '../copy/saves/commit/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saves/commit/save-parts.ts'
 import { massDelete } from '../copy/saves/mass-delete.ts'
-import { FIRST_VERSION, takeFirstVersionMessage } from '../copy/saves/save-message.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { isDriveFull } from '../engine/free-space.ts'
 import { asTransfer } from '../engine/live-transfers.ts'
@@ -30,6 +30,8 @@ import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt-from-cloud.ts'
 import { hasOwnFiles } from './root-clash.ts'
 
+/** What a first save is called for which nobody gave any words. */
+export const FIRST_VERSION = 'initial version'
 const AGAIN_MS = 5000
 
 /** Why a project has no save of this process's own: another one is making them. */
@@ -135,4 +137,21 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<st
   if (saved.ok) return undefined
   if (saved.noSave !== 'nothing new') return commitFailDetail(root, saved)
   return staged.ok ? undefined : `could not save: ${lastLine(staged.out, 200)}`
+}
+
+/** What people said of the first saves that are yet to be made, by folder. */
+const firstMessages = new Map<string, string>()
+
+/** Remembers the message that the first save of a folder's import will carry; an empty one forgets it. */
+export function setFirstVersionMessage(root: string, message: string): void {
+  const words = message.trim()
+  if (words === '') firstMessages.delete(pathKey(root))
+  else firstMessages.set(pathKey(root), words)
+}
+
+/** The message for a folder's first save, if one was set; it serves once. */
+function takeFirstVersionMessage(root: string): string | undefined {
+  const message = firstMessages.get(pathKey(root))
+  firstMessages.delete(pathKey(root))
+  return message
 }

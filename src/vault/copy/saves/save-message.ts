@@ -1,4 +1,3 @@
-import { pathKey } from '../../../install/path-key.ts'
 import { copyStatus } from '../../engine/copy-status.ts'
 import type { StageRun } from '../../engine/stage-all.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
@@ -6,7 +5,6 @@ import { JOURNAL_MOST, type PendingChanges } from './quiet-time.ts'
 
 /** The words of saves for which nobody gave any; those made by themselves count their files. */
 export const SAVED_BY_YOU = 'saved by you'
-export const FIRST_VERSION = 'initial version'
 export const WHILE_AWAY = 'auto: changes while away'
 
 /** The words of a save, or what makes them of the number of files in it, as far as that is known. */
@@ -28,21 +26,4 @@ function changesInWords(files: number, overflow: PendingChanges['overflow']): st
   if (overflow === 'watch') return 'files changed faster than the watch could name them'
   if (overflow === 'most') return `more than ${JOURNAL_MOST.toLocaleString('en-US')} files`
   return files === 1 ? '1 file' : `${files} files`
-}
-
-/** What people said of the first saves that are yet to be made, by folder. */
-const firstMessages = new Map<string, string>()
-
-/** Remembers the message that the first save of a folder's import will carry; an empty one forgets it. */
-export function setFirstVersionMessage(root: string, message: string): void {
-  const words = message.trim()
-  if (words === '') firstMessages.delete(pathKey(root))
-  else firstMessages.set(pathKey(root), words)
-}
-
-/** The message for a folder's first save, if one was set; it serves once. */
-export function takeFirstVersionMessage(root: string): string | undefined {
-  const message = firstMessages.get(pathKey(root))
-  firstMessages.delete(pathKey(root))
-  return message
 }
