@@ -6,7 +6,7 @@ import { mayBeText } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
-import { type Choice, choicesOf, keep, keepBoth, mayKeepAll, peopleIn, settled, settling } from '../state/clash.ts'
+import { type Choice, choicesOf, keep, keepBoth, peopleIn, settled, settling } from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'
@@ -20,7 +20,7 @@ import { Thumbnail } from './thumbnail.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function TwoVersions({ clash }: { clash: Clash }) {
-  const choices = choicesOf(clash)
+  const choices = inOrder(clash)
   const story = clash.settledTwice ? `${capital(peopleIn(choices))} chose differently` : whatHappened(choices)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
@@ -67,6 +67,20 @@ export function TwoVersions({ clash }: { clash: Clash }) {
     </section>
   )
 }
+
+/** From left to right: those of others first, one's own last. */
+const inOrder = (clash: Clash): Choice[] => choicesOf(clash).sort((a, b) => Number(a.isMine) - Number(b.isMine))
+
+/** What the keys 1, 2 and 3 choose. */
+export function keepNumber(clash: Clash, number: number): void {
+  const choices = inOrder(clash)
+  const choice = choices[number - 1]
+  if (choice) keep(clash, choice)
+  else if (number === choices.length + 1 && mayKeepAll(choices)) keepBoth(clash)
+}
+
+/** Whether all versions can stay, as files beside each other. */
+const mayKeepAll = (choices: Choice[]): boolean => choices.every(({ of }) => of)
 
 const sideOf = (choice: Choice): Side | undefined => choice.of && { of: choice.of, title: headOf(choice), about: '' }
 const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])

@@ -31,7 +31,7 @@ export type Choice = {
   by?: string
 }
 
-/** The versions of a clash: those of others first, one's own last. Where that is in doubt, all have names. */
+/** The versions of a clash. Where it is in doubt which one is one's own, all have names. */
 export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice[] {
   // What lies on the path itself may be another one, or both together. Until the save that holds the clash is known here,
   // the newest one may be that of the other side.
@@ -72,7 +72,8 @@ export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice
     ),
   ]
   const mine = all.filter(({ who }) => isMyWord(who))
-  return mine.length === 1 ? [...all.filter(one => one !== mine[0]), { ...mine[0]!, isMine: true }] : all
+  if (mine.length === 1) mine[0]!.isMine = true
+  return all
 }
 
 /** How many files wait for a choice is read out as they come and go. */
@@ -111,20 +112,11 @@ export const settled = action(async (at: string, path: string, word: Word, by?: 
 export const keep = ({ path }: Clash, { word, by }: Choice): void => void settle(path, word, by)
 export const keepBoth = ({ path }: Clash): void => void settle(path, 'both')
 
-/** Whether all versions can stay, as files beside each other. */
-export const mayKeepAll = (choices: Choice[]): boolean => choices.every(({ of }) => of)
-
-/** What the keys 1, 2 and 3 choose. */
-export function keepNumber(clash: Clash, number: number): void {
-  const choices = choicesOf(clash)
-  const choice = choices[number - 1]
-  if (choice) keep(clash, choice)
-  else if (number === choices.length + 1 && mayKeepAll(choices)) keepBoth(clash)
-}
-
 /** "you and Ben" */
-export const peopleIn = (choices: Choice[]): string =>
-  listed(choices.map(({ who, isMine }) => (isMine ? 'you' : who)).reverse())
+export const peopleIn = (choices: Choice[]): string => {
+  const others = choices.filter(({ isMine }) => !isMine).map(({ who }) => who)
+  return listed([...(others.length < choices.length ? ['you'] : []), ...others])
+}
 
 /** "two versions", of one file or of several */
 export function versionsTold(all: Clash[]): string {
