@@ -3,6 +3,8 @@ import { GlobalWorkerOptions, getDocument, type PDFDocumentProxy } from 'pdfjs-d
 export type Pdf = {
   pages: number
   draw(page: number, wide: number): Promise<HTMLCanvasElement>
+  /** Its letters without the blanks, which programs set in other ways each time. */
+  letters(page: number): Promise<string>
   close(): void
   /** How its pages look, as far as that was asked for. */
   looks: Promise<string>[]
@@ -28,6 +30,10 @@ async function open(data: ArrayBuffer): Promise<Pdf> {
   return {
     pages: pdf.numPages,
     draw: (page, wide) => draw(pdf, page, wide),
+    letters: async page => {
+      const { items } = await (await pdf.getPage(page)).getTextContent()
+      return items.map(item => ('str' in item ? item.str.replace(/\s/g, '') : '')).join('')
+    },
     close: () => void task.destroy(),
     looks: known,
   }
@@ -102,14 +108,13 @@ async function hashOf(data: BufferSource): Promise<string> {
   return String(new Uint32Array(await crypto.subtle.digest('SHA-256', data)))
 }
 
-/** So wide, another letter in a small line still shows. */
 const LOOK_WIDE = 320
 
 /** Tells whether two pages look the same. Programs write even an unchanged page in another way each time. */
 export function lookOf(pdf: Pdf, page: number): Promise<string> {
   const { looks } = pdf
-  looks[page] ??= pdf.draw(page, LOOK_WIDE).then(
-    canvas => hashOf(canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data),
+  looks[page] ??= Promise.all([pdf.letters(page), pdf.draw(page, LOOK_WIDE)]).then(
+    ([letters, canvas]) => nameOfLook(letters, dotsOf(canvas)),
     error => {
       // It may have been closed meanwhile.
       delete looks[page]
@@ -117,4 +122,37 @@ export function lookOf(pdf: Pdf, page: number): Promise<string> {
     },
   )
   return looks[page]
+}
+
+/** The looks of all pages seen, by their letters. */
+const seen = new Map<string, { name: string; dots: Float32Array }[]>()
+let names = 0
+/** Out of 255. A page that moved in its document, or whose font got more letters, is drawn a hair's breadth beside. */
+const NEAR = 6
+
+/** A name for how a page looks, which is that of one that looked the same. */
+function nameOfLook(letters: string, dots: Float32Array): string {
+  const alike = seen.get(letters) ?? []
+  seen.set(letters, alike)
+  const isNear = (one: Float32Array) =>
+    one.length === dots.length && one.every((dot, at) => Math.abs(dot - dots[at]!) <= NEAR)
+  const known = alike.find(one => isNear(one.dots))
+  if (known) return known.name
+  const name = String(++names)
+  alike.push({ name, dots })
+  return name
+}
+
+const DOT = 8
+
+/** The mean colours of small squares. */
+function dotsOf(canvas: HTMLCanvasElement): Float32Array {
+  const { data, width, height } = canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height)
+  const across = Math.ceil(width / DOT)
+  const dots = new Float32Array(across * Math.ceil(height / DOT) * 4)
+  for (let at = 0; at < data.length; at++) {
+    const [x, y] = [(at >> 2) % width, Math.floor((at >> 2) / width)]
+    dots[(Math.floor(y / DOT) * across + Math.floor(x / DOT)) * 4 + (at & 3)]! += data[at]! / DOT ** 2
+  }
+  return dots
 }
