@@ -8,6 +8,7 @@ import { FolderPicture } from '../parts/folder-picture.tsx'
 import { FromLink } from '../parts/from-link.tsx'
 import { Icon } from '../parts/icon.tsx'
 import { Rows } from '../parts/long-list.tsx'
+import { Empty } from '../parts/nothing-to-list.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { Bar, FindButton } from '../parts/top-bar.tsx'
 import { WaitsForYou } from '../parts/waits-for-you.tsx'
@@ -83,6 +84,7 @@ export function Projects() {
           </form>
           {isLink.value && <FromLink asked />}
         </div>
+        {cards.length === 0 && all.length > 0 && <Empty title="No project has that name." />}
         <Rows class="cards" label={LIST} items={cards} height={170} least={200} gap={14}>
           {card =>
             'here' in card ? (
