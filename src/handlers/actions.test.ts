@@ -127,7 +127,8 @@ test.each([
     writeAt(join(folder, 'a.txt'), 'apart')
     await saveNow(folder, 'the action that is there already')
     expect(await pushNow(folder)).toMatchObject({ ok: true })
-    const refused = { ok: false, outcome: 'refused', code: 'not_confirmed' }
+    const error = 'not sent: you did not allow the actions that this computer would run'
+    const refused = { ok: false, outcome: 'refused', code: 'not_confirmed', error }
     expect(await send('make two')).toMatchObject(refused)
     yes = true
     expect(await pushNow(folder)).toMatchObject({ ok: true })
@@ -144,6 +145,13 @@ test.each([
     vi.stubEnv('VELLORAN_PACE', '0.01')
     expect(await send('make three')).toMatchObject(refused)
     vi.unstubAllEnvs()
+    // A branch that goes first has an action that the one above it has no more.
+    yes = false
+    await createBranch(folder, 'above')
+    await switchBranch(folder, 'above')
+    rmSync(join(folder, '.velloran/actions'), { recursive: true })
+    await saveNow(folder, 'no actions')
+    expect(await pushNow(folder)).toMatchObject(refused)
     await turn(false)
   },
 )

@@ -26,7 +26,7 @@ const sends = (run: EngineRun) => onlineRun('push')(run) || (onlineRun('branch')
 
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
-  { name: 'actions that run here', concerns: sends, before: run => needActionsAllowed(run.root) },
+  { name: 'actions that run here', concerns: sends, before: needActionsAllowed },
   { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
   {
     name: 'rewound files',

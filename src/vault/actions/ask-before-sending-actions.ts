@@ -3,6 +3,10 @@ import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
 import { plainLine } from '../../base/plain-text.ts'
+import type { EngineRun } from '../engine/around-runs.ts'
+import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { verbIndex } from '../engine/verbs.ts'
 import { versionDiffQuiet } from '../history/diffs/version-diff.ts'
 import { fileAtRevisionQuiet } from '../history/files-at-saves/file-at-revision.ts'
 import { readPosition } from '../history/position.ts'
@@ -38,10 +42,11 @@ export function setActionsConsent(ask: typeof dialog): void {
 }
 
 /** Stops a push that brings new or changed actions to the cloud which has this machine run them, unless the person agrees. */
-export async function needActionsAllowed(root: string): Promise<void> {
+export async function needActionsAllowed(push: EngineRun): Promise<void> {
   if (!dialog || !wasRunner(runnerHost())) return
+  const { root } = push
   const keyOf = ({ path, text }: ActionFile) => JSON.stringify([root, path, text])
-  const news = (await actionsToSend(root)).filter(file => !allowed.has(keyOf(file)))
+  const news = (await actionsToSend(push)).filter(file => !allowed.has(keyOf(file)))
   if (news.length === 0 || !(await runsActionsOf(root))) return
   const agrees = async () => {
     asking.add(root)
@@ -67,12 +72,14 @@ async function runsActionsOf(root: string): Promise<boolean> {
   return lists.some(isListed)
 }
 
-/** The files of actions that differ from the cloud's, as the copy's newest save has them. */
-async function actionsToSend(root: string): Promise<ActionFile[]> {
+/** The files of actions that differ from the cloud's, as the newest save of the branch that is sent has them. */
+async function actionsToSend(push: EngineRun): Promise<ActionFile[]> {
+  const { root } = push
   const position = await readPosition(root)
-  if (!position || position.tip === position.remote) return []
-  const { tip } = position
-  const there = position.remote ?? (await mainThere(root))
+  const { tip, remote } = (push.verb === 'branch' ? await namedBranch(push) : position) ?? {}
+  if (!position || !tip || tip === remote) return []
+  // A new branch mostly brings the actions that are there.
+  const there = remote ?? (await newestThere(root, 'main')) ?? position.remote
   const diff = there ? await versionDiffQuiet(root, there, tip) : undefined
   const paths = diff?.ok
     ? diff.files.filter(({ change }) => change !== 'D').map(({ path }) => path)
@@ -86,9 +93,18 @@ async function actionsToSend(root: string): Promise<ActionFile[]> {
   )
 }
 
-/** The newest save of the cloud's main branch: a new branch mostly brings the actions that are there. */
-async function mainThere(root: string): Promise<string | undefined> {
-  const { rows } = await readSaves(root, { count: 1, branch: 'main', remote: true }, { offline: false })
+/** Where a branch stands that is sent by its name or id, which need not be the copy's. */
+async function namedBranch({ root, args }: EngineRun): Promise<{ tip?: string; remote?: string } | undefined> {
+  const asked = args[verbIndex(args) + 2]
+  const { out } = await kelm(root, ['--json', 'branch', 'list'], { offline: true })
+  const branches = kelmRows<{ id: string; name: string; latest: string }>(out, 'branchListEntry')
+  const branch = branches.find(({ id }) => id === asked) ?? branches.find(({ name }) => name === asked)
+  return branch && { tip: branch.latest, remote: await newestThere(root, branch.name) }
+}
+
+/** The newest save that the cloud has of a branch. */
+async function newestThere(root: string, branch: string): Promise<string | undefined> {
+  const { rows } = await readSaves(root, { count: 1, branch, remote: true }, { offline: false })
   return rows[0]?.signature
 }
 

@@ -79,7 +79,11 @@ function refusedByRules({
   notAllowed,
   out,
 }: PushRun): Refusal | undefined {
-  if (notAllowed) return { outcome: 'refused', code: 'not_confirmed', error: cutKelm(out, -240) }
+  if (notAllowed) {
+    // Where a branch had to go first, more stands before it.
+    const error = out.slice(out.lastIndexOf('not sent:')).trim()
+    return { outcome: 'refused', code: 'not_confirmed', error }
+  }
   if (actions !== undefined) {
     const error = `main takes a save only once its required actions have passed: ${actions}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
     return { outcome: 'refused', code: 'required_actions', error }
