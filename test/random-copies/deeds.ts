@@ -15,13 +15,16 @@ import { stagePick } from '../../src/vault/copy/saves/commit/stage-blocks.ts'
 import { commitPaths } from '../../src/vault/copy/saves/commit-paths.ts'
 import { versionCycle } from '../../src/vault/copy/saves/one-save.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
+import { savedHashes } from '../../src/vault/copy/view/file-hashes.ts'
 import { resetForTests as forgetFreeSpace } from '../../src/vault/engine/free-space.ts'
+import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
+import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { diffBlocks } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { editorAt } from './editor.ts'
 import { command, killed, quarn } from './killed.ts'
 import { anyClash, MOVES } from './moves.ts'
-import { type Deed, everyFile, filesHere, linesIn, pick, SECRET, type World } from './world.ts'
+import { type Deed, everyFile, filesHere, linesIn, OWN, pick, SECRET, type World } from './world.ts'
 
 const FILES = ['a.txt', 'Makefile', 'notes/c.md']
 const FOLDERS = ['notes', 'moved', 'Notes']
@@ -83,6 +86,19 @@ const WRITING = {
   editSeveral: (world, copy) => FILES.map(path => editAt(world, copy, path)),
   /** A file that the never-share list keeps out of every save, whatever the copy takes in. */
   hide: (world, copy) => editAt(world, copy, join(pick(world, ['', 'notes', 'moved']), SECRET)),
+  /** The same with a file of settings that others may share, also from before this person made the rule. */
+  async keepOwn(world, copy) {
+    const name = pick(world, OWN)
+    const path = join(pick(world, ['', 'notes']), name)
+    const rules = copy.read(DOT_IGNORE) ?? ''
+    if (!linesIn(rules).includes(name) && world.random() < 0.5) copy.write(DOT_IGNORE, `${rules}${name}\n`)
+    const edited = editAt(world, copy, path)
+    const isOwn =
+      neverSharedTest(copy.root)(path, false) && !(await savedHashes(copy.root, undefined, [path]))?.has(path)
+    const written = world.written.get(`${copy.name.toLowerCase()} ${world.lines}`)!
+    if (isOwn) written.isOwn = true
+    return [edited, isOwn]
+  },
   /** A file beside one whose name differs from its own in letter case alone. */
   twin(world, copy) {
     const path = pick(world, filesOf(copy))
@@ -202,6 +218,7 @@ const OFTEN: Partial<Record<DeedName, number>> = {
   view: 3,
   editSeveral: 4,
   hide: 2,
+  keepOwn: 4,
   takeSave: 2,
   killed: 4,
   giveFolder: 2,

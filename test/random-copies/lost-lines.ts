@@ -22,7 +22,8 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
       for (const save of [...tips, ...[...(await savesBehind(copy.root, [here]))].slice(1, 20)])
         if ((await texts(one.path, save)).includes(one.line)) one.saved = { save, path: one.path }
     }
-    if (one.saved && isSecret(one.path)) return `${one.line}" of the never-shared "${one.path}" is in a save, and`
+    if (one.saved && (one.isOwn || isSecret(one.path)))
+      return `${one.line}" of the never-shared "${one.path}" is in a save, and`
     if (holders.length === 0 && !one.saved && !apart.has(one.line)) return `${one.line}" of "${one.path}`
   }
   return undefined

@@ -20,7 +20,7 @@ import { DEALT, DEEDS } from './deeds.ts'
 import { endedByNobody, openVersions } from './ended-clashes.ts'
 import { lostLine, readEverySave } from './lost-lines.ts'
 import { asideRuns, asideUntold, toldWrongly } from './told-wrongly.ts'
-import { type Around, filesHere, isSecret, pick, randomFrom, type World } from './world.ts'
+import { type Around, filesHere, isOwn, isSecret, pick, randomFrom, type World } from './world.ts'
 
 /**
  * People edit, save, sync, settle, go back in the history, change branches and what their copy takes in, at random, and
@@ -56,6 +56,9 @@ export async function randomCopies(
     const said = await copy.does(() => DEEDS[name](world, copy))
     trail.add(`${step} ${copy.name} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
+    // Who takes the never-share list of another save hears which files it opens.
+    if (JSON.stringify(said)?.includes('droppedNeverShare'))
+      for (const one of world.written.values()) if (one.by === copy) delete one.isOwn
     const wrong = await copy.does(root => toldWrongly(root, name, said))
     if (wrong) throw new Error(`seed ${seed}: ${copy.name} was told of ${wrong} after\n${trail.last(12)}`)
     // Two of them may have been at work.
@@ -112,7 +115,11 @@ async function stateOf(copy: SharedCopy, own: string[]): Promise<string> {
   // Who may not open a project that fills a folder has nothing there, and what one writes there stays one's own.
   const isFilled = await copy.does(filledTest)
   const isShared = (path: string) =>
-    !/~kept/i.test(path) && !isSecret(path) && !isFilled(path) && !own.some(held => path.startsWith(held))
+    !/~kept/i.test(path) &&
+    !isSecret(path) &&
+    !isOwn(path) &&
+    !isFilled(path) &&
+    !own.some(held => path.toLowerCase().startsWith(held.toLowerCase()))
   const files = [...filesHere(copy)].filter(([path]) => isShared(path)).sort()
   const marked = files.find(([, lines]) => lines.some(line => /^[<>]{7} /.test(line)))
   if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)

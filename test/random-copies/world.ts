@@ -10,8 +10,12 @@ import type { SmallDisk } from '../support/small-disk.ts'
 export const SECRET = 'diary.secret'
 export const isSecret = (path: string): boolean => path.toLowerCase().endsWith('.secret')
 
+/** Files that some keep to themselves and others share. */
+export const OWN = ['own-1.cfg', 'own-2.cfg', 'own-3.cfg', 'own-4.cfg']
+export const isOwn = (path: string): boolean => OWN.some(name => path.toLowerCase().endsWith(name))
+
 /** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
-type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string } }
+type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string }; isOwn?: true }
 
 export type World = {
   copies: SharedCopy[]
