@@ -1,3 +1,4 @@
+import { asFields, asList, fieldsOf, recordsWith, textsIn } from '../../src/base/json-of.ts'
 import type { Store } from './database.ts'
 import { fileAt } from './file-lists.ts'
 import { readPiece } from './pieces.ts'
@@ -18,17 +19,20 @@ export type Version = {
 type Entry = { kept: { by: string; whoId?: string; save: string }; versions: Version[] }
 export type ClashRecord = { v: 1; paths: Record<string, Entry>; settled?: string[] }
 
+/** What is no entry of a record counts as none, and a record that does not read as an empty one, as in every copy. */
 export function readRecord(store: Store, save: Save | undefined): ClashRecord {
   const file = save && fileAt(store, save.files, RECORD)
-  const bytes = file && readPiece(store, file.hash)
-  try {
-    const record = JSON.parse(bytes?.toString() ?? '') as ClashRecord
-    if (record.v === 1 && typeof record.paths === 'object' && !Array.isArray(record.paths))
-      return { ...record, paths: byPath(record.paths) }
-  } catch {
-    // A record that does not read is an empty one, here as in every copy.
-  }
-  return { v: 1, paths: byPath() }
+  const record = fieldsOf(String(file && readPiece(store, file.hash)))
+  if (record.v !== 1) return { v: 1, paths: byPath() }
+  const paths = Object.entries(asFields(record.paths)).filter((entry): entry is [string, Entry] => isEntry(entry[1]))
+  const settled = record.settled !== undefined && { settled: textsIn(record.settled) }
+  return { ...record, v: 1, paths: byPath(Object.fromEntries(paths)), ...settled }
+}
+
+function isEntry(value: unknown): boolean {
+  const { kept, versions } = asFields(value)
+  const sides = [kept, ...asList(versions)]
+  return Array.isArray(versions) && recordsWith<Version>(sides, 'by', 'save').length === sides.length
 }
 
 /** A project may have a file called `constructor`. */

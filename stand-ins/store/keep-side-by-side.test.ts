@@ -36,9 +36,12 @@ test('of files that clashed in one merge, only the one that somebody settled cou
   const open = (...paths: string[]) => Object.fromEntries(paths.map(path => [path, clash('a1')]))
   const record = (paths: object, settled: string[] = []) => JSON.stringify({ v: 1, paths, settled })
 
-  const base = save([], { 'z.txt': 'old', [RECORD]: record(open('x.txt', 'y.txt')) })
-  const settled = save([base.id], { 'z.txt': 'one', [RECORD]: record(open('y.txt'), ['b1|ben']) })
+  // Whoever writes a record may put anything there.
+  const damaged = { 'w.txt': null }
+  const base = save([], { 'w.txt': 'old', 'z.txt': 'old', [RECORD]: record({ ...open('x.txt', 'y.txt'), ...damaged }) })
+  const settled = save([base.id], { 'w.txt': 'one', 'z.txt': 'one', [RECORD]: record(open('y.txt'), ['b1|ben']) })
   const other = save([base.id], {
+    'w.txt': 'old',
     'z.txt': 'two',
     [RECORD]: record({ ...open('x.txt', 'y.txt'), 'of-a-later-merge.txt': clash('a2') }),
   })
