@@ -73,6 +73,13 @@ test('a history that was made elsewhere is opened only when the person says so',
   }
 })
 
+test('the home folder, where choosers begin, becomes a project only when the person means that', async () => {
+  page.says.choice = () => [ann.home]
+  page.says.button = box => box.cancel
+  expect(await page.ask('vault:add-folder', '')).toEqual({ ok: false, error: 'canceled' })
+  expect(page.asked.at(-1)).toMatchObject({ text: 'Keep the history of your whole home folder?', standard: 0 })
+})
+
 test('the folder chooser begins at the nearest folder there is, and the page may write into the choice', async () => {
   const home = tempFolder('home')
   const starts: unknown[] = []

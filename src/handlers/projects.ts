@@ -1,9 +1,11 @@
+import { homedir } from 'node:os'
 import { ownFolders, withOwnFolders } from '../app/first-start-folders.ts'
 import { grantFolder } from '../app/granted-folders.ts'
 import type { Person } from '../channels/person.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
+import { isInFolder } from '../install/path-key.ts'
 import { hasStrangeHistory } from '../vault/folders/strange-history.ts'
 import {
   addFolder,
@@ -51,7 +53,7 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
         { what: 'folder', title: 'Add a folder as a project', button: 'Add folder' },
         'focused',
       )
-      return folder ? add(folder) : CANCELED
+      return folder && (await meansAll(person, folder)) ? add(folder) : CANCELED
     },
     vaultCreateProject: whereAllowed((_, folder) => (folder ? [{ op: 'root', path: folder }] : []), createProject),
     vaultDefaultHome: caught(name => ({ ok: true, path: defaultHome(name) })),
@@ -98,6 +100,15 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultPartialDownloads: partialDownloads,
     vaultDropPartialDownload: dropPartialDownload,
   }) satisfies HandlersOf<typeof projectsChannels>
+
+/** Choosers begin in the home folder, which somebody who only wants to get on takes as it is. */
+async function meansAll(person: Person, folder: string): Promise<boolean> {
+  if (!isInFolder(homedir(), folder)) return true
+  const text = 'Keep the history of your whole home folder?'
+  const detail =
+    'Everything in it would be saved, also what programs keep there. You can choose a folder in it instead.'
+  return allows(person, { text, detail, yes: 'Keep all of it' }, 'focused')
+}
 
 /** A history that this computer never had is opened only when the person says so. */
 async function takesHistory(person: Person, folder: string): Promise<boolean> {
