@@ -27,6 +27,8 @@ export type Clash = Answer<'vaultSuperposed'>['open'][number]
 export type PastClash = Answer<'vaultSuperposedAll'>['settled'][number]
 export type Thread = Good<Answer<'vaultThreads'>>['threads'][number]
 export type Entry = Good<Answer<'vaultThreadRead'>>['entries'][number]
+/** What was said and did not reach the cloud; `refused` says why it never will. */
+export type Unsent = Good<Answer<'vaultThreadsKept'>>['unsent'][number]
 export type Claim = Good<Answer<'vaultClaims'>>['claims'][number]
 export type FolderEntry = Answer<'browseDir'>['entries'][number]
 /** A file that a search found; times in seconds. One that is far lies only in the cloud. */

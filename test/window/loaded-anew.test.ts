@@ -1,21 +1,56 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud } from '../support/cloud.ts'
+import { startCloud, type TestCloud } from '../support/cloud.ts'
 import { hostedProject } from '../support/hosted-project.ts'
 import { member } from '../support/member.ts'
 import { personAtWindow } from '../support/person-at-window.ts'
 import { atTerminal } from '../support/quarn.ts'
 
 let ann: AtVelloran
+let cloud: TestCloud
+let folder: string
+beforeAll(async () => {
+  cloud = await startCloud()
+  const person = member(cloud, 'Ann')
+  folder = (await hostedProject(cloud, person, 'plans', { 'a.txt': 'a' })).folder
+  ann = await openVelloran(person)
+})
 afterAll(() => ann.close())
 
+test('a post that waits for the cloud stays in sight, and one that the cloud refuses comes back to be written anew', async () => {
+  const { page } = ann
+  const loadAnew = async () => {
+    await page.run('window.isOld = true; void setTimeout(() => location.reload())')
+    await expect.poll(() => page.run('!window.isOld && document.body?.innerText')).toContain('Changes')
+  }
+  await cloud.rule({ method: 'POST', path: '/board', status: 503 })
+  await page.click('Talk')
+  await page.click('textarea')
+  await page.type('who has the key?')
+  await page.press('Ctrl+Enter')
+  await page.sees('waits to be sent')
+  await loadAnew()
+  await page.click('Talk')
+  await page.sees('waits to be sent')
+  await page.sees('who has the key?')
+
+  await cloud.clear()
+  await cloud.rule({ method: 'POST', path: '/board', status: 200, json: { answers: [{ message: 'no room' }] } })
+  await page.sees('not sent: no room')
+  await loadAnew()
+  await page.click('Talk')
+  await page.click('Write it anew')
+  await expect.poll(() => page.run('document.activeElement.value')).toBe('who has the key?')
+  await cloud.clear()
+  await page.press('Ctrl+Enter')
+  await expect.poll(() => page.text()).toMatch(/^You \d\d:\d\d.*\nwho has the key\?$/m)
+  expect(await page.text()).not.toContain('not sent')
+  await page.click('Changes')
+})
+
 test('a page that is loaded anew goes on telling of what is sent, and a new window hears the verdict that comes later', async () => {
-  const cloud = await startCloud()
-  const person = member(cloud, 'Ann')
-  const { folder } = await hostedProject(cloud, person, 'plans', { 'a.txt': 'a' })
-  ann = await openVelloran(person)
   await ann.page.sees('Everything sent')
 
   writeFileSync(join(folder, 'b.txt'), 'b')

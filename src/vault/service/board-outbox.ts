@@ -32,7 +32,7 @@ async function send(dir: string, team: string, tell: (news: RingNews) => void, p
   try {
     const drained = await drainThreadSpool(dir, team)
     pace.note(drained.left > 0)
-    // A post that the board refused is kept nowhere else: its text goes into the log.
+    // An agent's post that the board refused is kept nowhere else: its text goes into the log.
     if (drained.dropped.length > 0) for (const line of postsNotSent(drained)) console.warn(`[board] ${team}: ${line}`)
     const news = outboxNews(drained, 'posts waiting')
     if (news) tell(news)

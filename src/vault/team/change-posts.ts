@@ -5,7 +5,9 @@ import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread } from './board-records.ts'
 import { type AskedOn, boardCall, onProjectBoard, onTeamBoard, positionOf, type TeamOptions } from './on-board.ts'
+import { takeBackRefused } from './outbox.ts'
 import type { ThreadTarget } from './thread-target.ts'
+import { provisionalThread } from './thread-write.ts'
 
 /** How long a thread or an entry is to be shown: for good, no longer, or for a time from now. */
 export type Clock = { keep: true } | { expire: true } | { expires: number | string }
@@ -78,7 +80,7 @@ export async function teamThreadDelete(
   return boardDeleteCore(await onTeamBoard(team, target, options), entry, options)
 }
 
-/** Erases an entry for good. */
+/** Erases an entry for good; one that the board refused, with the id that it had while it waited, only lies here. */
 export async function threadRemove(
   folder: string,
   target: ThreadTarget,
@@ -147,6 +149,9 @@ async function boardDeleteCore(
 }
 
 async function boardRemoveCore(asked: AskedOn, entry: string, options: ChangeOptions): Promise<Removed | Refused> {
+  if (asked.ok && takeBackRefused(asked.dir, entry.trim())) {
+    return { ok: true, seq: 0, thread: provisionalThread(asked.on), removed: true, note: 'it had not gone out' }
+  }
   const done = await sendChange(asked, { remove: entry.trim() }, options)
   return done.ok ? { ...done.changed, removed: true, note: words(done.said.note) ?? REMOVED_NOTE } : done
 }

@@ -82,7 +82,8 @@ export async function drainThreadSpool(
         const error = refusalOf(one)
         refused.push(error)
         dropped.push({ call, error })
-        takeOut(file)
+        if (call.by === 'person') keepRefused(file, error)
+        else takeOut(file)
       }
     }
     if (answered.length === 0) break
@@ -108,6 +109,15 @@ function takeOut(file: string): void {
   try {
     rmSync(file, { force: true })
   } catch {}
+}
+
+/** It waits no more, and lies here until the person who wrote it has taken it back. */
+function keepRefused(file: string, refused: string): void {
+  try {
+    replaceFile(file, JSON.stringify({ ...readFields(file), refused }))
+  } catch {
+    takeOut(file)
+  }
 }
 
 export function refusalOf({ message, error }: WriteAnswer, otherwise = 'refused'): string {
@@ -143,15 +153,39 @@ export function pendingThreadCalls(dir: string): number {
 
 /** How many wait for another account, which has to be signed in again. */
 export function threadCallsOfOthers(dir: string): number {
-  return existsSync(outboxIn(dir)) ? spooledNames(dir).length - pendingThreadCalls(dir) : 0
+  return [...lyingIn(dir)].filter(({ isOurs, refused }) => !isOurs && refused === undefined).length
+}
+
+/** What a person wrote about a project that did not reach the board; `refused` says why it never will. */
+export type UnsentPost = { id: string; path?: string; text: string; refused?: string }
+
+export function unsentPosts(dir: string, project: string | undefined): UnsentPost[] {
+  return [...lyingIn(dir)].flatMap(({ call: { op, on, by, text }, isOurs, refused }) =>
+    isOurs && by === 'person' && op && text && on?.project === project
+      ? [{ id: op, ...(on?.path !== undefined && { path: on.path }), text, ...(refused !== undefined && { refused }) }]
+      : [],
+  )
+}
+
+/** Takes a refused post out of the outbox; false where there is none of this id. */
+export function takeBackRefused(dir: string, id: string): boolean {
+  const found = [...lyingIn(dir)].find(({ call, refused }) => refused !== undefined && call.op === id)
+  if (found) takeOut(found.file)
+  return found !== undefined
 }
 
 /** What waits for whoever is signed in: calls of another account would go out in the wrong name. */
-function* waitingIn(dir: string): Generator<{ file: string; call: Partial<WriteCall> }> {
+function* waitingIn(dir: string): Generator<Lying> {
+  for (const one of lyingIn(dir)) if (one.isOurs && one.refused === undefined) yield one
+}
+
+type Lying = { file: string; call: Partial<WriteCall>; isOurs: boolean; refused: string | undefined }
+
+function* lyingIn(dir: string): Generator<Lying> {
   for (const name of spooledNames(dir)) {
     const file = join(outboxIn(dir), name)
-    const { account, ...call } = readFields(file)
-    if (typeof account !== 'string' || sendsFor(account)) yield { file, call }
+    const { account, refused, ...call } = readFields(file)
+    yield { file, call, isOurs: typeof account !== 'string' || sendsFor(account), refused: words(refused) }
   }
 }
 

@@ -4,14 +4,15 @@ import { boardFetch, fieldsAnswered } from '../cloud/team-requests.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread, type ThreadEntry, threadEntryGone, threadsIn } from './board-records.ts'
 import { keptThreads } from './kept-threads.ts'
-import { type AskedOn, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
+import { type OnBoard, onProjectBoard, onTeamBoard, type TeamOptions } from './on-board.ts'
+import { type UnsentPost, unsentPosts } from './outbox.ts'
 import { markedHere } from './save-not-here.ts'
 import { teamBoard } from './team-board.ts'
 
 const BOARD_LIST_PAGES = 256
 
 type ThreadList = { ok: true; threads: BoardThread[] } | Refused
-type KeptList = { ok: true; threads: { thread: BoardThread; entries: ThreadEntry[]; fetchedAt: number }[] } | Refused
+type KeptThreads = { ok: true; threads: { thread: BoardThread; entries: ThreadEntry[]; fetchedAt: number }[] }
 
 /** Every thread of the board of a project's team. */
 export async function projectThreads(folder: string): Promise<ThreadList> {
@@ -24,13 +25,15 @@ export async function teamThreads(team: string): Promise<ThreadList> {
   return board.ok ? boardListAll(team) : board
 }
 
-/** The threads that this computer keeps, without asking anybody. */
-export async function projectThreadsKept(folder: string): Promise<KeptList> {
-  return boardKeptCore(await onProjectBoard(folder, {}))
+/** The threads that this computer keeps, without asking anybody, and what was written here and did not go out. */
+export async function projectThreadsKept(folder: string): Promise<(KeptThreads & { unsent: UnsentPost[] }) | Refused> {
+  const asked = await onProjectBoard(folder, {})
+  return asked.ok ? { ...(await boardKeptCore(asked)), unsent: unsentPosts(asked.dir, asked.project?.id) } : asked
 }
 
-export async function teamThreadsKept(team: string, options: TeamOptions = {}): Promise<KeptList> {
-  return boardKeptCore(await onTeamBoard(team, {}, options))
+export async function teamThreadsKept(team: string, options: TeamOptions = {}): Promise<KeptThreads | Refused> {
+  const asked = await onTeamBoard(team, {}, options)
+  return asked.ok ? boardKeptCore(asked) : asked
 }
 
 /** Every thread of a team's board, read page by page. */
@@ -51,8 +54,7 @@ export async function boardListAll(team: string): Promise<ThreadList> {
   return refused(`the board's list ran past ${BOARD_LIST_PAGES} pages`)
 }
 
-async function boardKeptCore(asked: AskedOn): Promise<KeptList> {
-  if (!asked.ok) return asked
+async function boardKeptCore(asked: OnBoard): Promise<KeptThreads> {
   const kept = [...keptThreads(asked.dir).values()]
   const threads = await Promise.all(
     kept.map(async ({ thread, entries, fetchedAt }) => {

@@ -123,7 +123,7 @@ function queue({ dir, on }: OnBoard, call: WriteCall): Written {
 }
 
 /** A thread that the board has yet to name. */
-function provisionalThread({ level, key, project = '', path, label = path }: WireTarget): BoardThread {
+export function provisionalThread({ level, key, project = '', path, label = path }: WireTarget): BoardThread {
   return {
     tk: '',
     level: (level as BoardThread['level']) ?? (path ? 'file' : project ? 'project' : 'team'),

@@ -22,8 +22,8 @@ export async function othersPostsWait(folder: string): Promise<string | undefine
 }
 
 /**
- * Tells the writer of posts that waited which of them the board did not take, with their texts, as those are kept
- * nowhere else now, and whether any wait on.
+ * Tells the writer of posts that waited which of them the board did not take, with their texts, as an agent's is
+ * kept nowhere else now, and whether any wait on.
  */
 export function postsNotSent({ dropped, refused, left, offline }: Drained): string[] {
   const told = dropped.map(({ call, error }) => `a post that waited was refused (${said(error)}): "${said(call.text)}"`)

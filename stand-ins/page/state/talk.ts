@@ -1,7 +1,8 @@
 import { signal } from '@preact/signals'
-import { type Claim, type Entry, type Thread, velloran } from '../bridge.ts'
+import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
 import { action, messageOf } from './button-action.ts'
+import { draft, writeDraft } from './drafts.ts'
 import { inTurn } from './in-turn.ts'
 import { isMe } from './me.ts'
 import { ofProject, onceMore } from './of-project.ts'
@@ -22,7 +23,7 @@ export const agents = signal<AtWork[]>([])
 export const tags = signal<ReadonlyMap<string, string[]>>(new Map())
 export const counts = signal<string[]>([])
 /** What was said while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
-export const unsent = signal<{ id: string; path: string | undefined; text: string }[]>([])
+export const unsent = signal<readonly Unsent[]>([])
 /** Why there is nothing to read. */
 export const silent = signal<string | undefined>()
 
@@ -36,7 +37,9 @@ async function readTalk(): Promise<void> {
   await ofProject(
     at => velloran.vaultThreadsKept(at),
     kept => {
-      if (kept.ok && talks.peek() === undefined) talks.value = ours(kept.threads)
+      if (!kept.ok) return
+      unsent.value = kept.unsent
+      if (talks.peek() === undefined) talks.value = ours(kept.threads)
     },
   )
   await ofProject(
@@ -129,8 +132,22 @@ export const say = action(async (path: string | undefined, text: string) => {
   const at = project.peek()!
   const answer = await velloran.vaultThreadWrite(at, targetOf(path), text, {})
   if (answer.ok && 'queued' in answer && at === project.peek())
-    unsent.value = [...unsent.peek(), { id: answer.id, path, text }]
+    unsent.value = [...unsent.peek(), { id: answer.id, text, ...(path !== undefined && { path }) }]
   void refreshTalk()
+  return answer
+})
+
+/** What the person began to write about a file or the project is kept under this name. */
+export const draftOn = (path: string | undefined) => `talk ${path ?? ''}`
+
+/** A post that the cloud refused goes back to where it was written, before what was begun there since. */
+export const rewrite = action(async ({ id, path, text }: Unsent) => {
+  const at = project.peek()!
+  const answer = await velloran.vaultThreadRemove(at, targetOf(path), id)
+  if (!answer.ok) return answer
+  const begun = draft(draftOn(path), at)
+  writeDraft(draftOn(path), begun ? `${text}\n\n${begun}` : text, at)
+  await refreshTalk()
   return answer
 })
 

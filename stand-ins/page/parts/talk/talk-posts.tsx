@@ -1,11 +1,12 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
-import type { Entry } from '../../bridge.ts'
+import type { Entry, Unsent } from '../../bridge.ts'
 import { when } from '../../dates.ts'
+import { focusSoon } from '../../focus-soon.ts'
 import { agentOf, capital } from '../../people-names.ts'
 import { sentence } from '../../reword-refusals.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { isMe } from '../../state/me.ts'
-import { postsOn, talks, unsent } from '../../state/talk.ts'
+import { postsOn, rewrite, talks, unsent } from '../../state/talk.ts'
 import { LongText } from '../compare/long-text.tsx'
 import { Empty } from '../nothing-to-list.tsx'
 import { Note, Unread } from '../refusal.tsx'
@@ -28,6 +29,10 @@ export function TalkPosts({ path }: { path: string | undefined }) {
     fromEnd.current = list.current!.scrollHeight - list.current!.scrollTop
     setPages(pages + 1)
   }
+  const writeAnew = async (post: Unsent) => {
+    await rewrite(post)
+    focusSoon(() => document.querySelector<HTMLElement>('.talk textarea'))
+  }
   if (failed) return <Unread why={failed} again={again} />
   if (answer?.ok === false && talks.value && late.length === 0) return <Empty title={sentence(answer.error)} />
   if (answer && many === 0) return <Empty title="Nobody has said anything yet." />
@@ -49,10 +54,15 @@ export function TalkPosts({ path }: { path: string | undefined }) {
         {entries.map(entry => (
           <One key={entry.id} entry={entry} />
         ))}
-        {late.map(({ text }, at) => (
-          <li key={at}>
-            <b>You</b> <small>waits to be sent</small>
-            <div>{text}</div>
+        {late.map(post => (
+          <li key={post.id}>
+            <b>You</b> <small>{post.refused ? `not sent: ${post.refused}` : 'waits to be sent'}</small>
+            <div>{post.text}</div>
+            {post.refused && (
+              <button type="button" disabled={rewrite.busy.value} onClick={() => writeAnew(post)}>
+                Write it anew
+              </button>
+            )}
           </li>
         ))}
       </ol>

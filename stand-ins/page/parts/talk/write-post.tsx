@@ -2,11 +2,11 @@ import { keyName } from '../../key-names.ts'
 import { nameOf } from '../../paths.ts'
 import { draft, writeDraft } from '../../state/drafts.ts'
 import { project } from '../../state/place.ts'
-import { say } from '../../state/talk.ts'
+import { draftOn, say } from '../../state/talk.ts'
 import { Refusal } from '../refusal.tsx'
 
 export function WritePost({ path }: { path: string | undefined }) {
-  const about = `talk ${path ?? ''}`
+  const about = draftOn(path)
   const text = draft(about)
   const label = `Say something about ${path === undefined ? 'the project' : nameOf(path)}`
   const post = async () => {
