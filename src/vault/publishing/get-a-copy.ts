@@ -60,7 +60,9 @@ export async function installFromVault(given: string, into?: string, options: In
   const { project, folderName } = found
   const parent = realPlace(into || managedRoot())
   const installed = projectOf(projectsNow(), join(parent, folderName))
-  if (installed) return refused(missingCopyWords(installed) ?? 'that project is already installed here')
+  // Another project that is called the same only has the folder's name.
+  if (installed && isCopyOf(project.repositoryId, installed))
+    return refused(missingCopyWords(installed) ?? 'that project is already installed here')
   const here = copyHere(project.repositoryId)
   if (here && !options.further)
     return { ...refused(missingCopyWords(here) ?? copyHereWords(here, folderName)), code: 'copy_here' }
@@ -116,7 +118,11 @@ async function findProject(name: string): Promise<Found> {
 }
 
 function copyHere(repository: string): ProjectRecord | undefined {
-  return projectsNow().projects.find(({ repoId, path }) => repoId === repository || repoIdOf(path) === repository)
+  return projectsNow().projects.find(copy => isCopyOf(repository, copy))
+}
+
+function isCopyOf(repository: string, { repoId, path }: ProjectRecord): boolean {
+  return repoId === repository || repoIdOf(path) === repository
 }
 
 function copyHereWords({ name, path }: ProjectRecord, folderName: string): string {

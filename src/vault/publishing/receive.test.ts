@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -113,6 +113,16 @@ test('a project cloned by its name carries on from where it was cut short, too',
   const whole = await installFromVault('shared-notes', parent, { take: 'all' })
   expect(whole.ok && filesIn(whole.path)).toEqual(Object.keys(FILES).sort())
   expect([readdirSync(parent), partialDownloads()]).toEqual([['shared-notes'], []])
+})
+
+test('a project that is called like another one here gets a folder of its own', async () => {
+  const dora = member(cloud, 'Dora')
+  cloud.share(shared.id, 'dora@example.com', 'read')
+  const { folder } = await hostedProject(cloud, dora, 'shared-notes', { 'own.txt': 'own' })
+  become(dora)
+  const copy = await installFromVault(shared.address, dirname(folder), { take: 'all' })
+  expect(copy.ok && filesIn(copy.path)).toEqual(Object.keys(FILES).sort())
+  expect(filesIn(folder)).toEqual(['own.txt'])
 })
 
 test('a project over the download limit comes without its files; one that has no room not at all', async () => {
