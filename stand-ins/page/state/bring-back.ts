@@ -54,9 +54,22 @@ export const allBroughtBack = actionHere(async (save: Save) => {
   const { saved } = await velloran.vaultSaveNow(root, words, { all: true, yes: true })
   if (!saved.ok) return saved
   const answer = await velloran.vaultRestoreAsSave(root, save.signature)
-  if (answer.ok) await isBack(root, `Everything came back as it was in save ${save.version}.`)
-  return answer
+  if (!('saved' in answer) || !(answer.ok || answer.saved)) return answer
+  await isBack(root, `${backTold(answer, save)}${answer.ok ? '' : ' It is not sent yet.'}`)
+  return undefined
 })
+
+type Restored = { files?: string[]; outside?: string[]; erased?: string[] }
+
+/** What came back of a save, and what stayed as it is. */
+function backTold({ files = [], outside = [], erased = [] }: Restored, { version }: Save): string {
+  const left = [
+    ...(outside.length > 0 ? [`${count(outside.length, 'file')} not on this computer`] : []),
+    ...(erased.length > 0 ? [`${count(erased.length, 'file')} erased from the history`] : []),
+  ]
+  if (left.length === 0) return `Everything came back as it was in save ${version}.`
+  return `${count(files.length, 'file')} came back as in save ${version}. Left as now: ${left.join(', ')}.`
+}
 
 /** What comes back is sent at once, with all saves before it. Whoever sends them by hand may not want that yet. */
 async function mayBeSent(what: string): Promise<boolean> {

@@ -15,22 +15,27 @@ import { inViewTest } from './in-view.ts'
 import { movingCopy } from './moving-copy.ts'
 import { RESTORE_OF_A_SAVE } from './restore-version.ts'
 
-type SaveRestored =
-  | {
-      ok: true
-      /** The files taken from that save. */
-      files: string[]
-      /** Files of it whose text was erased from the history since: they are left as they are. */
-      erased?: string[]
-      /** Files that differ from that save and are left so, since this copy does not take them in. */
-      outside?: string[]
-      saved: boolean
-      pushed?: boolean
-      /** The restored save's number. */
-      number?: number
-      keptNeverShare?: string[]
-    }
-  | { ok: false; error: string; code?: string; files?: string[]; saved?: boolean; keptNeverShare?: string[] }
+type SaveRestored = LeftAsTheyAre &
+  (
+    | {
+        ok: true
+        /** The files taken from that save. */
+        files: string[]
+        saved: boolean
+        pushed?: boolean
+        /** The restored save's number. */
+        number?: number
+        keptNeverShare?: string[]
+      }
+    | { ok: false; error: string; code?: string; files?: string[]; saved?: boolean; keptNeverShare?: string[] }
+  )
+
+type LeftAsTheyAre = {
+  /** Files of that save whose text was erased from the history since. */
+  erased?: string[]
+  /** Files that differ from that save, but this copy does not take them in. */
+  outside?: string[]
+}
 
 /** Makes an earlier save's files the project's newest save; the history only grows. */
 export const restoreAsSave = oneAtATime(RESTORE_OF_A_SAVE, (folder: string, save: string | number) => {
@@ -83,7 +88,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const push = published ? await pushNow(root) : undefined
   if (push && !push.ok) {
     const error = `restored and saved here, not pushed yet: ${push.error || 'the push failed'}`
-    return { ok: false, error, files, saved: true }
+    return { ok: false, error, files, ...erased, ...outside, saved: true }
   }
   return {
     ok: true,

@@ -1,0 +1,37 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/folder-with.ts'
+import { hostedProject } from '../support/hosted-project.ts'
+import { member } from '../support/member.ts'
+
+let ann: AtVelloran
+afterAll(() => ann.close())
+
+test('a save comes back also while the cloud is away, and the window tells what of it did not', async () => {
+  const cloud = await startCloud()
+  const person = member(cloud, 'Ann')
+  const { folder } = await hostedProject(cloud, person, 'plans', { 'a.txt': 'one', 'docs/b.txt': 'one' })
+  ann = await openVelloran(person)
+  const { page } = ann
+  const asks = (member: string, more: string) => page.run(`velloranAPI.${member}(${JSON.stringify(folder)}, ${more})`)
+  await page.sees('Everything sent')
+  for (const path of ['a.txt', 'docs/b.txt']) writeAt(join(folder, path), 'two')
+  await asks('vaultSaveNow', `'', { all: true }`)
+  await asks('vaultPushNow', '{}')
+  await asks('vaultSparseSet', `'exclude', [{ path: 'docs', inView: false }], false, false`)
+  await asks('vaultPruneOutOfView', 'true')
+
+  await cloud.kill()
+  for (const save of ['Save 2 of 2', 'Save 1 of 2']) {
+    await page.press('ArrowLeft')
+    await page.sees(save)
+  }
+  await page.click('Bring all of it back')
+  await page.click('Bring it back')
+  await page.sees('1 file came back as in save 1. Left as now: 1 file not on this computer. It is not sent yet.')
+  await page.sees('Everything is saved.')
+  expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('one')
+})
