@@ -265,6 +265,19 @@ test.each([
   },
 )
 
+test.skipIf(process.platform === 'win32')(
+  'what one keeps to oneself under a name that no view can leave out stops getting',
+  async () => {
+    const [ann, bob] = (await sharedProject(cloud, 'Odd', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    ann.write('.quarnignore', '*.cfg\n')
+    ann.write('own\\a.cfg', 'hers')
+    bob.write('own\\a.cfg', 'by bob')
+    await save(bob, 'bob shares his')
+    const error = expect.stringContaining('out of the way first: own\\a.cfg')
+    expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: false, error })
+  },
+)
+
 test.each([
   ['goes to', switchBranch],
   ['merges', mergeBranch],

@@ -32,7 +32,8 @@ async function ownFiles(root: string, paths: readonly string[]): Promise<string[
   const isNeverShared = neverSharedTest(root)
   const here = await localRevision(root)
   const own: string[] = []
-  for (const path of paths)
+  // No view leaves out a name with a backslash, which it takes for a slash: that file stops the run.
+  for (const path of paths.filter(path => !path.includes('\\')))
     if (isNeverShared(path, false) && !(here && (await lastMakerOf(root, path, here)))) own.push(path)
   return own
 }
