@@ -21,7 +21,7 @@ export async function publishBridge(side: PageSide): Promise<void> {
   whenThere(body => {
     dress(STYLE)
     render(<MessageBox box={box} answer={answer} />, body)
-    body.querySelectorAll('button')[box.standard]?.focus()
+    body.querySelector<HTMLElement>('.standard')?.focus()
     const tellHeight = () =>
       side.send('height', body.firstElementChild!.getBoundingClientRect().height + outerHeight - innerHeight)
     tellHeight()
@@ -32,7 +32,9 @@ export async function publishBridge(side: PageSide): Promise<void> {
 }
 
 function MessageBox({ box, answer }: { box: Box; answer(place: number): void }) {
-  const { kind, text, detail, buttons, standard } = box
+  const { kind, text, detail, buttons, cancel, standard } = box
+  // The way out stands on the left in each box, whatever order a question lists its buttons in.
+  const places = buttons.map((_, place) => place).sort((a, b) => Number(b === cancel) - Number(a === cancel))
   return (
     <div class={`box ${kind}`} role="alertdialog" aria-labelledby="text" aria-describedby="detail">
       <Drawing of={kind} />
@@ -41,9 +43,9 @@ function MessageBox({ box, answer }: { box: Box; answer(place: number): void }) 
         {detail && <p id="detail">{foldable(detail)}</p>}
       </div>
       <footer>
-        {buttons.map((label, place) => (
-          <button key={label} type="button" class={place === standard ? 'standard' : ''} onClick={() => answer(place)}>
-            {label}
+        {places.map(place => (
+          <button key={place} type="button" class={place === standard ? 'standard' : ''} onClick={() => answer(place)}>
+            {buttons[place]}
           </button>
         ))}
       </footer>
