@@ -83,12 +83,15 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     expect(await found('', { minSize: 1000, scope: 'docs' })).toEqual(['docs/Report[1].pdf'])
   })
 
-  test('a file made since the index was built is found once that is renewed', async () => {
+  test('a file made since the index was built is found once that is renewed, also beside older ones', async () => {
     make('docs/fresh.txt')
     expect(await found('fresh')).toEqual([])
     vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 31_000 })
     // The first search waits only a moment for the index.
     await expect.poll(() => found('fresh')).toEqual(['docs/fresh.txt'])
+    make('docs/fresher.txt')
+    vi.setSystemTime(Date.now() + 31_000)
+    await expect.poll(() => found('fresh')).toEqual(['docs/fresh.txt', 'docs/fresher.txt'])
     vi.useRealTimers()
   })
 

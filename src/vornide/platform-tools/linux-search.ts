@@ -9,8 +9,8 @@ import { locate, nameWith, type Wanted } from './locate.ts'
 import { ownIndex, refreshUserFileIndex } from './own-index.ts'
 import { toolLines } from './tool-lines.ts'
 
-/** Where there are very many files, those made just now are found a little later. */
-const FRESH_WAIT_MS = 1000
+/** Where there are very many files, those made just now are found a little later, the sooner where nothing else is. */
+const FRESH_WAIT_MS = { besideOthers: 300, alone: 1000 }
 
 let warnedNoIndex = false
 let noSystemIndexAt = 0
@@ -42,9 +42,10 @@ export function lacksIndex(): boolean {
 async function inOwnIndex(wanted: Wanted): Promise<string[] | undefined> {
   const index = ownIndex()
   if (!index) return undefined
+  const renewed = refreshUserFileIndex()
   const found = await locate('plocate', wanted, index)
-  if (found?.length !== 0) return found
-  return (await within(refreshUserFileIndex(), FRESH_WAIT_MS)) ? locate('plocate', wanted, index) : found
+  const waitMs = found?.length === 0 ? FRESH_WAIT_MS.alone : FRESH_WAIT_MS.besideOthers
+  return (await within(renewed, waitMs)) ? locate('plocate', wanted, index) : found
 }
 
 /** Most machines have none; asking for it at every search costs more than the search. */
