@@ -10,7 +10,7 @@ test('whoever went on along the line stays there, however late an earlier answer
   const waiting: (() => void)[] = []
   const late = <T>(answer: T) => new Promise<T>(resolve => waiting.push(() => resolve(answer)))
   vi.stubGlobal('velloranAPI', {
-    vaultHistoryAtTime: (_: string, time: number) => late(save(time)),
+    vaultHistoryAtTime: (_: string, time: number) => late(time > 0 ? save(time) : null),
     vaultHistoryPage: (_: string, from: number | null) => late({ rows: [save(from ?? 9)] }),
   })
   const line = await import('./time-line.ts')
@@ -34,4 +34,8 @@ test('whoever went on along the line stays there, however late an earlier answer
   await answer(-1)
   line.forgetTime()
   expect(await answer(0)).toBe(undefined)
+  // The line begins at midnight, before the first save.
+  void line.toMoment(0)
+  await answer(0)
+  expect(await answer(0)).toBe(1)
 })

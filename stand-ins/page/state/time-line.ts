@@ -126,12 +126,13 @@ async function around(project: string, from: Save, by: 'earlier' | 'later'): Pro
   return [from, ...(await velloran.vaultHistoryPage(project, from.version, AROUND, from.signature)).rows]
 }
 
-/** Goes to the save that stood at a moment. */
+/** Goes to the save that stood at a moment; where none did yet, to the first. */
 export function toMoment(time: number): Promise<void> {
   const number = ++asked
   return seeking(number, () =>
     ofProject(
-      project => velloran.vaultHistoryAtTime(project, time),
+      async project =>
+        (await velloran.vaultHistoryAtTime(project, time)) ?? (await velloran.vaultHistoryPage(project, 1, 1)).rows[0],
       row => row && reach(number, row),
     ),
   )
