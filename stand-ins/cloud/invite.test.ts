@@ -5,7 +5,7 @@ import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { invitation } from './invite.ts'
 import { serveCloud } from './serve.ts'
-import { makeAccount } from './state/accounts.ts'
+import { accountByEmail, makeAccount } from './state/accounts.ts'
 import { newId, openCloudState } from './state/cloud-state.ts'
 import { insertProject } from './state/projects.ts'
 
@@ -23,7 +23,9 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
 
   const words = ['invite', 'plans', 'ben@example.com', '--name', 'Ben', '--team', '--data', data]
   const said = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...words], { encoding: 'utf8' })
-  expect(said).toContain('export HOME=~/velloran-ben')
+  // Another Ben has another one.
+  const ben = accountByEmail(state, 'ben@example.com')!
+  expect(said).toContain(`export HOME=~/velloran-ben-${ben.id.slice(0, 6)}\n`)
   const [, port, key] = /nobody else:\s+(\d+)-(\w+)/.exec(said)!
   const ask = async (route: string) => {
     const answer = await fetch(`http://127.0.0.1:${port}${route}`, { headers: { authorization: `Bearer ${key}` } })
@@ -36,8 +38,8 @@ test('whoever is invited has a key, the address of the cloud, and a right to the
 })
 
 test('on Windows a second person has folders of their own, too', () => {
-  const said = invitation(4000, { person: 'Ben B.', project: "Ann's", key: 'k' }, 'win32')
-  expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b"')
+  const said = invitation(4000, { account: { id: 'c0ffee12', name: 'Ben B.' }, project: "Ann's", key: 'k' }, 'win32')
+  expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b-c0ffee"')
   expect(said).toMatch(/bin\/quarn\.cmd auth join\n[\s\S]*npm\.cmd start$/)
   expect(said).not.toContain('  export')
 })

@@ -2,7 +2,7 @@ import { hostname } from 'node:os'
 import { isMailAddress } from '../../src/base/mail-address.ts'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { userName } from '../../src/base/user-name.ts'
-import { accountFor } from './state/accounts.ts'
+import { type Account, accountFor } from './state/accounts.ts'
 import { type CloudState, readSetting } from './state/cloud-state.ts'
 import { newCredential } from './state/credentials.ts'
 import { type Project, shareProject } from './state/projects.ts'
@@ -19,14 +19,14 @@ export function invite(state: CloudState, project: Project, email: string, { nam
   if (team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
   // Like every sign-in, it stays good until somebody ends it.
   const key = newCredential(state, account.id)
-  const invited = { person: account.name, project: project.displayName, key }
+  const invited = { account, project: project.displayName, key }
   return invitation(Number(readSetting(state, 'port')), invited)
 }
 
-type Invited = { person: string; project: string; key: string }
+type Invited = { account: Pick<Account, 'id' | 'name'>; project: string; key: string }
 
 /** What somebody types to reach this cloud, also from another computer, and what they find then. */
-export function invitation(port: number, { person, project, key }: Invited, platform = process.platform): string {
+export function invitation(port: number, { account, project, key }: Invited, platform = process.platform): string {
   const isWindows = platform === 'win32'
   // PowerShell, as Windows ships it, runs nothing by the bare names.
   const [tool, npm] = isWindows ? ['bin/quarn.cmd', 'npm.cmd'] : ['bin/quarn', 'npm']
@@ -38,7 +38,7 @@ for as long as it runs:
 At the cloud's own computer, this gives you a home folder
 of your own instead, in each terminal anew:
 
-${homeOfTheirs(person, isWindows)}
+${homeOfTheirs(account, isWindows)}
 
 Then, in the folder of Velloran
 (on another computer, in another terminal):
@@ -56,14 +56,12 @@ brings ${plainLine(project)}:
 }
 
 /** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */
-function homeOfTheirs(person: string, isWindows: boolean): string {
-  const name =
-    person
-      .toLowerCase()
-      .replace(/[^a-z0-9]+/g, '-')
-      .replace(/^-|-$/g, '') || 'second-person'
-  if (!isWindows) return `  mkdir -p ~/velloran-${name} && export HOME=~/velloran-${name}`
-  return `  $env:USERPROFILE = "$HOME\\velloran-${name}"
+function homeOfTheirs({ id, name }: Invited['account'], isWindows: boolean): string {
+  // Several people may have the same name, or none in these letters.
+  const words = name.toLowerCase().match(/[a-z0-9]+/g) ?? []
+  const folder = ['velloran', ...words, id.slice(0, 6)].join('-')
+  if (!isWindows) return `  mkdir -p ~/${folder} && export HOME=~/${folder}`
+  return `  $env:USERPROFILE = "$HOME\\${folder}"
   $env:APPDATA = "$env:USERPROFILE\\AppData\\Roaming"
   $env:LOCALAPPDATA = "$env:USERPROFILE\\AppData\\Local"
   $env:TEMP = "$env:LOCALAPPDATA\\Temp"
