@@ -19,7 +19,7 @@ import {
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { holdingFolder, TAKEN } from '../../src/vault/publishing/new-folder.ts'
+import { holdingFolder, TAKEN } from '../../src/vault/publishing/hold-folder.ts'
 import { runtime, waitForCycleSlot } from '../../src/vault/turns/runtime.ts'
 import { shown } from '../answers/answer.ts'
 import { drawProgress } from '../answers/progress-line.ts'

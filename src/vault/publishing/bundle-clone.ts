@@ -27,8 +27,8 @@ import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-fi
 import { runtime } from '../turns/runtime.ts'
 import { leftoverCleared } from './arriving.ts'
 import { deleteFolder } from './delete-folder.ts'
+import { holdingFolder, inNewFolder, makeIn, TAKEN } from './hold-folder.ts'
 import { moveOut } from './move-out.ts'
-import { holdingFolder, inNewFolder, makeIn, TAKEN } from './new-folder.ts'
 
 const FILES_MS = 1_800_000
 const SHOWN = 240

@@ -21,7 +21,7 @@ import {
 import { bundleParts } from '../rules/bundle-parts.ts'
 import { type CopyMade, copyForBundle } from './bundle-copy.ts'
 import { deleteFolder } from './delete-folder.ts'
-import { holdingFolder, TAKEN } from './new-folder.ts'
+import { holdingFolder, TAKEN } from './hold-folder.ts'
 import { insideProjectRefusal } from './outside-project.ts'
 import { projectExport } from './project-export.ts'
 

@@ -23,7 +23,7 @@ import {
 } from './clone-run.ts'
 import { copyNotComing, copyOnItsWay } from './early-reads.ts'
 import { accessWords } from './files-to-get-words.ts'
-import { inNewFolder } from './new-folder.ts'
+import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { type SizeStop, type SizeWatch, watchSize, weighKept } from './size-watch.ts'
 import { type CloneView, givenView, keepingView, WHOLE_VIEW } from './view-file.ts'

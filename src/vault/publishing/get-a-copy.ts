@@ -21,7 +21,7 @@ import { ensureRepoId, forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
 import { cloneInOneRun } from './clone-run.ts'
 import { deleteFolder } from './delete-folder.ts'
 import { accessWords } from './files-to-get-words.ts'
-import { inNewFolder } from './new-folder.ts'
+import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { keepingView, WHOLE_VIEW } from './view-file.ts'
 

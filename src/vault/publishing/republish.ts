@@ -34,8 +34,8 @@ import { CYCLE_LOCKED, dropMovedSaveLock, underSaveLock } from '../turns/save-lo
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { deleteFolder } from './delete-folder.ts'
+import { holdingFolder, TAKEN } from './hold-folder.ts'
 import { moveOut } from './move-out.ts'
-import { holdingFolder, TAKEN } from './new-folder.ts'
 import { type Hosted, publishToHosted } from './publish-with-link.ts'
 import { takeUpAgain } from './take-up-again.ts'
 

@@ -6,7 +6,7 @@ import { writeAt } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { arrivingAt, noteClone } from './arriving.ts'
-import { holdingFolder, inNewFolder, TAKEN } from './new-folder.ts'
+import { holdingFolder, inNewFolder, TAKEN } from './hold-folder.ts'
 
 become(newPerson('Ann'))
 
