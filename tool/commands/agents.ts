@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import { localTime } from '../../src/base/local-time.ts'
 import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
+import { hasEndedQuietly } from '../../src/vault/service/agent-sessions.ts'
 import type { AgentRun } from '../../src/vault/service/what-agent-did.ts'
 import { answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { rows } from '../answers/cut-long-lists.ts'
@@ -37,14 +38,21 @@ async function say(kind: string): Promise<void> {
   answer(await agentSay(kind), () => [])
 }
 
-function sessionLines({ client, session, name, number, status, note, cwd, files, work, at }: NamedSession): string[] {
-  const does = status === 'waiting' ? `waits for you${note ? `: ${shown(note)}` : ''}` : status
+function sessionLines(told: NamedSession): string[] {
+  const { client, session, name, number, cwd, files, work, at } = told
   const about = work?.title ?? work?.step
   return [
-    `${agentLabel({ name, number })}  ${does}, heard ${localTime(at)}`,
+    `${agentLabel({ name, number })}  ${stateOf(told)}, heard ${localTime(at)}`,
     `  ${shown(client)} ${shown(session)} in ${shown(cwd)}, ${count(files.length, 'file')} edited`,
     ...(about ? [`  ${shown(about)}`] : []),
   ]
+}
+
+/** A session is listed for a day after it was last heard, so that one can still ask what it did. */
+function stateOf(session: NamedSession): string {
+  if (hasEndedQuietly(session)) return 'seems gone'
+  const { status, note } = session
+  return status === 'waiting' ? `waits for you${note ? `: ${shown(note)}` : ''}` : status
 }
 
 function runLines({ from, calls, model, cwd }: AgentRun): string[] {

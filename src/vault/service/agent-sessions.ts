@@ -1,3 +1,4 @@
+import { isRecent } from '../../base/recent.ts'
 import type { AgentEvent } from '../agents/agent-event.ts'
 import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
 import { traitsById } from '../plovertack/harness-traits.ts'
@@ -92,16 +93,13 @@ export function mayBeLast({ client, status }: AgentSession): boolean {
 
 /** Whether a session ended without saying so, as far as its silence tells. */
 export function hasEndedQuietly(session: AgentSession): boolean {
-  const quietMs = Date.now() - session.at
-  return (mayBeLast(session) && quietMs >= quietEndMs()) || (session.via === 'mcp' && quietMs >= mcpQuietMs())
+  return !isRecent(session.at, longestSilence(session))
 }
 
-export function quietEndMs(): number {
-  return Number(process.env.VELLORAN_QUIET_END_MS) || 45_000
-}
-
-export function mcpQuietMs(): number {
-  return Number(process.env.VELLORAN_MCP_QUIET_MS) || 300_000
+/** No agent at work says nothing for so long. One that was killed says no end, either. */
+export function longestSilence(session: AgentSession): number {
+  if (mayBeLast(session)) return Number(process.env.VELLORAN_QUIET_END_MS) || 45_000
+  return session.via === 'mcp' ? Number(process.env.VELLORAN_MCP_QUIET_MS) || 300_000 : 3_600_000
 }
 
 /** One word for an agent's hooks and its MCP client. */
@@ -123,7 +121,8 @@ function forget(agents: HeardAgents, key: string): void {
 
 function takeStatus(session: AgentSession, { kind, note, event }: AgentEvent): void {
   // Heard through its hooks, it is no longer known by its MCP calls alone.
-  if (!event.startsWith('mcp:')) delete session.via
+  if (event.startsWith('mcp:')) session.via = 'mcp'
+  else delete session.via
   if (kind === 'model') return
   if (kind === 'notify') {
     session.status = 'waiting'

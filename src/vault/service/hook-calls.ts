@@ -1,5 +1,4 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { type AgentEvent, carriesContext, normalize, shaped } from '../agents/agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
@@ -13,9 +12,8 @@ import {
   hasEndedQuietly,
   hear,
   heardAgents,
+  longestSilence,
   mayBeLast,
-  mcpQuietMs,
-  quietEndMs,
   sessionKey,
   sessionsHeard,
 } from './agent-sessions.ts'
@@ -49,12 +47,11 @@ type Answering = {
 const MARGIN_MS = 2000
 const SLOW_MS = 2500
 const WAIT_WHEN_SLOW_MS = 300
-/** No agent at work says nothing for so long. */
-const SILENT_MS = 3_600_000
 /** Just after a session has ended quietly. */
 const AFTER_QUIET_MS = 50
 
 const answering = new WeakMap<RunningService, Answering>()
+const quietEnds = new WeakMap<AgentSession, NodeJS.Timeout>()
 
 function answeringOf(service: RunningService): Answering {
   let state = answering.get(service)
@@ -106,8 +103,6 @@ export function hearMcpSession(service: RunningService, body: Record<string, unk
 
   const told = hearAndSay(service, { client, harness: client, event: `mcp:${kind}`, kind, session, cwd })
   if (kind === 'end') return fine({ session: null })
-  told.via = 'mcp'
-  sayPresenceLater(service, cwd, mcpQuietMs())
   return fine({ session: structuredClone(told) })
 }
 
@@ -155,9 +150,8 @@ async function answerHook(
   }
 }
 
-/** An agent that was killed says no end, either. */
 function worksNow(session: AgentSession): boolean {
-  return !mayBeLast(session) && !hasEndedQuietly(session) && isRecent(session.at, SILENT_MS)
+  return !mayBeLast(session) && !hasEndedQuietly(session)
 }
 
 /** The record of who hears the answer: the session's own, or that of a helper of its agent. */
@@ -224,16 +218,17 @@ function withHeld(held: HeldContext, event: AgentEvent, { context = '', message 
 function hearAndSay(service: RunningService, event: AgentEvent): AgentSession {
   const session = hear(service, event)
   sayPresenceIn(service, session.cwd)
-  if (mayBeLast(session)) sayPresenceLater(service, session.cwd, quietEndMs())
+  clearTimeout(quietEnds.get(session))
+  if (event.kind !== 'end') quietEnds.set(session, sayQuietEnd(service, session))
   return session
 }
 
 /** Once more when the session has ended quietly, so that it is said no longer. */
-function sayPresenceLater(service: RunningService, folder: string, quietMs: number): void {
-  setTimeout(() => {
-    const around = service.projectAround(folder)
+function sayQuietEnd(service: RunningService, session: AgentSession): NodeJS.Timeout {
+  return setTimeout(() => {
+    const around = service.projectAround(session.cwd)
     if (around) sayPresence(service, pathKey(around.p.path))
-  }, quietMs + AFTER_QUIET_MS).unref()
+  }, longestSilence(session) + AFTER_QUIET_MS).unref()
 }
 
 /** Whether the agent behind an MCP client is heard through its hooks already. */

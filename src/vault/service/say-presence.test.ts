@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pathKey } from '../../install/path-key.ts'
 import { hear } from './agent-sessions.ts'
 import { projectAround } from './heard-projects.ts'
+import { answerHookCommand } from './hook-calls.ts'
 import { mergePresence, sayPresence, sayPresenceIn } from './say-presence.ts'
 import type { SaidSession, ServiceHost } from './service-host.ts'
 import type { HeldProject, RunningService, Subproject } from './service-parts.ts'
@@ -52,6 +53,15 @@ test('many events are said once, to each copy of the project', async () => {
   expect(filesSaid('/copy')).toEqual([[['/app', ['/app/a.txt']]]])
   // Where nobody is at work the engine is spared.
   expect(new Set(asked.mock.calls.flat())).toEqual(new Set(['/app']))
+})
+
+test('an agent that was killed is said for an hour, and then no longer', async () => {
+  const payload = { session_id: 'killed', cwd: '/app' }
+  await answerHookCommand(service, { client: 'claude-code', event: 'PostToolUse', payload })
+  await vi.advanceTimersByTimeAsync(3_500_000)
+  expect(said['/app']).toMatchObject([[{ session: 'killed' }]])
+  await vi.advanceTimersByTimeAsync(200_000)
+  expect(said['/app']!.slice(1)).toEqual([[]])
 })
 
 test('a file of a subproject is said to that project, also when the two are linked in a ring', async () => {
