@@ -15,6 +15,7 @@ import {
   historyTally,
   projectFreshness,
   projectStatus,
+  readPick,
   refreshIncoming,
   resolveAuthors,
   revisionBytes,
@@ -46,10 +47,16 @@ export const historyHandlers = {
   vaultRevisionBytes: revisionBytes,
   vaultRevisionFileSizes: revisionFileSizes,
   vaultFileSizeAt: fileSizeAt,
-  vaultDirty: olderSaid(projectStatus, olderRefusal),
+  vaultDirty: olderSaid(changes, olderRefusal),
   vaultFreshness: projectFreshness,
   vaultCheckRemote: refreshIncoming,
 } satisfies HandlersOf<typeof historyChannels>
+
+/** Also tells whether a staging list keeps the project from saving by itself. */
+async function changes(project: string) {
+  const status = await projectStatus(project)
+  return status.ok ? { ...status, isStaging: readPick(project).length > 0 } : status
+}
 
 /** Large media of the cloud is streamed; any other file is written out as it was at the save. */
 async function fileAt(project: string, file: string, save: string, root?: string) {

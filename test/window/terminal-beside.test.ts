@@ -22,6 +22,10 @@ test('the window shows what a terminal does, also with projects that this makes,
   await page.sees('Everything is saved.')
   writeAt(join(terminal.home, 'plans/a.txt'), 'two\n')
   await page.sees('Save 1 file')
+  await page.run(`velloranAPI.vaultSetAutoVersion(${JSON.stringify(join(terminal.home, 'plans'))}, true)`)
+  await page.sees('Saved by itself after')
+  await terminal.quarn('add plans a.txt')
+  await page.sees('Waits for you to save')
   await terminal.quarn('commit plans -m two')
   await page.sees('Everything is saved.')
 

@@ -13,6 +13,8 @@ export const changed = signal<ChangedFile[] | undefined>()
 /** What somebody wrote and no save takes. Links and other projects are not missed in one. */
 export const unsavable = signal<Unheld[]>([])
 export const clashes = signal<Clash[]>([])
+/** Whether a terminal chose what the next save takes: until then, the project doesn't save by itself. */
+export const isStaging = signal(false)
 /** Whether a merge waits for the person, which keeps everything else from being saved. */
 export const mergeWaits = signal(false)
 /** Why the changes can't be told. */
@@ -46,6 +48,7 @@ export const refreshChanges = onceMore(() =>
       // A folder that is gone has no changes either: that is told with the projects.
       if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
       if (!status.ok) return
+      isStaging.value = status.isStaging
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
@@ -83,4 +86,5 @@ export function forgetChanges(): void {
   unknown.value = undefined
   clashes.value = []
   mergeWaits.value = false
+  isStaging.value = false
 }

@@ -1,6 +1,6 @@
 import { count } from '../../counts-and-sizes.ts'
 import { keyName } from '../../key-names.ts'
-import { changed, ticked } from '../../state/changes.ts'
+import { changed, isStaging, ticked } from '../../state/changes.ts'
 import { current, quietTime } from '../../state/projects.ts'
 import { message, save, setMessage } from '../../state/saving.ts'
 import { Icon } from '../icon.tsx'
@@ -46,7 +46,9 @@ export function SaveForm() {
           {current.value?.autoVersion && (
             <small class="row">
               <Icon name="save" />
-              {`Saved by itself${isPart ? ', all of it,' : ''} after ${quietTime(current.value).replace(' ', ' quiet ')}`}
+              {isStaging.value && !save.busy.value
+                ? 'Waits for you to save: a terminal chose files'
+                : `Saved by itself${isPart ? ', all of it,' : ''} after ${quietTime(current.value).replace(' ', ' quiet ')}`}
             </small>
           )}
           <button type="submit" class="main" disabled={many === 0 || save.busy.value} aria-busy={save.busy.value}>
