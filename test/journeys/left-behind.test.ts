@@ -44,6 +44,18 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 })
 
+test('whoever brings an earlier never-share list back is told what saves take from then on', async () => {
+  const ann = atTerminal('Ann')
+  const list = join(ann.home, 'pump', '.quarnignore')
+  writeAt(list, '*.tmp\n')
+  writeAt(join(ann.home, 'pump', 'plan.txt'), 'pump\n')
+  await ann.quarn('init pump -m first')
+  writeAt(list, '*.tmp\nown.cfg\n')
+  await ann.quarn('commit pump -m mine')
+  const restored = await ended(ann.begin('restore pump .quarnignore 1'))
+  expect(restored.err).toContain('no longer on the never-share list: own.cfg')
+})
+
 test('a file is not told as restored while a folder has its place', async () => {
   const ann = atTerminal('Ann')
   const plan = join(ann.home, 'pump', 'plan.txt')

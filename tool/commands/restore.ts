@@ -16,6 +16,7 @@ import { keptWords } from '../answers/kept-words.ts'
 import { noSaveWords } from '../answers/no-save-words.ts'
 import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
 import { spelledAsSaved } from '../asked/spelled-as-saved.ts'
+import { tellingOfRules } from '../steps/dropped-rules.ts'
 import { adviseOn } from '../steps/refusal-advice.ts'
 import { restorePath } from '../steps/restore-path.ts'
 import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
@@ -49,8 +50,10 @@ Examples:
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
         const signature = named ? await saveNamed(asked.root, named) : (await vaultPosition(asked.root))?.revision
         if (!signature) return refuse(noSaveWords(asked, 'restore', named))
-        if (path !== undefined) await restorePath(asked, await spelledAsSaved(asked.root, path, signature), signature)
-        else if (reset) await moveTo(asked, signature)
+        if (path !== undefined) {
+          const spelled = await spelledAsSaved(asked.root, path, signature)
+          await tellingOfRules(asked.root, () => restorePath(asked, spelled, signature))
+        } else if (reset) await moveTo(asked, signature)
         else await restoreAll(asked, signature)
       }),
     )

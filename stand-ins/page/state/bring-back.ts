@@ -2,6 +2,7 @@ import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import type { Group } from '../many-as-one-row.ts'
 import { nameOf, onDisk } from '../paths.ts'
+import { listed } from '../people-names.ts'
 import { actionHere } from './button-action.ts'
 import { changed, refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'
@@ -24,7 +25,10 @@ export async function bringBack(path: string, save: string, was: string): Promis
 export const broughtBack = actionHere(async (path: string, save: string, was: string) => {
   const root = project.peek()!
   const answer = await velloran.vaultRestoreFile(root, path, save)
-  if (answer.ok) await isBack(root, `${nameOf(path)} came back as it was ${was}. ${asideTold(answer)}`.trim())
+  const opened = ('droppedNeverShare' in answer && answer.droppedNeverShare) || []
+  const words = [`${nameOf(path)} came back as it was ${was}.`, asideTold(answer)]
+  if (opened.length > 0) words.push(`Saves take these in again: ${listed(opened)}.`)
+  if (answer.ok) await isBack(root, words.filter(Boolean).join(' '))
   return answer
 })
 
