@@ -1,4 +1,4 @@
-import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
@@ -162,6 +162,16 @@ test('what no save can hold is told, and not taken for saved', async () => {
   await ann.page.sees('no save can hold its name')
   expect(await ann.page.text()).not.toContain('Everything is saved.')
   rmSync(odd)
+  await ann.page.sees('Everything is saved.')
+})
+
+test('a copy of another project that somebody put into this one is told, as its files are in no save', async () => {
+  const copy = join(plans, 'old plans')
+  cpSync(join(plans, '..', 'Other plans'), copy, { recursive: true })
+  writeFileSync(join(copy, 'notes.txt'), 'ideas\n')
+  await ann.page.sees('a project of its own')
+  expect(await ann.page.text()).not.toContain('Everything is saved.')
+  rmSync(copy, { recursive: true })
   await ann.page.sees('Everything is saved.')
 })
 

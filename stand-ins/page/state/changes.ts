@@ -1,16 +1,16 @@
 import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.ts'
-import { isNote } from '../paths.ts'
+import { isNote, onDisk } from '../paths.ts'
 import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
-import { current, refreshProjects } from './projects.ts'
+import { current, projects, refreshProjects } from './projects.ts'
 import { refreshTime } from './time-line.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
-/** What somebody wrote and no save takes. Links and other projects are not missed in one. */
+/** What somebody wrote and no save takes. Links are not missed in one, nor are projects that make saves of their own. */
 export const unsavable = signal<Unheld[]>([])
 export const clashes = signal<Clash[]>([])
 /** Whether a terminal chose what the next save takes: until then, the project doesn't save by itself. */
@@ -48,6 +48,7 @@ export const refreshChanges = onceMore(() =>
       // A folder that is gone has no changes either: that is told with the projects.
       if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
       if (!status.ok) return
+      const root = project.peek()!
       isStaging.value = status.isStaging
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
@@ -62,7 +63,10 @@ export const refreshChanges = onceMore(() =>
       // Whoever changes one again after it was saved wants that, too.
       const left = told.filter(({ rel }) => leftOut.peek().has(rel))
       if (left.length < leftOut.peek().size) leaveOut(left.map(({ rel }) => rel))
-      unsavable.value = status.unheld.filter(({ why }) => why !== 'link' && why !== 'project')
+      const isListed = (rel: string) => projects.peek()?.projects.some(({ path }) => path === onDisk(root, rel))
+      unsavable.value = status.unheld.filter(
+        ({ path, why }) => why !== 'link' && !(why === 'project' && isListed(path)),
+      )
     },
   ),
 )

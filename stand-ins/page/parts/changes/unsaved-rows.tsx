@@ -59,6 +59,7 @@ const WHY: Partial<Record<Unheld['why'], string>> = {
   unreadable: 'another program holds it, or it may not be read',
   filled: 'another project fills this folder: save it there',
   name: 'no save can hold its name',
+  project: 'a project of its own: move it out',
 }
 
 export function pathIn(row: Row): string | undefined {
