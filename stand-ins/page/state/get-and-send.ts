@@ -4,7 +4,7 @@ import { count } from '../counts-and-sizes.ts'
 import { authorsOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { actionHere, messageOf } from './button-action.ts'
-import { refreshChanges } from './changes.ts'
+import { leftOut, refreshChanges } from './changes.ts'
 import { sayAloud } from './just-done.ts'
 import { ofProject, onceMore, tellOf } from './of-project.ts'
 import { project } from './place.ts'
@@ -105,6 +105,10 @@ async function publish(at: string) {
     const back = await velloran.vaultRestoreFromVault(at)
     return back.ok ? push(at) : back
   }
+  // The first time, everything in the folder is saved and sent.
+  const left = leftOut.peek().size
+  const text = `The first time, all of it is saved and sent, with ${count(left, 'file')} that you left out.`
+  if (left > 0 && !(await sure(`Send all of ${name}?`, text, 'Send it'))) return CANCELED
   const published = await velloran.vaultPublishHosted(at, {})
   if (!('needsSignIn' in published)) return published
   const signedIn = await signIn()

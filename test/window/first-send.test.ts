@@ -1,0 +1,34 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { startCloud } from '../support/cloud.ts'
+import { member } from '../support/member.ts'
+
+let ann: AtVelloran
+afterAll(() => ann.close())
+
+test('what somebody left out of their saves is not sent along with the first ones unasked', async () => {
+  ann = await openVelloran(member(await startCloud(), 'Ann'))
+  const { page } = ann
+  await page.sees('history')
+  const { path } = (await page.run(`velloranAPI.vaultCreateProject('Plans', '')`)) as { path: string }
+  await page.press('Ctrl+p')
+  await page.click('Plans')
+  await page.sees('There is nothing to save yet.')
+  for (const name of ['plan.txt', 'diary.txt']) writeFileSync(join(path, name), name)
+  await page.sees('Save 2 files')
+  await page.click('[aria-label="Save diary.txt"]')
+  await page.press('Ctrl+s')
+  await page.sees('Save 0 files')
+  const saves = () =>
+    page.run(`velloranAPI.vaultHistoryPage(${JSON.stringify(path)}, null, 9).then(({ rows }) => rows.length)`)
+  const before = await saves()
+  await page.click('.sync')
+  await page.sees('1 file that you left out')
+  await page.click('Cancel')
+  expect(await saves()).toBe(before)
+  await page.click('.sync')
+  await page.click('Send it')
+  await page.sees('Everything sent')
+})
