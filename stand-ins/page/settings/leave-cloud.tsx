@@ -2,6 +2,7 @@ import { velloran } from '../bridge.ts'
 import { longDay } from '../dates.ts'
 import { Refusal } from '../parts/refusal.tsx'
 import { action } from '../state/button-action.ts'
+import { checkCloud } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
@@ -45,12 +46,12 @@ async function askToDelete(name: string): Promise<void> {
 
 const deleteThere = action(async () => {
   const answer = await velloran.vaultDeleteFromCloud(project.peek()!)
-  await refreshProjects()
+  await Promise.all([refreshProjects(), checkCloud()])
   return answer
 })
 
 const bringBack = action(async () => {
   const answer = await velloran.vaultRestoreFromVault(project.peek()!)
-  await refreshProjects()
+  await Promise.all([refreshProjects(), checkCloud()])
   return answer
 })

@@ -32,9 +32,11 @@ export function SavingAndSharing() {
           title="Copy in the cloud"
           about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
         >
-          <button type="button" disabled={send.busy.value} onClick={() => send()}>
-            {send.busy.value ? 'Sending' : 'Send now'}
-          </button>
+          {(!isSent || at.unpushedAt || send.busy.value) && (
+            <button type="button" disabled={send.busy.value} onClick={() => send()}>
+              {send.busy.value ? 'Sending' : 'Send now'}
+            </button>
+          )}
         </Option>
         <Refusal of={autoPush} />
         <Refusal of={send} />
