@@ -19,9 +19,11 @@ export const setMessage = (text: string) => writeDraft('save', text)
 /** Saves the ticked files. `yes` saves even where most of the project's files are gone. */
 export const save = actionHere(async (yes?: boolean) => {
   const at = project.peek()
+  // Whoever comes from another program may be quicker than the news of what that has just written.
+  if (changed.peek()?.length === 0) await refreshChanges()
   const files = ticked.peek()
   const said = message.peek()
-  if (at === undefined || files.length === 0) return undefined
+  if (at === undefined || at !== project.peek() || files.length === 0) return undefined
   const all = files.length === changed.peek()?.length
   if (!all) {
     const staged = await stageOnly(
