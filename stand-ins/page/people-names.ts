@@ -15,9 +15,12 @@ export function makerOf({ author, by, agent, agentName }: Made): string {
   return by === 'agent' ? agentOf(agentName, name) : name
 }
 
-/** What an AI agent calls itself says neither what nor whose it is; the mark at its end is that of its session. */
+/** "maple-viper" of "maple-viper-83a": the mark is that of its session, and the rest that of its computer. */
+export const lastingName = (agent: string): string => agent.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
+
+/** What an AI agent calls itself says neither what nor whose it is. */
 export function agentOf(name = '', whose?: string): string {
-  const plain = name.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
+  const plain = lastingName(name)
   const article = plain ? 'the' : 'an'
   return [whose === 'you' ? 'your' : whose ? `${whose}'s` : article, 'AI agent', plain].filter(Boolean).join(' ')
 }

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
+import { lastingName, nameIn } from '../people-names.ts'
 import { action, messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { inTurn } from './in-turn.ts'
@@ -9,6 +10,7 @@ import { ofProject, onceMore } from './of-project.ts'
 import { oneByOne } from './one-by-one.ts'
 import { project, screen } from './place.ts'
 import { current } from './projects.ts'
+import { latest } from './time-line.ts'
 
 /** Whether the panel stands beside the file. */
 export const isTalkOpen = signal(false)
@@ -81,7 +83,14 @@ export type AtWork = { id: string; name: string | undefined; whose: string | und
 const atWork = (sessions: Sessions, whose: string | undefined): AtWork[] =>
   sessions
     .filter(({ status }) => status !== 'done')
-    .map(({ session, name, editing }) => ({ id: session, name, whose, on: editing?.at(-1) }))
+    .map(({ session, name, editing }) => ({ id: session, name, whose: whose ?? whoseSaves(name), on: editing?.at(-1) }))
+
+/** Computers are called after their system's user. Where two people have the same, the agent's saves tell whose it is. */
+function whoseSaves(agent = ''): string | undefined {
+  const save = latest.peek()?.find(({ agentName }) => agentName && lastingName(agentName) === lastingName(agent))
+  const author = save && nameIn(save.author)
+  return author && isMe(author) ? 'you' : author
+}
 
 const READ_MOST = 30
 
