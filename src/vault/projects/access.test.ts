@@ -84,7 +84,7 @@ test('a project on this machine alone is all its owner’s, and nobody is asked'
 test('who can open a project, and who may push its main', async () => {
   expect(await hostedAccess(ann.root)).toEqual({ publicLink: true })
   expect(await projectPeople(ann.root)).toMatchObject({ ok: true, repositoryId: id, publicLink: true })
-  const turning = { ok: true, people: [{ name: 'Eve\u202e\u001b[2J' }] }
+  const turning = { ok: true, people: [null, { name: 'Eve\u202e\u001b[2J' }] }
   await cloud.rule({ path: '/api/vault/people', times: 1, status: 200, json: turning })
   expect(await projectPeople(ann.root)).toMatchObject({ people: [{ name: 'Eve' }] })
   const token = async () => (await seen('/token/scoped')).length

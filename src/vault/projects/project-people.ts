@@ -1,4 +1,4 @@
-import { asList } from '../../base/json-of.ts'
+import { recordsWith } from '../../base/json-of.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
@@ -11,7 +11,7 @@ type People =
       repositoryId: string
       team: unknown
       publicLink: boolean
-      people: unknown[]
+      people: object[]
     }
   | { ok: false; people: []; error: string }
 
@@ -31,6 +31,6 @@ export async function projectPeople(root: string): Promise<People> {
     repositoryId: repository,
     team: said.team ?? null,
     publicLink: said.publicLink === true,
-    people: asList(said.people),
+    people: recordsWith(said.people),
   }
 }
