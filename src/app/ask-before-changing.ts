@@ -25,7 +25,7 @@ const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
 const OUTSIDE = 'It is outside your projects and the folders you opened in Velloran.'
 const UNASKED = 'Choose a folder with Open folder to work there without this question.'
 const IN_VERSION_STORE =
-  'Git, Mercurial and Subversion run commands that files in this folder name. If you did not just ask for this, choose Cancel.'
+  'Programs that keep versions, such as Git and Velloran, do what files in this folder say. If you did not just ask for this, choose Cancel.'
 
 const writeApproved = new Set<string>()
 const suggested = new Set<string>()

@@ -66,6 +66,7 @@ test.each<[GuardOp, string, string]>([
   ['write', 'project/.git/config', 'ask'],
   ['move-to', 'project/sub/.HG', 'ask'],
   ['trash', 'project/.svn', 'ask'],
+  ['write', 'project/.quarn/velloran-tmp/x', 'ask'],
   ['write', 'project/.gitignore', 'silent'],
   ['mkdir', 'project/.git/new', 'silent'],
   ['write', 'project/a:b.txt', 'silent'],

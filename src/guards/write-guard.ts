@@ -107,9 +107,12 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
   return { kind: 'ask', op, real }
 }
 
-/** Whether a path leads into what Git, Mercurial or Subversion keep: they run commands that stand there. */
+/**
+ * Whether a path leads into what Git, Mercurial or Subversion keep, which run commands that stand there, or into a project's
+ * own history, where notes tell what is to be moved where.
+ */
 export function isVersionStore(real: string): boolean {
-  return /[\\/]\.(?:git|hg|svn)(?:[\\/]|$)/i.test(real)
+  return /[\\/]\.(?:git|hg|svn|quarn)(?:[\\/]|$)/i.test(real)
 }
 
 /** Why a name is refused wherever it leads, or nothing. */
