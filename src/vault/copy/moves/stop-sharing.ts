@@ -1,4 +1,5 @@
 import { join, posix } from 'node:path'
+import { firstFew } from '../../../base/first-few.ts'
 import { entriesOf } from '../../../base/folder-entries.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
 import { statAt } from '../../../base/stat-at.ts'
@@ -10,6 +11,7 @@ import { walkFiles } from '../../never-share/local-walk.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { ignoreTest } from '../../rules/never-share-rules.ts'
+import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
 import { savedHashes } from '../view/file-hashes.ts'
 
@@ -21,6 +23,9 @@ export async function stopSharing(root: string, path: string): Promise<StoppedSh
   const onDisk = statAt(join(root, path))
   if (!onDisk) return refused(`${path} is not here`)
   const isFolder = onDisk.isDirectory()
+  const open = Object.keys(readSuperposed(root).paths).filter(clash => clash === path || clash.startsWith(`${path}/`))
+  // Its other versions would be shared on, and settling would take the file from this disk.
+  if (open.length > 0) return refused(`two versions wait of ${firstFew(open)}: settle that first (quarn resolve)`)
   const rule = neverSharedTest(root)(path, isFolder) ? undefined : `/${path}${isFolder ? '/' : ''}`
   const other = rule && alsoRuledOut(root, path, rule)
   if (other) {
