@@ -116,8 +116,13 @@ async function publish(at: string) {
 }
 
 // What stood in the way may be in a newer save by now, whoever made it.
-const last = computed(() => newest.value?.signature)
-effect(() => void (last.value && forgetRefused()))
+let last: string | undefined
+effect(() => {
+  const now = newest.value?.signature
+  // Where none was known yet, another project was opened.
+  if (last && now && now !== last) forgetRefused()
+  last = now
+})
 
 // What a cloud refused that could not answer is no news any more once it can.
 const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
