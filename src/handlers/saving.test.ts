@@ -95,6 +95,8 @@ test('files of a save land only in folders that are open to the page, and the fo
   // A Mac would start it as a program.
   expect(await get('tool.app')).toMatchObject({ ok: true })
   expect([opened, selected]).toEqual([[join(folder, 'shown')], [join(folder, 'tool.app')]])
+  // Git would run them there.
+  expect(await get('.git/hooks')).toMatchObject({ ok: false, error: 'not done: you cancelled it' })
 })
 
 test('rules of what is never shared are written only into projects, and emptied only by an empty list', async () => {

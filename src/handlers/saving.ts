@@ -62,7 +62,8 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     vaultSetAutoVersion: withState('set', setAutoVersion),
     vaultGetFiles: async (person, project, { open, ...options }) => {
       const { to } = options
-      const allowed = to ? await guardedOps(person, [{ op: 'mkdir', path: to }]) : undefined
+      const places = (['mkdir', 'write'] as const).map(op => ({ op, path: to ?? '' }))
+      const allowed = to ? await guardedOps(person, places) : undefined
       if (allowed?.ok === false) return { ...allowed, files: [] }
       const got = await getFiles(project, options)
       if (open && got.to && got.files?.length) void showInFileManager(desktop.shell, got.to)
