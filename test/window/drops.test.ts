@@ -26,7 +26,7 @@ test('all folders that are dropped become projects, one that is known is opened,
   await page.sees('Everything is saved.')
 })
 
-test('a file that the next save leaves out stays so while somebody looks at another project', async () => {
+test('a file that the next save leaves out stays so while somebody looks at another project, and in a new window', async () => {
   const { page } = ann
   const open = async (name: string) => {
     await page.press('Ctrl+p')
@@ -42,5 +42,8 @@ test('a file that the next save leaves out stays so while somebody looks at anot
   await page.click('[aria-label="Save birds.md"]')
   await open('Dunes')
   await open('Marsh')
+  await page.sees('Save 0 files')
+  await page.run('window.isOld = true; void setTimeout(() => location.reload())')
+  await expect.poll(() => page.run('!window.isOld && document.body?.innerText')).toMatch(/Save \d file/)
   await page.sees('Save 0 files')
 })

@@ -3,6 +3,7 @@ import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.t
 import { isNote, onDisk } from '../paths.ts'
 import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
+import { kept } from './kept.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
@@ -20,8 +21,8 @@ export const mergeWaits = signal(false)
 /** Why the changes can't be told. */
 export const unknown = signal<string | undefined>()
 /** The changed files that the next save of each project leaves out. */
-const out = signal<Record<string, ReadonlySet<string>>>({})
-export const leftOut = computed<ReadonlySet<string>>(() => out.value[project.value ?? ''] ?? new Set())
+const out = kept<Record<string, string[]>>('left out', {})
+export const leftOut = computed<ReadonlySet<string>>(() => new Set(out.value[project.value ?? '']))
 export const ticked = computed(() => (changed.value ?? []).filter(({ rel }) => !leftOut.value.has(rel)))
 
 export const refreshChanges = onceMore(() =>
@@ -81,7 +82,7 @@ export function tick(paths: string[], on: boolean): void {
 }
 
 function leaveOut(paths: Iterable<string>): void {
-  out.value = { ...out.peek(), [project.peek()!]: new Set(paths) }
+  out.value = { ...out.peek(), [project.peek()!]: [...paths] }
 }
 
 export function forgetChanges(): void {
