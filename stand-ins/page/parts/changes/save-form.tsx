@@ -40,7 +40,7 @@ export function SaveForm() {
         onInput={event => setMessage(event.currentTarget.value)}
       />
       {changed.value?.length === 0 ? (
-        <small role="status">Velloran has just saved by itself. These words wait for your next save.</small>
+        <small role="status">Nothing is left to save. These words wait for your next save.</small>
       ) : (
         <>
           {current.value?.autoVersion && (
