@@ -6,13 +6,13 @@ import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/suppo
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { changeView } from './change-view.ts'
+import { diskHashes } from './file-hashes.ts'
 import { getPaths } from './get-paths.ts'
-import { sameSinceNarrowing } from './leftovers.ts'
 import { readNarrowed } from './narrowed-record.ts'
 import { pruneOutOfView, viewDrift } from './out-of-view.ts'
 import { type SparseOptions, sparseSet } from './sparse-set.ts'
 
-vi.mock('./leftovers.ts', { spy: true })
+vi.mock('./file-hashes.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -99,17 +99,24 @@ test('widening brings files back, keeps what was edited in their place, and sets
   expect(readNarrowed(copy.root)).toEqual([])
 })
 
-test('what is typed while a file comes into view is not replaced by the edit from before', async () => {
-  await changeView(copy.root, ['**', '!/docs/'])
-  copy.write({ 'art/a.psd': 'my own' })
-  const real = await vi.importActual<{ sameSinceNarrowing: typeof sameSinceNarrowing }>('./leftovers.ts')
-  vi.mocked(sameSinceNarrowing).mockImplementationOnce((...asked) => {
-    copy.write({ 'art/a.psd': 'typed meanwhile' })
-    return real.sameSinceNarrowing(...asked)
-  })
-  expect(await changeView(copy.root, [])).toMatchObject({ ok: true, setAside: { files: ['art/a.psd'] } })
-  expect(textOf('art/a.psd')).toBe('typed meanwhile')
-})
+test.each(['before', 'after'])(
+  'what is typed %s a file that came into view was compared is not replaced by the edit from before',
+  async when => {
+    await changeView(copy.root, ['**', '!/docs/'])
+    copy.write({ 'art/a.psd': 'my own' })
+    const real = await vi.importActual<{ diskHashes: typeof diskHashes }>('./file-hashes.ts')
+    const type = () => textOf('art/a.psd') === 'art' && copy.write({ 'art/a.psd': 'typed meanwhile' })
+    vi.mocked(diskHashes).mockImplementation(async (...asked) => {
+      if (when === 'before') type()
+      const answer = await real.diskHashes(...asked)
+      if (when === 'after') type()
+      return answer
+    })
+    expect(await changeView(copy.root, [])).toMatchObject({ ok: true, setAside: { files: ['art/a.psd'] } })
+    expect(textOf('art/a.psd')).toBe('typed meanwhile')
+    vi.mocked(diskHashes).mockImplementation(real.diskHashes)
+  },
+)
 
 test('a file left by a narrowing and removed in the project since is set aside before anything is asked', async () => {
   await changeView(copy.root, ['**', '!/docs/'])

@@ -33,6 +33,7 @@ import { vaultReachable } from '../../projects/reachability.ts'
 import type { PathTest } from '../../rules/never-share-rules.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { fileStamp } from '../files/saved-here.ts'
 import { enteringLinksWeight } from './entering-links.ts'
 import { diskHashes, savedHashes } from './file-hashes.ts'
 import { sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
@@ -210,12 +211,16 @@ async function putBack(widening: Widening, save: string, refusal: ViewRefused): 
 async function takenPlaces(root: string, save: string, files: string[]): Promise<Set<string>> {
   const filled = files.filter(path => lstatAt(join(root, path)))
   if (filled.length === 0) return new Set()
+  const stampOf = (path: string) => fileStamp(join(root, path))
+  const stamps = new Map(files.map(path => [path, stampOf(path)]))
   const [saved, onDisk] = [await savedHashes(root, save, filled), await diskHashes(root, filled)]
   const isSaved = (path: string) => {
     const hash = onDisk.get(path)
     return hash !== undefined && hash === saved?.get(path)
   }
-  return new Set(filled.filter(path => !isSaved(path)))
+  // Comparing takes its time, in which somebody may write there.
+  const isWritten = (path: string) => stampOf(path) !== stamps.get(path)
+  return new Set([...filled.filter(path => !isSaved(path)), ...files.filter(isWritten)])
 }
 
 function detailOf(run: KelmResult): string {
