@@ -57,7 +57,7 @@ export async function randomCopies(
     trail.add(`${step} ${copy.name} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
     // Who takes the never-share list of another save hears which files it opens.
-    if (JSON.stringify(said)?.includes('droppedNeverShare'))
+    if (/droppedNeverShare|no longer on the never-share list/.test(JSON.stringify(said) ?? ''))
       for (const one of world.written.values()) if (one.by === copy) delete one.isOwn
     const wrong = await copy.does(root => toldWrongly(root, name, said))
     if (wrong) throw new Error(`seed ${seed}: ${copy.name} was told of ${wrong} after\n${trail.last(12)}`)
@@ -145,7 +145,7 @@ async function sendBranches(root: string): Promise<unknown[]> {
 async function finish(root: string): Promise<unknown[]> {
   // What somebody took out of what the project shares is shared again.
   const list = join(root, DOT_IGNORE)
-  if (existsSync(list)) writeFileSync(list, readFileSync(list, 'utf8').replace(/^\/.*\n/gm, ''))
+  if (existsSync(list)) writeFileSync(list, readFileSync(list, 'utf8').replace(/^(?:\/|own-).*\n/gm, ''))
   // What somebody wrote where another project fills the folder is in the way of branches that have the folder themselves.
   const clearFilled = async () => {
     const status = await projectStatus(root)
