@@ -1,6 +1,8 @@
 import type { ComponentType } from 'preact'
+import { useErrorBoundary } from 'preact/hooks'
 import { later } from './parts/load-later.tsx'
 import { Question } from './parts/question.tsx'
+import { Unread } from './parts/refusal.tsx'
 import { RightClickMenu } from './parts/right-click.tsx'
 import { SignIn } from './parts/sign-in.tsx'
 import { ProjectBar } from './parts/top-bar.tsx'
@@ -10,6 +12,7 @@ import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
 import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
+import { messageOf } from './state/button-action.ts'
 import { aloud } from './state/just-done.ts'
 import { type Screen, screen } from './state/place.ts'
 
@@ -37,8 +40,19 @@ export function Page() {
       <SignIn />
       <Question />
       {isProject && <ProjectBar />}
-      <Shown />
+      <Sound key={name} of={Shown} />
     </>
+  )
+}
+
+/** A screen that stumbles says so: nothing would be drawn of it. */
+function Sound({ of: Shown }: { of: ComponentType }) {
+  const [failed, again] = useErrorBoundary(console.error)
+  if (!failed) return <Shown />
+  return (
+    <main class="page">
+      <Unread why={messageOf(failed)} again={again} />
+    </main>
   )
 }
 
