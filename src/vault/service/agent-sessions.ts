@@ -9,6 +9,8 @@ import { type TranscriptNews, transcripts } from './transcripts.ts'
 
 /** A session that nobody heard for this long has ended. */
 const SESSION_MS = 24 * 3_600_000
+/** No agent at work says nothing for so long. */
+const SILENT_MS = 3_600_000
 const EDITED_MOST = 200
 const TOUCHED_MOST = 500
 
@@ -96,10 +98,15 @@ export function hasEndedQuietly(session: AgentSession): boolean {
   return !isRecent(session.at, longestSilence(session))
 }
 
-/** No agent at work says nothing for so long. One that was killed says no end, either. */
+/** Whether a session was heard lately: an agent that was killed says no end. */
+export function isHeard({ at }: AgentSession): boolean {
+  return isRecent(at, SILENT_MS)
+}
+
+/** After how much silence a session has ended. */
 export function longestSilence(session: AgentSession): number {
   if (mayBeLast(session)) return Number(process.env.VELLORAN_QUIET_END_MS) || 45_000
-  return session.via === 'mcp' ? Number(process.env.VELLORAN_MCP_QUIET_MS) || 300_000 : 3_600_000
+  return session.via === 'mcp' ? Number(process.env.VELLORAN_MCP_QUIET_MS) || 300_000 : SILENT_MS
 }
 
 /** One word for an agent's hooks and its MCP client. */

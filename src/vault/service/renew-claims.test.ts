@@ -35,6 +35,16 @@ test('a claim is renewed while its agent works there, and given up when it has l
   expect(claim.mock.calls.slice(2)).toEqual([['/app', 'plan', agent, true]])
 })
 
+test('the claim of an agent that was killed is left to lapse, and renewed for one that goes on', () => {
+  keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
+  hears('tool', '/app')
+  vi.advanceTimersByTime(3_600_000)
+  checkClaims(service)
+  expect(claim).toHaveBeenCalledTimes(1)
+  hears('tool', '/app')
+  expect(claim.mock.calls[1]).toEqual(['/app', 'plan', agent, false])
+})
+
 test('an agent that was silent for a day holds nothing any more', () => {
   keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
   hears('tool', '/app')

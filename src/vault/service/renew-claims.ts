@@ -1,7 +1,8 @@
 import { words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import { familyOf, sessionsHeard } from './agent-sessions.ts'
+import type { AgentSession } from '../agents/agent-session.ts'
+import { familyOf, isHeard, sessionsHeard } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './service-parts.ts'
 
@@ -28,14 +29,16 @@ export function checkClaims(service: RunningService): void {
   const claims = claimsOf(service)
   const now = Date.now()
   for (const [key, held] of claims) {
-    const isWorkedOn = worksIn(service, held.family, held.root)
+    const sessions = workingIn(service, held.family, held.root)
+    const isWorkedOn = sessions.length > 0
     if (held.renewed === 0 && !isRecent(held.at, MISSED_MOST * renewMs(), now)) {
       // A later session does not take up what another one left.
       claims.delete(key)
       continue
     }
     if (!isWorkedOn && held.renewed === 0) continue
-    if (isWorkedOn && isRecent(held.renewed, renewMs(), now)) continue
+    // That of an agent which was killed lapses by itself; one that only rested has it renewed when it goes on.
+    if (isWorkedOn && (isRecent(held.renewed, renewMs(), now) || !sessions.some(isHeard))) continue
     if (isWorkedOn) held.renewed = now
     else claims.delete(key)
     void tellVault(service, held, !isWorkedOn).then(isHeld => {
@@ -74,7 +77,7 @@ export function keepClaim(service: RunningService, body: Record<string, unknown>
   else {
     const family = familyOf(client)
     const at = Date.now()
-    const renewed = worksIn(service, family, root) ? at : 0
+    const renewed = workingIn(service, family, root).length > 0 ? at : 0
     claims.set(key, { root, ticket, family, agent: { client, session }, renewed, at })
   }
   return fine({ held: claims.size })
@@ -86,8 +89,8 @@ function claimsOf(service: RunningService): Map<string, KeptClaim> {
   return claims
 }
 
-function worksIn(service: RunningService, family: string, root: string): boolean {
-  return sessionsHeard(service).some(({ client, cwd }) => familyOf(client) === family && isInFolder(cwd, root))
+function workingIn(service: RunningService, family: string, root: string): AgentSession[] {
+  return sessionsHeard(service).filter(({ client, cwd }) => familyOf(client) === family && isInFolder(cwd, root))
 }
 
 function renewMs(): number {
