@@ -109,6 +109,14 @@ test.each<[string, (at: number) => boolean, Partial<Drained>]>([
   expect(await drainThreadSpool(dir, 'team', send)).toMatchObject(expected)
 })
 
+test('a post that is too long for the vault holds up no other', async () => {
+  const team = cloud.team('Long', 'ann@example.com:admin')
+  const dir = boardDirOf(team)
+  for (const [at, text] of ['a', 'b'.repeat(17_000_000), 'c'].entries())
+    spoolThreadCall(dir, { ...call(at, text), op: `${team}-${at}` })
+  expect(await drainThreadSpool(dir, team)).toMatchObject({ sent: 2, left: 0, refused: ['the request is too large'] })
+})
+
 test('a post whose answer was cut off is there once', async () => {
   const team = cloud.team('Cut', 'ann@example.com:admin')
   await cloud.rule({ method: 'POST', path: '/board', cutAfter: 20, times: 1 })

@@ -53,6 +53,7 @@ export type Drained = {
 /** The most calls that the board takes in one request. */
 export const CALLS_MOST = 64
 const MOST_BATCHES = 100
+const TOO_LARGE = 413
 
 /** Sends what waits for a team's board, in the order it was written, and tells what the board refused. */
 export async function drainThreadSpool(
@@ -196,6 +197,10 @@ export function httpThreadPost(team: string): ThreadSender {
       const answer = await boardFetch(team, { method: 'POST', body: { calls } })
       if (isUnavailable(answer)) {
         return { unreachable: `the vault answered ${answer.status}`, fails: answer.status === 500 }
+      }
+      if (answer.status === TOO_LARGE) {
+        const message = threadError(answer)
+        return calls.length > 1 ? { unreachable: message, fails: true } : { answers: [{ message }] }
       }
       const { answers } = asFields(answer.json)
       if (answer.status !== 200 || !Array.isArray(answers)) return { error: threadError(answer) }
