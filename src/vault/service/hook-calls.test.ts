@@ -86,8 +86,8 @@ test('two texts that are too long for one answer come one after the other', asyn
 
 test('who starts hears of those at work now, and not of an agent that left without a word', async () => {
   await hook('opencode', 'chat.system', { session_id: 'working' })
-  const besides = async () => {
-    await hook('codex', 'SessionStart')
+  const besides = async (event = 'SessionStart') => {
+    await hook('codex', event)
     return answer.mock.lastCall![1].sessions.map(({ session }) => session)
   }
   expect(await besides()).toEqual(['working'])
@@ -95,8 +95,9 @@ test('who starts hears of those at work now, and not of an agent that left witho
   expect(await besides()).toEqual([])
   await hook('claude-code', 'PostToolUse', { session_id: 'killed' })
   expect(await besides()).toEqual(['killed'])
+  expect(await besides('PostToolUse')).toEqual(['working', 'killed'])
   vi.advanceTimersByTime(3_600_000)
-  expect(await besides()).toEqual([])
+  expect([...(await besides()), ...(await besides('PostToolUse'))]).toEqual([])
 })
 
 test("what an agent's helper hears, the agent has yet to hear", async () => {

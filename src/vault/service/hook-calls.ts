@@ -12,6 +12,7 @@ import {
   hasEndedQuietly,
   hear,
   heardAgents,
+  isHeard,
   longestSilence,
   mayBeLast,
   sessionKey,
@@ -121,7 +122,7 @@ async function answerHook(
   const key = sessionKey(event)
   const { files } = heardAgents(service)
   // What a session has edited still counts when it has ended, but at its start an agent hears who works there now.
-  const counts = (other: AgentSession) => event.kind !== 'start' || worksNow(other)
+  const counts = (other: AgentSession) => (event.kind === 'start' ? worksNow(other) : isHeard(other))
   const others = structuredClone(sessionsHeard(service).filter(other => sessionKey(other) !== key && counts(other)))
   try {
     hearAndSay(service, event)
