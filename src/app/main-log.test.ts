@@ -1,18 +1,23 @@
+import { once } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { compileModule, runModule } from '../../test/support/module-process.ts'
+import { compileModule, runModule, startModule } from '../../test/support/module-process.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 
 const program = compileModule(`
   import { installMainLog, openMainLog } from './src/app/main-log.ts'
-  installMainLog(false)
   const [what] = process.argv.slice(2)
+  installMainLog(what === 'unheard')
   if (what === 'crash') {
     setTimeout(() => { throw new Error('early') })
     Promise.reject(new Error('forgotten'))
     // It may come before it is known whose log this is.
     setTimeout(() => console.log('alive'), 50)
+  } else if (what === 'unheard') {
+    openMainLog(true)
+    console.log('one')
+    setTimeout(() => console.log('two'), 50)
   } else if (what === 'much') {
     for (let i = 0; i < 2100; i++) console.log('held', i)
     openMainLog(true)
@@ -52,6 +57,13 @@ test('errors that nobody caught are noted, and the process goes on', async () =>
     /\[CRASH\] unhandledRejection: Error: forgotten\n {4}at [\s\S]*\[CRASH\] uncaughtException: Error: early/,
   )
   expect(log()).toMatch(/\[LOG\] alive\n$/)
+})
+
+test('it is no error that nobody reads along any more', async () => {
+  const child = startModule(program, ['unheard'], { XDG_DATA_HOME: home })
+  child.stdout!.destroy()
+  await once(child, 'close')
+  expect(plain(log()).split('\n').slice(1)).toEqual(['[now] [LOG] one', '[now] [LOG] two', ''])
 })
 
 test('the log holds 2000 early lines, and goes on in a new file when it is long', async () => {

@@ -33,6 +33,8 @@ export function installMainLog(echo: boolean): void {
     }
   }
   if (!echo) console.debug = () => {}
+  // Whoever read along may be gone. Noted, each such error would be told there, too, and fail again for ever.
+  for (const stream of [process.stdout, process.stderr]) stream.on('error', () => {})
   process.on('uncaughtException', noteException)
   process.on('unhandledRejection', noteRejection)
 }
