@@ -41,6 +41,8 @@ export type SeenPage = {
   /** PNG, in light or dark. */
   picture(look?: 'light' | 'dark'): Promise<Buffer>
   run(expression: string): Promise<unknown>
+  /** Loads the page anew, and waits until something stands there again. */
+  reload(): Promise<void>
   close(): Promise<void>
   /** Waits until the window is no more. */
   gone(): Promise<void>
@@ -197,6 +199,12 @@ function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
       const features = look ? [{ name: 'prefers-color-scheme', value: look }] : []
       await send('Emulation.setEmulatedMedia', { features })
       return Buffer.from((await send('Page.captureScreenshot', { format: 'png' })).data, 'base64')
+    },
+    async reload() {
+      await run('window.isOld = true; void setTimeout(() => location.reload())')
+      // What a page is asked as it goes has no answer.
+      const isNew = () => run('(!window.isOld && document.body?.childNodes.length) || undefined').catch(() => undefined)
+      await until('the page', isNew)
     },
     async close() {
       await send('Target.closeTarget', { targetId })

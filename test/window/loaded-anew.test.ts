@@ -21,17 +21,13 @@ afterAll(() => ann.close())
 
 test('a post that waits for the cloud stays in sight, and one that the cloud refuses comes back to be written anew', async () => {
   const { page } = ann
-  const loadAnew = async () => {
-    await page.run('window.isOld = true; void setTimeout(() => location.reload())')
-    await expect.poll(() => page.run('!window.isOld && document.body?.innerText')).toContain('Changes')
-  }
   await cloud.rule({ method: 'POST', path: '/board', status: 503 })
   await page.click('Talk')
   await page.click('textarea')
   await page.type('who has the key?')
   await page.press('Ctrl+Enter')
   await page.sees('waits to be sent')
-  await loadAnew()
+  await page.reload()
   await page.click('Talk')
   await page.sees('waits to be sent')
   await page.sees('who has the key?')
@@ -39,7 +35,7 @@ test('a post that waits for the cloud stays in sight, and one that the cloud ref
   await cloud.clear()
   await cloud.rule({ method: 'POST', path: '/board', status: 200, json: { answers: [{ message: 'no room' }] } })
   await page.sees('not sent: no room')
-  await loadAnew()
+  await page.reload()
   await page.click('Talk')
   await page.click('Write it anew')
   await expect.poll(() => page.run('document.activeElement.value')).toBe('who has the key?')
@@ -60,8 +56,8 @@ test('a page that is loaded anew goes on telling of what is sent, and a new wind
   await cloud.rule({ service: 'vault', path: 'engine/land', delayMs: 60_000 })
   await ann.page.click('.sync')
   await ann.page.sees('1 bytes of 1 bytes')
-  await ann.page.run('void setTimeout(() => location.reload())')
-  await expect.poll(() => ann.page.run('performance.now() < 5000 && document.body?.innerText')).toContain('Sending')
+  await ann.page.reload()
+  await ann.page.sees('Sending')
   expect(await ann.page.text()).not.toContain('Send 1 save')
   await cloud.goOn()
   await ann.page.sees('Everything sent')

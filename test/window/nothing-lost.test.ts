@@ -63,8 +63,8 @@ test('what somebody began to write is there after another project was open, and 
   await page.press('Ctrl+p')
   await page.click('Plans')
   await page.sees('Save 1 file')
-  await page.run('window.isOld = true; void setTimeout(() => location.reload())')
-  await expect.poll(() => page.run(`!window.isOld && document.querySelector('.save input')?.value`)).toBe('wider')
+  await page.reload()
+  await expect.poll(() => page.run(`document.querySelector('.save input')?.value`)).toBe('wider')
   await page.press('Ctrl+s')
   await page.sees('Everything is saved.')
 })
@@ -139,8 +139,9 @@ test('an earlier version can be read also after Velloran made room for newer one
   for (let look = 0; look < 2; look++) {
     await page.click('.file [title="valve.txt"]')
     await page.sees('Side by side')
-    await page.press('Escape')
+    // Nobody writes there now: both are read, and the overview is not asked for yet.
     rmSync(join(ann.userData, 'vault', '.cache', 'shadow'), { recursive: true })
+    await page.press('Escape')
   }
   await page.press('End')
 })

@@ -35,7 +35,7 @@ test('a file that takes a browser for ever does not take the window with it', as
   await page.run(
     `location.hash = encodeURIComponent(JSON.stringify({ screen: 'files', project: ${JSON.stringify(path)} }))`,
   )
-  await page.run('void setTimeout(() => location.reload())')
+  await page.reload()
   const open = async (name: string) => {
     await page.click('Files')
     await page.click(name)
