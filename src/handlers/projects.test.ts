@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -10,7 +10,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { Choice } from '../desktop/desktop.ts'
 import { tellTreeChanged } from '../vault/engine/tree-changes.ts'
-import { startVault } from '../vault/index.ts'
+import { addFolder, startVault } from '../vault/index.ts'
 import { projectNewsHandlers, projectsHandlers } from './projects.ts'
 
 const ann = newPerson('Ann')
@@ -66,8 +66,13 @@ test('a history that was made elsewhere is opened only when the person says so',
   page.says.choice = () => [root]
   page.says.button = box => box.cancel
   const question = { text: `Take up the history that ${root} brings?` }
-  for (const id of ['its own', 'none']) {
-    if (id === 'none') rmSync(join(root, '.quarn/id'))
+  const ids = join(root, '.quarn/id')
+  // Everybody on a project knows its id, and may send a history of their own making with it.
+  const shared = realCopy(ann, 'shared').root
+  await addFolder(shared, { awaitImport: true })
+  for (const id of ['its own', 'that of a project here', 'none']) {
+    if (id === 'none') rmSync(ids)
+    else if (id !== 'its own') copyFileSync(join(shared, '.quarn/id'), ids)
     expect(await page.ask('vault:add-folder', '')).toEqual({ ok: false, error: 'canceled' })
     expect(page.asked.slice(-2)).toMatchObject([{ what: 'folder' }, question])
   }

@@ -7,8 +7,8 @@ import { isInFolder, pathKey } from './path-key.ts'
 /** Where a successor of each token waits for the run that needs it. */
 export const successorsFolder = (): string => join(getBaseDataDir(), 'token-next')
 
-/** Of the data folder's files, those with the sign-ins, the vault's tokens and the background service's. */
-const WITH_TOKENS = /^(cli-token|cli-logins|vault-tokens|engine-service)\.json/
+/** Of the data folder's files, those with the sign-ins, the tokens of the vault and the background service, and the copies' key. */
+const WITH_TOKENS = /^(cli-token|cli-logins|vault-tokens|engine-service|own-copies)\.json/
 
 /** Whether a file holds a sign-in or a token of ours, which no page is shown. The engine gets its own by its environment. */
 export function holdsOwnSecret(path: string): boolean {

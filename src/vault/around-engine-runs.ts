@@ -7,6 +7,7 @@ import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
 import { syncRun } from './engine/output/sync-output.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
+import { markOwnHistory } from './folders/strange-history.ts'
 import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { forgetFollowing, markSynced } from './history/synced-mark.ts'
@@ -75,6 +76,11 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     name: 'links',
     concerns: onlineRun('sync', 'clone'),
     succeeded: (run, result) => linksAfterTransfer(run.copy, result.out),
+  },
+  {
+    name: 'own history',
+    concerns: ({ verb, sub }) => verb === 'clone' || (verb === 'repository' && /^(create|rekey)$/.test(sub)),
+    succeeded: run => markOwnHistory(run.copy),
   },
   { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
   { name: 'own versions', concerns: onlineRun('sync', 'clone'), succeeded: run => superposedAfterTransfer(run.copy) },

@@ -4,6 +4,7 @@ import { manifestName } from '../projects/manifest.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
 import { importRoot } from './first-save.ts'
 import type { Called } from './project-name-here.ts'
+import { markOwnHistory } from './strange-history.ts'
 import { writeManifest } from './write-manifest.ts'
 
 /** Puts a folder on the list of projects, with saves made by hand. */
@@ -13,6 +14,7 @@ export function registerProject(root: string, name: string, known: Partial<Calle
   // A project whose folder is gone may still be listed at this place.
   file.projects = [...file.projects.filter(other => pathKey(other.path) !== pathKey(root)), record]
   const saved = saveProjects(file)
+  if (saved.ok) markOwnHistory(root)
   // A copy's manifest is everybody's, and says the project's name already.
   if (saved.ok && !(hasDot(root) && manifestName(root))) writeManifest(record)
   return saved

@@ -7,11 +7,11 @@ import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/proj
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { forgetProjectCaches } from './forget-caches.ts'
 import { isInside } from './root-clash.ts'
-import { rememberLeft } from './strange-history.ts'
+import { markOwnHistory } from './strange-history.ts'
 
 /** Takes a project off the list, and on request moves a folder that the system made to the trash. */
 export async function removeProject(path: string, trash = false): Promise<ProjectsSaved> {
-  rememberLeft(path)
+  markOwnHistory(path)
   const file = loadProjects()
   file.projects = file.projects.filter(record => record.path !== path)
   pruneSlugRows(file)

@@ -1,40 +1,49 @@
-import { mkdirSync, readdirSync } from 'node:fs'
+import { createHmac, randomBytes } from 'node:crypto'
+import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { readableText } from '../../base/readable-text.ts'
+import { replaceFile } from '../../base/replace-file.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { writePrivate } from '../cloud/owner-only-files.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { DOT, hasDot, vaultDir } from '../engine/vault-paths.ts'
-import { repositoriesHere } from '../projects/cloud-address.ts'
+import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
-const KEPT = 500
-
 /**
- * Whether a folder brings the history of a project that this computer never had. Somebody may have made it to do harm, so
- * nothing opens it before its person says yes.
+ * Whether a folder brings a history that this computer neither made nor took up before. Somebody may have made it to do harm,
+ * so nothing opens it before its person says yes. Everybody on a project knows its id: that alone tells nothing.
  */
 export function hasStrangeHistory(folder: string): boolean {
   if (!hasDot(folder) || readdirSync(join(folder, DOT)).length === 0 || projectOf(projectsNow(), folder)) return false
-  const id = repoIdAt(folder)
-  return id === null || !(repositoriesHere(projectsNow()).has(id) || leftProjects().includes(id))
+  const mark = markFor(folder)
+  return mark === undefined || readableText(markFile(folder)) !== mark
 }
 
-/** Remembers a project that goes off the list, so that its folder can be taken up again without a question. */
-export function rememberLeft(folder: string): void {
-  const id = repoIdAt(folder)
-  if (id === null || leftProjects().includes(id)) return
+/** Marks a copy as this computer's own, so that it can be taken up again without a question, wherever it is moved to. */
+export function markOwnHistory(folder: string): void {
   try {
-    mkdirSync(vaultDir(), { recursive: true })
-    writeJsonAtomic(leftFile(), [...leftProjects(), id].slice(-KEPT))
+    const mark = markFor(folder)
+    if (mark) replaceFile(markFile(folder), mark, { flush: false })
   } catch {
     // The person is asked, then.
   }
 }
 
-function leftProjects(): unknown[] {
-  const left = readJsonOr<unknown>(leftFile(), [])
-  return Array.isArray(left) ? left : []
+const markFile = (folder: string) => join(folder, DOT, 'velloran-own')
+
+/** Only this install can make it. */
+function markFor(folder: string): string | undefined {
+  const id = repoIdAt(folder)
+  const key = id && ownKey()
+  return key ? createHmac('sha256', key).update(id).digest('hex') : undefined
 }
 
-function leftFile(): string {
-  return join(vaultDir(), 'left-projects.json')
+function ownKey(): string | undefined {
+  const file = join(vaultHost().userDataDir(), 'own-copies.json')
+  try {
+    if (!existsSync(file)) writePrivate(file, JSON.stringify(randomBytes(32).toString('hex')))
+  } catch {
+    // Without one every history counts as a strange one.
+  }
+  return readableText(file)
 }
