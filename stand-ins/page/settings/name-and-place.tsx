@@ -56,5 +56,10 @@ const move = action(async () => {
     openProject(answer.path)
     go('settings')
   }
+  if (answer.ok && answer.leftover) {
+    // As where a program there still holds a file open. Somebody may go on working in it.
+    const error = `the project is in its new folder. ${answer.leftover} could not be deleted: what you change there is in no save`
+    return { ok: false, error }
+  }
   return answer
 })
