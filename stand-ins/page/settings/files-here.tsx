@@ -93,8 +93,7 @@ const setView = action(async (out: string[]) => {
 const clear = action(() => velloran.vaultPruneOutOfView(project.peek()!, true))
 
 async function askToRemove(): Promise<void> {
-  const text =
-    'You can get it again from the cloud. While anything but temporary files is only here, nothing is removed.'
+  const text = 'You can get it again from the cloud. It stays if any of its files are only here, temporary ones aside.'
   if (await sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')) await offload()
 }
 

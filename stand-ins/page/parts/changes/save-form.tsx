@@ -47,7 +47,7 @@ export function SaveForm() {
             <small class="row">
               <Icon name="save" />
               {isStaging.value && !save.busy.value
-                ? 'Waits for you to save: a terminal chose files'
+                ? 'Waits for you to save: files were chosen in a terminal'
                 : `Saved by itself${isPart ? ', all of it,' : ''} after ${quietTime(current.value).replace(' ', ' quiet ')}`}
             </small>
           )}
