@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { formerly, nameOf } from './paths.ts'
-import { asCounted } from './sort-and-find-names.ts'
 
 test.each([
   ['docs/plan.txt', 'plan.txt'],
@@ -8,10 +7,6 @@ test.each([
   ['a\nb/plan.txt', 'plan.txt'],
   ['docs/invoice\u202efdp.exe', 'invoicefdp.exe'],
 ])('%j is shown as %s', (path, name) => expect(nameOf(path)).toBe(name))
-
-test('files are listed as people count', () => {
-  expect(asCounted(['Scan 10', 'scan 2', 'Scan 1'], name => name)).toEqual(['Scan 1', 'scan 2', 'Scan 10'])
-})
 
 test.each([
   ['a/Dawn.jpg', 'a/x.jpg', 'was x.jpg'],

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest'
-import { has } from './sort-and-find-names.ts'
+import { asCounted, has } from './sort-and-find-names.ts'
+
+test('files are listed as people count', () => {
+  expect(asCounted(['Scan 10', 'scan 2', 'Scan 1'], name => name)).toEqual(['Scan 1', 'scan 2', 'Scan 10'])
+})
 
 test('a filter finds a name however either writes its letters', () => {
   expect([

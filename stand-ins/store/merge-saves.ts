@@ -1,3 +1,4 @@
+import { fieldsOf, textsIn } from '../../src/base/json-of.ts'
 import { type ClashRecord, RECORD, readRecord } from './clash-record.ts'
 import type { Store } from './database.ts'
 import { EMPTY_LIST, editList, fileAt } from './file-lists.ts'
@@ -97,23 +98,10 @@ function settledPaths(store: Store, side: string, other: string): Set<string> {
   const settled = new Set<string>()
   const base = commonSave(store, side, other)?.id
   for (const save of savesBeyond(store, side, [base])) {
-    const { against, paths } = settlingOf(String(metadataOf(save, 'velloran.settled') ?? ''))
-    if (!against || !holds(store, other, against)) continue
-    for (const path of paths) if (sameAt(store, path, against, other)) settled.add(path)
+    const { against, paths } = fieldsOf(String(metadataOf(save, 'velloran.settled')))
+    if (typeof against !== 'string' || !holds(store, other, against)) continue
+    const [then, now] = [against, other].map(id => needSave(store, id)) as [Save, Save]
+    for (const path of textsIn(paths)) if (hashAt(store, then, path) === hashAt(store, now, path)) settled.add(path)
   }
   return settled
-}
-
-function sameAt(store: Store, path: string, a: string, b: string): boolean {
-  return fileAt(store, needSave(store, a).files, path)?.hash === fileAt(store, needSave(store, b).files, path)?.hash
-}
-
-function settlingOf(text: string): { against?: string; paths: string[] } {
-  try {
-    const { against, paths } = JSON.parse(text) as { against?: unknown; paths?: unknown }
-    if (typeof against !== 'string' || !Array.isArray(paths)) return { paths: [] }
-    return { against, paths: paths.filter(path => typeof path === 'string') }
-  } catch {
-    return { paths: [] }
-  }
 }

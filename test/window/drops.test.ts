@@ -43,7 +43,6 @@ test('a file that the next save leaves out stays so while somebody looks at anot
   await open('Dunes')
   await open('Marsh')
   await page.sees('Save 0 files')
-  await page.run('window.isOld = true; void setTimeout(() => location.reload())')
-  await expect.poll(() => page.run('!window.isOld && document.body?.innerText')).toMatch(/Save \d file/)
+  await page.reload()
   await page.sees('Save 0 files')
 })

@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
-vi.stubGlobal('location', { hash: '' })
-vi.stubGlobal('history', { replaceState() {} })
+pretendBrowser()
 const { action, actionHere } = await import('./button-action.ts')
 const { place } = await import('./place.ts')
 

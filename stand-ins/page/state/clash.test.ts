@@ -1,9 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 import type { Clash, Save } from '../bridge.ts'
 
-vi.stubGlobal('location', { hash: '' })
-vi.stubGlobal('history', { replaceState() {} })
-vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+pretendBrowser()
 const { choicesOf } = await import('./clash.ts')
 const { latest } = await import('./time-line.ts')
 

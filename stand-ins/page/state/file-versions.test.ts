@@ -1,12 +1,10 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 test('a save older than the versions that are told is compared with nothing newer', async () => {
   const versions = [9, 8, 7].map(version => ({ version, signature: `s${version}`, parents: [], date: '' }))
-  const place = JSON.stringify({ screen: 'changes', project: '/marsh', file: 'birds.md' })
-  vi.stubGlobal('location', { hash: `#${encodeURIComponent(place)}` })
-  vi.stubGlobal('history', { replaceState() {} })
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
-  vi.stubGlobal('velloranAPI', { vaultFileHistory: async () => versions })
+  const place = { screen: 'changes', project: '/marsh', file: 'birds.md' }
+  pretendBrowser({ vaultFileHistory: async () => versions }, place)
   const [{ before, changes }, { at }] = await Promise.all([import('./file-versions.ts'), import('./time-line.ts')])
   await expect.poll(() => changes.value).toHaveLength(3)
   const beforeSave = (version: number) => {

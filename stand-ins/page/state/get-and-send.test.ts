@@ -1,16 +1,13 @@
 import { expect, test, vi } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 test('why a project could not be sent is told to whoever was in another one meanwhile, until a newer save', async () => {
-  vi.stubGlobal('location', { hash: '' })
-  vi.stubGlobal('history', { replaceState() {} })
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
   let saves = 1
   let refuse = () => {}
   const projects = ['/marsh', '/dunes'].map(path => ({ path, name: path.slice(1), vaultAt: 1 }))
   const pushed = { ok: false, error: 'you are a reader' }
   const fails = () => Promise.reject(new Error('unknown'))
-  const silent = () => new Promise(() => {})
-  const known = {
+  pretendBrowser({
     vaultWaitingMerge: fails,
     vaultDirty: fails,
     vaultFreshness: fails,
@@ -18,8 +15,7 @@ test('why a project could not be sent is told to whoever was in another one mean
     vaultHistoryPage: async (path: string) => ({ rows: [{ signature: `${path} ${saves}`, author: '' }] }),
     vaultHistoryTally: async () => null,
     vaultPushNow: () => new Promise(resolve => (refuse = () => resolve({ pushed, projects }))),
-  }
-  vi.stubGlobal('velloranAPI', new Proxy(known, { get: (_, name) => known[name as keyof typeof known] ?? silent }))
+  })
   const { send } = await import('./get-and-send.ts')
   const { openProject } = await import('./open-project.ts')
   const { refreshProjects } = await import('./projects.ts')

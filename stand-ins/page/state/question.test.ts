@@ -1,9 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 test('a question about one project is not answered for another that opens meanwhile', async () => {
-  vi.stubGlobal('location', { hash: '' })
-  vi.stubGlobal('history', { replaceState() {} })
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+  pretendBrowser()
   const [{ asked, sure }, { place }] = await Promise.all([import('./question.ts'), import('./place.ts')])
   place.value = { screen: 'settings', project: '/marsh' }
   const answer = sure('Remove Marsh from this computer?', '', 'Remove it here')

@@ -1,18 +1,16 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 import type { Save } from '../bridge.ts'
 
 test('whoever went on along the line stays there, however late an earlier answer comes', async () => {
-  const place = JSON.stringify({ screen: 'changes', project: '/marsh' })
-  vi.stubGlobal('location', { hash: `#${encodeURIComponent(place)}` })
-  vi.stubGlobal('history', { replaceState() {} })
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
   const save = (version: number) => ({ version, signature: `s${version}`, author: '', parents: [] }) as unknown as Save
   const waiting: (() => void)[] = []
   const late = <T>(answer: T) => new Promise<T>(resolve => waiting.push(() => resolve(answer)))
-  vi.stubGlobal('velloranAPI', {
+  const calls = {
     vaultHistoryAtTime: (_: string, time: number) => late(time > 0 ? save(time) : null),
     vaultHistoryPage: (_: string, from: number | null) => late({ rows: [save(from ?? 9)] }),
-  })
+  }
+  pretendBrowser(calls, { screen: 'changes', project: '/marsh' })
   const line = await import('./time-line.ts')
   const answer = async (which: number) => {
     waiting.splice(which, 1)[0]?.()

@@ -1,9 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 test('what was chosen in one file is not taken for chosen in another one, where the same texts meet', async () => {
-  vi.stubGlobal('location', { hash: '' })
-  vi.stubGlobal('history', { replaceState() {} })
-  vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
+  pretendBrowser()
   const { choosePart, left, read, together } = await import('./together.ts')
   const open = (path: string) => {
     together.value = path
