@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { authorsOf, called, makerOf } from './people-names.ts'
+import { authorsOf, called, listed, makerOf } from './people-names.ts'
 
 test.each([
   ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
@@ -16,6 +16,11 @@ test.each([
   [{ author: 'Ana', by: 'agent', agent: 'action:sort' } as const, "Ana's action sort"],
 ])('a save that tells %j is by %s', (made, name) => {
   expect(makerOf(made)).toBe(name)
+})
+
+test('only people and files are counted where there are many: whoever lets something run sees each secret that it gets', () => {
+  const names = ['a', 'b', 'c', 'd', 'a']
+  expect([listed(names), listed(names, 'files')]).toEqual(['a, b, c and d', '4 files'])
 })
 
 test('an action is named where its owner made no save among these', () => {

@@ -50,13 +50,16 @@ export const personIn = (label: string): string => label.split(' #', 1)[0]!
 /** Who made these saves. Somebody's agents and actions go without saying where they made some themselves. */
 export function authorsOf(saves: readonly Made[]): string {
   const makers = new Set(saves.map(makerOf))
-  return listed(saves.map(save => [nameIn(save.author), makerOf(save)].find(name => makers.has(name))!))
+  return listed(
+    saves.map(save => [nameIn(save.author), makerOf(save)].find(name => makers.has(name))!),
+    'people',
+  )
 }
 
-/** "Ben", "Ben and Iva", "Ben, Iva and Tom", "5 people" */
-export function listed(names: string[], most = 3): string {
+/** "Ben", "Ben and Iva", "Ben, Iva and Tom". More than three are only counted where `many` says what they are: "5 people". */
+export function listed(names: string[], many?: 'people' | 'files'): string {
   const all = [...new Set(names)]
-  if (all.length > most) return `${all.length} people`
+  if (many && all.length > 3) return `${all.length} ${many}`
   return all.length < 2 ? (all[0] ?? '') : `${all.slice(0, -1).join(', ')} and ${all.at(-1)}`
 }
 

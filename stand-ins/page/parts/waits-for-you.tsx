@@ -60,7 +60,7 @@ export function WaitsForYou({ above }: { above: string }) {
   for (const [at, { path, name }] of latest.entries()) {
     const who = runs?.[at] ?? []
     if (who.length === 0) continue
-    const text = `${listed(who)} set off something that runs once you allow it`
+    const text = `${listed(who, 'people')} set off something that runs once you allow it`
     waits.push({ path, name, icon: 'waits', text, verb: 'Look', act: () => lookAtRuns(path) })
   }
   // One that somebody has tried to install before only waits in the settings.

@@ -25,7 +25,7 @@ export function Agents() {
             title="Tell them what changed in a project"
             about={
               names.length > 0
-                ? `Writes a few lines into the settings of ${listed(names, names.length)}.`
+                ? `Writes a few lines into the settings of ${listed(names)}.`
                 : 'There is none on this computer.'
             }
             on={!hooks.off}

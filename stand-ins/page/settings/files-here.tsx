@@ -53,10 +53,7 @@ export function FilesHere() {
         <Refusal of={setView} />
         {!!left?.entries.length && (
           <Option
-            title={`Still on this computer: ${listed(
-              left.entries.map(({ name }) => name),
-              left.entries.length,
-            )}`}
+            title={`Still on this computer: ${listed(left.entries.map(({ name }) => name))}`}
             about={`${size(left.bytes)}, which the cloud has, too.`}
           >
             <button type="button" disabled={clear.busy.value} onClick={() => clear().then(again)}>

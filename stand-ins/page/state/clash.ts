@@ -115,7 +115,7 @@ export const keepBoth = ({ path }: Clash): void => void settle(path, 'both')
 /** "you and Ben" */
 export const peopleIn = (choices: Choice[]): string => {
   const others = choices.filter(({ isMine }) => !isMine).map(({ who }) => who)
-  return listed([...(others.length < choices.length ? ['you'] : []), ...others])
+  return listed([...(others.length < choices.length ? ['you'] : []), ...others], 'people')
 }
 
 /** "two versions", of one file or of several */

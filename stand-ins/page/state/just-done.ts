@@ -26,7 +26,7 @@ export function sayAloud(text: string): void {
 /** Where files of the person's went that were in the way of those that came; nothing when none were. */
 export function asideTold(answer: object): string {
   const { files, folder } = ('setAside' in answer && (answer.setAside as SetAside)) || { files: [], folder: '' }
-  return files.length > 0 ? `What you had here lies in ${folder} now: ${listed(files.map(nameOf))}.` : ''
+  return files.length > 0 ? `What you had here lies in ${folder} now: ${listed(files.map(nameOf), 'files')}.` : ''
 }
 
 type SetAside = { files: string[]; folder: string } | undefined
