@@ -27,8 +27,12 @@ test('a post that waits for the cloud stays in sight, and one that the cloud ref
   await page.type('who has the key?')
   await page.press('Ctrl+Enter')
   await page.sees('waits to be sent')
+  await page.run(`velloranAPI.vaultThreadWrite(${JSON.stringify(folder)}, { path: 'a.txt' }, 'is it old?', {})`)
   await page.reload()
   await page.click('Talk')
+  await page.click('a.txt')
+  await page.sees('is it old?')
+  await page.click('The whole project')
   await page.sees('waits to be sent')
   await page.sees('who has the key?')
 

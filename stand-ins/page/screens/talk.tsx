@@ -21,9 +21,19 @@ import { isNarrow } from '../state/narrow.ts'
 import { order } from '../state/next-file.ts'
 import { choose, file } from '../state/place.ts'
 import { current } from '../state/projects.ts'
-import { type AtWork, agents, claims, pathOf, refreshTalk, silent, type Talk as Thread, talks } from '../state/talk.ts'
+import {
+  type AtWork,
+  agents,
+  claims,
+  pathOf,
+  refreshTalk,
+  silent,
+  type Talk as Thread,
+  talks,
+  unsent,
+} from '../state/talk.ts'
 
-type Row = { talk: Thread } | { part: string } | { claim: Claim } | { agent: AtWork }
+type Row = { talk: Thread } | { unsent: string } | { part: string } | { claim: Claim } | { agent: AtWork }
 
 const lastIn = ({ entries }: Thread) => entries.at(-1)
 
@@ -42,8 +52,11 @@ export function Talk() {
   const held = claims.value.filter(({ ticket }) => isWanted(ticket))
   const working = agents.value.filter(({ on }) => isWanted(on))
   const onIt = [...held.map(claim => ({ claim })), ...working.map(agent => ({ agent }))]
+  const isListed = (path: string) => talks.value?.some(({ thread }) => pathOf(thread) === path)
+  const late = new Set(unsent.value.flatMap(({ path }) => path ?? []))
   const rows: Row[] = [
     ...(talks.value?.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
+    ...[...late].filter(path => isWanted(path) && !isListed(path)).map(path => ({ unsent: path })),
     ...said.map(talk => ({ talk })),
     ...(onIt.length > 0 ? [{ part: 'Who works on what' }, ...onIt] : []),
   ]
@@ -100,11 +113,13 @@ export function Talk() {
 const WHOLE = 'The whole project'
 /** More letters fit in no row. */
 const ABOUT_MOST = 300
+const NOT_SENT_YET = 'Not sent yet'
 const WHOLE_ROW = { part: WHOLE }
 
 function keyOf(row: Row): string {
   if ('talk' in row) return row.talk.thread.tk
   if ('agent' in row) return row.agent.id
+  if ('unsent' in row) return `unsent ${row.unsent}`
   return 'claim' in row ? `on ${row.claim.ticket}` : row.part
 }
 
@@ -118,7 +133,11 @@ function ListRow({ row }: { row: Row }) {
     const { name, whose, on } = row.agent
     return <Line path={on} about={capital(agentOf(name, whose))} />
   }
-  if (!('talk' in row)) return <Line path={undefined} about="Nobody has said anything yet" />
+  if ('unsent' in row) return <Line path={row.unsent} about={NOT_SENT_YET} />
+  if (!('talk' in row)) {
+    const isSaid = unsent.value.some(({ path }) => path === undefined)
+    return <Line path={undefined} about={isSaid ? NOT_SENT_YET : 'Nobody has said anything yet'} />
+  }
   const last = lastIn(row.talk)
   const about = last ? `${nameOfAuthor(last)}: ${inOwnOrder(last.text.slice(0, ABOUT_MOST))}` : ''
   return <Line path={pathOf(row.talk.thread)} about={about} many={row.talk.entries.length} />
