@@ -174,6 +174,13 @@ test('the background service sends new actions to such a cloud only when somebod
   await followTick(folder)
   expect(lastPushOf(folder).unsentSince).toBe(1)
   expect(await servicePush(folder)).toMatchObject({ ok: true })
+  // Nor does a push that waits for the cloud take along what was saved after it was asked for.
+  const lastPush = { at: Date.now() - 5000, state: 'failed', outcome: 'unreachable' } as const
+  writeAt(join(folder, '.velloran/actions/build.yml'), 'on: push\nsteps:\n  - run: make more\n')
+  await saveNow(folder, 'another')
+  changeProject(folder, record => Object.assign(record, { lastPush, unpushedAt: 2 }))
+  await followTick(folder)
+  expect(lastPushOf(folder).unsentSince).toBe(2)
   await page.ask('vault:runner-switch', folder, false, {})
   service.stop()
   await service.stopped

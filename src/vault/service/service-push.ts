@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import type { PushOutcome } from '../copy/transfer/push-outcome.ts'
+import { readSaves } from '../history/read-saves.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { isPublished, loadProjects, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, type LastPush, markLastPush } from '../projects/push-records.ts'
@@ -12,7 +13,8 @@ import type { ServicePushed } from './service-host.ts'
 const TRIED_AGAIN: ReadonlySet<string> = new Set(['failed', 'unreachable', 'busy'])
 const UNDONE: ReadonlySet<string> = new Set(['queued', 'failed', 'waiting'])
 
-const pushing = new Set<string>()
+/** Since when each project is being pushed. */
+const pushing = new Map<string, number>()
 
 /** Whether the service is pushing a project at this moment. */
 export function servicePushing(root: string): boolean {
@@ -43,7 +45,7 @@ export async function servicePush(root: string, askedAs?: string): Promise<Servi
 }
 
 async function pushHere(root: string): Promise<Pick<PushOutcome, 'ok' | 'outcome' | 'pushed' | 'error'>> {
-  pushing.add(resolve(root))
+  pushing.set(resolve(root), Date.now())
   try {
     return await pushNow(root)
   } catch (error) {
@@ -53,10 +55,15 @@ async function pushHere(root: string): Promise<Pick<PushOutcome, 'ok' | 'outcome
   }
 }
 
-/** Whether somebody asked the service for the push of a project that it makes now, or still owes. */
-export function wasAskedToPush(root: string): boolean {
+/**
+ * Whether somebody asked the service for the push that it makes now, or still owes, of all that a project has saved. What was
+ * saved since may be a script's doing.
+ */
+export async function wasAskedToPush(root: string): Promise<boolean> {
   const record = recordAt(root)
-  return servicePushing(root) || (record !== undefined && rearmAtStart(record))
+  const owedSince = record && rearmAtStart(record) ? record.lastPush?.at : undefined
+  const { rows } = await readSaves(root, { count: 1 }, { offline: true })
+  return Date.parse(rows[0]?.date ?? '') <= (pushing.get(resolve(root)) ?? owedSince ?? 0)
 }
 
 /** Takes up the pushes that the last service left undone. */
