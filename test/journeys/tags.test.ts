@@ -54,6 +54,7 @@ test('words are found again, follow a moved file, reach another person, and land
   await ann.quarn('push pump')
   expect(await ann.quarn('tags --all reviewed --parents ai', 'pump')).toContain('old/a.md: ')
   expect(await ann.quarn('tags --under ours', 'pump')).toContain('docs/b.md')
+  expect(await ann.quarn('tags docs/b.md', 'pump')).toContain('is a file: quarn tag docs/b.md tells its words')
   killAll(watch)
   await bob.quarn('pull pump')
   expect(await bob.quarn('tags --parents claude-code', 'pump')).toMatch(/^old\/a\.md: /)

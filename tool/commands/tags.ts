@@ -1,7 +1,7 @@
-import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { statAt } from '../../src/base/stat-at.ts'
 import {
   filterProjectTags,
   projectHiddenTags,
@@ -108,7 +108,10 @@ async function read(asked: Asked, options: Options): Promise<void> {
 
 /** A word without its option reads as a folder. */
 function nothingWords(root: string, prefix: string | undefined): string {
-  if (!prefix || existsSync(join(root, prefix))) return 'nothing'
+  if (!prefix) return 'nothing'
+  const place = statAt(join(root, prefix))
+  if (place?.isFile()) return `${shown(prefix)} is a file: quarn tag ${shellWord(prefix)} tells its words`
+  if (place) return 'nothing'
   return `nothing is tagged below ${shown(prefix)}; by a word: quarn tags --all ${shellWord(prefix)}`
 }
 
