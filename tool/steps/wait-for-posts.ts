@@ -12,9 +12,10 @@ export async function waitForPosts({ root }: Asked, target: ThreadTarget, time: 
   const forMs = waitMs(time, USUAL_MS)
   if (forMs === null) return refuseCall(NO_WAIT_TIME)
   const waited = threadWait(root, target, { forMs })
-  answer(await whileWaiting('what somebody else writes next shows here', waited), ({ entries, timedOut }) =>
-    timedOut ? 'nobody else wrote in that time' : entryLines(entries),
-  )
+  answer(await whileWaiting('what somebody else writes next shows here', waited), ({ entries, timedOut, offline }) => {
+    if (offline) return 'the vault cannot be reached: whether somebody wrote is not known'
+    return timedOut ? 'nobody else wrote in that time' : entryLines(entries)
+  })
 }
 
 export const NO_WAIT_TIME = 'how long? A time from a second to a day, like 90s, 5m or 2h'

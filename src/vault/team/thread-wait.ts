@@ -2,6 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises'
 import { recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
+import { within } from '../../base/within.ts'
 import { type ThreadAuthor, threadAuthor } from '../../install/agent-names.ts'
 import { type BoardThread, entriesIn, type ThreadEntry, threadOrder } from './board-records.ts'
 import type { ThreadRing } from './board-ring.ts'
@@ -15,11 +16,19 @@ const READ_MOST = 500
 /** The board's readers may lag behind its bell: when to look again after a ring that brought nothing new. */
 const LOOK_AGAIN_MS = [1200, 3000]
 
+const LAST_LOOK_MS = 5000
 const NOTED_MS = 250
 /** The mark of a wait in a thread where nobody had written yet. */
 const BEFORE_ALL = '-'
 
-type ThreadWaited = { ok: true; entries: ThreadEntry[]; thread: BoardThread; timedOut?: true }
+type ThreadWaited = {
+  ok: true
+  entries: ThreadEntry[]
+  thread: BoardThread
+  timedOut?: true
+  /** Set when the board is out of reach at the end: somebody may have written. */
+  offline?: { fetchedAt: number }
+}
 
 /** Waits until somebody else writes in a thread after what the caller last wrote there, or was handed by a wait. */
 export async function threadWait(
@@ -50,18 +59,24 @@ export async function threadWait(
     const timers: NodeJS.Timeout[] = []
     let stopListening: (() => void) | undefined
     let isOver = false
-    const end = (answer: Omit<ThreadWaited, 'ok'>) => {
+    const end = (answer: Omit<ThreadWaited, 'ok'> | Refused) => {
       if (isOver) return
       isOver = true
       for (const timer of timers) clearTimeout(timer)
       stopListening?.()
-      if (answer.entries.length > 0) markAt(answer.entries.at(-1))
-      resolve({ ok: true, ...answer })
+      if ('entries' in answer && answer.entries.length > 0) markAt(answer.entries.at(-1))
+      resolve('entries' in answer ? { ok: true, ...answer } : answer)
     }
     const look = async () => {
       const now = isOver ? undefined : await read().catch(() => undefined)
       const found = now?.ok ? unseen(now.entries) : []
       if (now?.ok && found.length > 0) end({ entries: found, thread: now.thread })
+      return now
+    }
+    const giveUp = async () => {
+      const last = await within(look(), LAST_LOOK_MS)
+      if (last?.ok === false) return end(last)
+      end({ entries: [], thread, timedOut: true, ...(last?.offline && { offline: last.offline }) })
     }
     const hear = async (ring: Ring) => {
       if (ring.kind !== 'threads' && ring.kind !== 'open') return
@@ -75,7 +90,7 @@ export async function threadWait(
       await look()
       if (!isOver) timers.push(...LOOK_AGAIN_MS.map(ms => setTimeout(look, ms)))
     }
-    timers.push(setTimeout(() => end({ entries: [], thread, timedOut: true }), forMs))
+    timers.push(setTimeout(giveUp, forMs))
     void onBoardRings(asked.team, ring => void hear(ring)).then(stop => {
       stopListening = stop
       if (isOver) stop()

@@ -212,6 +212,11 @@ test('a wait ends with what somebody else wrote, as soon as it is there', async 
   // What comes before the next wait is not missed.
   await hePosts('and one more')
   expect(await threadWait(root, target, { forMs: 5000 })).toMatchObject({ entries: [{ text: 'and one more' }] })
+  const lost = threadWait(root, target, { forMs: 1000 })
+  await vi.waitFor(listens, 120_000)
+  await cloud.kill()
+  expect(await lost).toMatchObject({ timedOut: true, offline: {} })
+  await cloud.start()
 })
 
 test('what cannot be read of a team is told as little as may be', async () => {

@@ -40,6 +40,19 @@ test('a watch tells each post once, in order, also of a burst and after a failed
   expect(told()).toEqual([...burst, 'after a failure'])
 })
 
+test('a watch ends when the project is closed to whoever watches', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'mill', { 'a.txt': 'x\n' }, { team })
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
+  const ended = vi.fn()
+  void watchProject(folder, () => {}).then(ended)
+  await cloud.change('badge', { team, email: 'ann@example.com', badge: null })
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(30_000)
+    expect(ended).toHaveBeenCalledWith({ ok: false, error: 'sign in first' })
+  }, 60_000)
+  vi.useRealTimers()
+})
+
 test('only a hosted project can be watched', async () => {
   const error = 'watch listens to a hosted project: push it first (`quarn push`)'
   expect(await watchProject('/tmp', () => {})).toEqual({ ok: false, error })

@@ -1,5 +1,5 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { Refused } from '../../base/refused.ts'
+import { isShutOut } from '../cloud/team-requests.ts'
 import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { sinceLines } from './news-lines.ts'
 import { onBoardRings, onProjectRings } from './rings.ts'
@@ -32,15 +32,24 @@ export async function watchProject(
       } catch {}
     }
   }
-  const looks = looksFrom(project, start.cursor, tell)
+  let shut = (_: Refused) => {}
+  const ended = new Promise<Refused | undefined>(resolve => {
+    // Without a time, too, the process lives on while no socket is open.
+    const timer = forMs === undefined ? setInterval(() => {}, 2 ** 30) : setTimeout(resolve, forMs)
+    shut = why => {
+      clearInterval(timer)
+      resolve(why)
+    }
+  })
+  const looks = looksFrom(project, start.cursor, tell, shut)
   const team = await projectTeamOf(project.id)
   const stops = [await onProjectRings(project, looks.ring)]
   // Posts ring at the board's own bell.
   if (team !== null) stops.push(await onBoardRings(team, looks.ring))
-  await (forMs === undefined ? forever() : pause(forMs))
+  const why = await ended
   await looks.last()
   for (const stop of stops) stop()
-  return { ok: true, lines }
+  return why ?? { ok: true, lines }
 }
 
 type Looks = {
@@ -50,8 +59,13 @@ type Looks = {
   last(): Promise<void>
 }
 
-/** Reads the news from a cursor on, one look at a time. */
-function looksFrom(project: HostedProject, from: string, tell: (news: ProjectNews) => void): Looks {
+/** Reads the news from a cursor on, one look at a time. `shut` hears that they are open to this person no more. */
+function looksFrom(
+  project: HostedProject,
+  from: string,
+  tell: (news: ProjectNews) => void,
+  shut: (why: Refused) => void,
+): Looks {
   let cursor = from
   let isWanted = false
   let running: Promise<void> | undefined
@@ -71,6 +85,7 @@ function looksFrom(project: HostedProject, from: string, tell: (news: ProjectNew
     while (isWanted) {
       isWanted = false
       const news = await projectSince(project.root, { cursor, whole: true }).catch(() => undefined)
+      if (news?.ok === false && isShutOut(news.error)) return shut(news)
       if (!news?.ok) return lookLater()
       failures = 0
       cursor = news.cursor
@@ -93,9 +108,4 @@ function looksFrom(project: HostedProject, from: string, tell: (news: ProjectNew
       await look()
     },
   }
-}
-
-/** Keeps the process alive also while no socket is open. */
-function forever(): Promise<never> {
-  return new Promise(() => setInterval(() => {}, 2 ** 30))
 }
