@@ -12,7 +12,6 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
-import { pastLeftStaged } from '../saves/commit/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pastOwnFiles } from '../transfer/past-own-files.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -102,7 +101,7 @@ async function mergeHere(
 ): Promise<MergedOrNot> {
   const merged = await holdingCopy<MergedOrNot>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
-    const run = await pastOwnFiles(root, () => pastLeftStaged(root, async () => syncRun(await kelm(root, args))))
+    const run = await pastOwnFiles(root, async () => syncRun(await kelm(root, args)))
     if (run.aside) aside.push(run.aside)
     const mayClash = run.ok ? run.filesClash : run.mayHaveClashed
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }

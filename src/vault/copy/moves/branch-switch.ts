@@ -16,7 +16,6 @@ import { briefly, unreachedRefusal } from '../../projects/reachability.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { pastLeftStaged } from '../saves/commit/left-staged.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { pastOwnFiles } from '../transfer/past-own-files.ts'
 import { saveFirstWords } from '../transfer/save-first-words.ts'
@@ -69,9 +68,7 @@ async function switchHere(
 ): Promise<SwitchAnswer> {
   const progress = progressTeller(root, branch, onProgress)
   const current = await currentBranchOf(root)
-  const run = await pastAddedRules(root, () =>
-    pastOwnFiles(root, () => pastLeftStaged(root, () => runSwitch(root, branch, progress))),
-  )
+  const run = await pastAddedRules(root, () => pastOwnFiles(root, () => runSwitch(root, branch, progress)))
   // A copy that was on the branch already tells nothing by being on it still.
   const wasThere = current.ok && current.branch === branch
   if (!run.switched && (wasThere || !(await isOn(root, branch)))) {

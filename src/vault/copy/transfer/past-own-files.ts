@@ -5,23 +5,24 @@ import { localRevision } from '../../history/synced-mark.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { literalViewPath, viewLinesFor } from '../../rules/view-lines.ts'
+import { pastLeftStaged } from '../saves/commit/left-staged.ts'
 
 /**
- * Makes a run that moves the copy. What this person always kept to themself, such as a file of settings, does not stop it:
- * that stays in use, and the copy leaves out the one that others share under its name, as `aside` tells. Put back over
- * theirs, it would go out with the next save.
+ * Makes a run that moves the copy. What a save that was cut short left staged does not stop it, nor does what this person
+ * always kept to themself, such as a file of settings: that stays in use, and the copy leaves out the one that others share
+ * under its name, as `aside` tells. Put back over theirs, it would go out with the next save.
  */
-export async function pastOwnFiles<Run extends { ok: boolean } & Pick<WhyStopped, 'edits'>>(
+export async function pastOwnFiles<Run extends { ok: boolean } & Pick<WhyStopped, 'edits' | 'mayHaveClashed'>>(
   root: string,
   run: () => Promise<Run>,
 ): Promise<Run & { aside?: string }> {
-  const first = await run()
+  const first = await pastLeftStaged(root, run)
   if (first.ok || !first.edits?.length) return first
   const own = await ownFiles(root, first.edits)
   const view = viewRulesOf(root)
   if (own.length === 0 || !view.ok) return first
   setViewRules(root, without(view.rules, own))
-  const again = await run()
+  const again = await pastLeftStaged(root, run)
   if (again.ok || !again.edits) return { ...again, aside: ownWords(own) }
   setViewRules(root, view.rules)
   return again

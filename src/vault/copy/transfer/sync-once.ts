@@ -5,7 +5,6 @@ import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
-import { pastLeftStaged } from '../saves/commit/left-staged.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { pastOwnFiles } from './past-own-files.ts'
 import { pastUnshared } from './past-unshared.ts'
@@ -79,7 +78,7 @@ async function runSync(
       ring: ring && repository && !revision ? { repository, save: ring } : undefined,
       onLine: cutOff.hear,
     })
-  const run = await pastOwnFiles(root, () => pastLeftStaged(root, async () => syncRun(await sync())))
+  const run = await pastOwnFiles(root, async () => syncRun(await sync()))
   return { run, unreached: cutOff.signal?.aborted ?? false }
 }
 
