@@ -7,11 +7,9 @@ import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/proj
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { forgetProjectCaches } from './forget-caches.ts'
 import { isInside } from './root-clash.ts'
-import { markOwnHistory } from './strange-history.ts'
 
 /** Takes a project off the list, and on request moves a folder that the system made to the trash. */
 export async function removeProject(path: string, trash = false): Promise<ProjectsSaved> {
-  markOwnHistory(path)
   const file = loadProjects()
   file.projects = file.projects.filter(record => record.path !== path)
   pruneSlugRows(file)
