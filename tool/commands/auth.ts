@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { isMailAddress } from '../../src/base/mail-address.ts'
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { hiddenLine, inputLine } from '../asked/input-line.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
@@ -36,7 +37,7 @@ Example:
 async function loginHere(given: string | undefined, name: string | undefined): Promise<void> {
   const email = given ?? (await inputLine('Your e-mail address: '))
   if (email === '') return refuseCall('with which e-mail address? Say it: quarn auth login ann@example.com')
-  if (!/^[^\s@<>]+@[^\s@<>]+$/.test(email)) return refuseCall(`${shown(email)} is no e-mail address`)
+  if (!isMailAddress(email)) return refuseCall(`${shown(email)} is no e-mail address`)
   await signIn(await localCredential(name ?? email.split('@', 1)[0]!, email))
 }
 

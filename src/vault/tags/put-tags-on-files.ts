@@ -92,9 +92,7 @@ function callOptions(options: TagOptions): TagCallOptions | Refused {
     )
   }
   const expiresIn = expires === undefined ? undefined : lifetimeMs(expires)
-  if (expiresIn === null) {
-    return notALifetime(expires!, 'a tag')
-  }
+  if (expiresIn === null) return notALifetime(expires!, 'a tag')
   const session = person ? null : tagSession()
   const detected = anyParent || clear ? undefined : session?.parents
   const { parents = detected } = options
