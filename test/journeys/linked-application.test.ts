@@ -3,6 +3,8 @@ import { afterAll, expect, test, vi } from 'vitest'
 import {
   getProjectsState,
   linkToService,
+  onTreeChanged,
+  projectThreadsKept,
   resumeProjects,
   serviceLinkState,
   serviceStart,
@@ -11,6 +13,7 @@ import {
   setAutoPush,
   startVault,
   stopVault,
+  threadWrite,
 } from '../../src/vault/index.ts'
 import { startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
@@ -66,6 +69,21 @@ test('the application knows soon of a save that came while the service did not h
     const { projects } = await getProjectsState()
     expect(projects).toMatchObject([{ incoming: [{ message: 'three' }] }])
   }, 30_000)
+})
+
+test('the application knows at once of a post that the cloud refused when it was sent later', async () => {
+  await cloud.rule({ method: 'POST', path: '/board', status: 503 })
+  expect(await threadWrite(folder, { project: true }, 'who?', { person: true })).toMatchObject({ queued: true })
+  const refusals: unknown[] = []
+  const off = onTreeChanged(async () => {
+    const kept = await projectThreadsKept(folder)
+    refusals.push(kept.ok && kept.unsent[0]?.refused)
+  })
+  await cloud.clear()
+  await cloud.rule({ method: 'POST', path: '/board', status: 200, json: { answers: [{ message: 'no room' }] } })
+  await vi.waitFor(() => expect(refusals).toContain('no room'), 30_000)
+  off()
+  await cloud.clear()
 })
 
 test('a service that somebody stopped stays so until they start it', async () => {

@@ -114,10 +114,10 @@ function heard(link: ServiceLink, event: Record<string, unknown>): void {
   else if (event.kind === 'stopping') link.isStopped = true
   else if (event.kind === 'ring') {
     const { kind, msg } = asFields(event.news)
+    // What waited may have been written in any project, whichever one's turn it was to send it.
+    if (kind === 'outbox' || (kind === 'threads' && path === undefined)) tellLiveChanged('')
     // What the service tells of its own accord, such as that it hears the vault again, comes without a ring.
-    if (path !== undefined) passedOn(path, { ...asFields(msg), kind })
-    // An empty root concerns every project of the team.
-    else if (kind === 'threads') tellLiveChanged('')
+    else if (path !== undefined) passedOn(path, { ...asFields(msg), kind })
     else return
     link.events++
   } else if (event.kind === 'session') {
