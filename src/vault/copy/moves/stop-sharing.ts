@@ -25,7 +25,7 @@ export async function stopSharing(root: string, path: string): Promise<StoppedSh
   const isFolder = onDisk.isDirectory()
   const open = Object.keys(readSuperposed(root).paths).filter(clash => clash === path || clash.startsWith(`${path}/`))
   // Its other versions would be shared on, and settling would take the file from this disk.
-  if (open.length > 0) return refused(`two versions wait of ${firstFew(open)}: settle that first (quarn resolve)`)
+  if (open.length > 0) return refused(`settle the two versions of ${firstFew(open)} first (quarn resolve)`)
   const rule = neverSharedTest(root)(path, isFolder) ? undefined : `/${path}${isFolder ? '/' : ''}`
   const other = rule && alsoRuledOut(root, path, rule)
   if (other) {
