@@ -52,12 +52,18 @@ test('the window shows what a terminal does, also with projects that this makes,
   await expect.poll(list).toMatch(/^x\.tmp\n.*mine\.txt\n/s)
   await page.press('Escape')
 
+  // What somebody began goes along with the project.
+  for (const name of ['a.txt', 'b.txt']) writeAt(join(terminal.home, 'plans', name), 'three\n')
+  await page.click('[aria-label="Save b.txt"]')
+  await page.sees('Save 1 file')
+  await page.click('.save input')
+  await page.type('wider')
   await terminal.quarn('move plans pumps')
   await expect
     .poll(() => page.run('JSON.parse(decodeURIComponent(location.hash.slice(1))).project'))
     .toBe(join(terminal.home, 'pumps'))
-  writeAt(join(terminal.home, 'pumps/a.txt'), 'three\n')
   await page.sees('Save 1 file')
+  expect(await page.run(`document.querySelector('.save input').value`)).toBe('wider')
   await terminal.quarn('forget pumps')
   await page.sees("Which folder's history")
 })

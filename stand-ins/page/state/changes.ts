@@ -85,6 +85,12 @@ function leaveOut(paths: Iterable<string>): void {
   out.value = { ...out.peek(), [project.peek()!]: [...paths] }
 }
 
+/** The project's folder was moved. */
+export function moveLeftOut(from: string, to: string): void {
+  const { [from]: paths = [], ...others } = out.peek()
+  out.value = { ...others, [to]: paths }
+}
+
 export function forgetChanges(): void {
   changed.value = undefined
   unsavable.value = []

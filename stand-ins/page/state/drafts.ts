@@ -15,3 +15,9 @@ export function writeDraft(of: string, text: string, at?: string): void {
   const { [keyOf(of, at)]: _, ...others } = drafts.peek()
   drafts.value = text === '' ? others : { ...others, [keyOf(of, at)]: text }
 }
+
+/** The project's folder was moved. */
+export function moveDrafts(from: string, to: string): void {
+  const moved = (key: string) => (key.endsWith(` ${from}`) ? key.slice(0, -from.length) + to : key)
+  drafts.value = Object.fromEntries(Object.entries(drafts.peek()).map(([key, text]) => [moved(key), text]))
+}

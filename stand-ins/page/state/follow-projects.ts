@@ -1,7 +1,8 @@
 import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { refreshChanges } from './changes.ts'
+import { moveLeftOut, refreshChanges } from './changes.ts'
 import { settling } from './clash.ts'
+import { moveDrafts } from './drafts.ts'
 import { checkCloud, standing } from './get-and-send.ts'
 import { tell } from './just-done.ts'
 import { onceMore } from './of-project.ts'
@@ -91,9 +92,12 @@ function followPlace(): void {
     last = current.value
     if (was && !last && was.path === project.peek()) {
       const moved = all.find(({ path, repoId }) => repoId && repoId === was.repoId && !before.has(path))
-      if (moved) openProject(moved.path)
-      else if (!isAside(screen.peek())) enter()
-      if (moved) tell(`${was.name} was moved: it is in ${moved.path} now.`)
+      if (moved) {
+        moveDrafts(was.path, moved.path)
+        moveLeftOut(was.path, moved.path)
+        openProject(moved.path)
+        tell(`${was.name} was moved: it is in ${moved.path} now.`)
+      } else if (!isAside(screen.peek())) enter()
     }
     before = new Set(all.map(({ path }) => path))
   })
