@@ -1,9 +1,9 @@
 import type { Refused } from '../../base/refused.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { apiOrigin } from '../cloud/origins.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
 import { givenName } from '../projects/project-names.ts'
-import { isPublished, loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { publishedId } from '../projects/repo-id.ts'
 import { writeManifest } from './write-manifest.ts'
 
 type Renamed = { ok: true } | { ok: false; error: string; code?: string }
@@ -13,7 +13,7 @@ export async function renameProject(root: string, name: string): Promise<Renamed
   const called = givenName(name)
   if (called === '') return { ok: false, error: 'give the project a name' }
   if (!loadProjects().projects.some(record => record.path === root)) return { ok: false, error: 'project not found' }
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   const refusal = repository ? await renameOnSite(repository, called) : undefined
   if (refusal) return refusal
 

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { copyStatus } from '../engine/copy-status.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { changeProject, recordAt } from './projects-file.ts'
+import { changeProject, isPublished, recordAt } from './projects-file.ts'
 
 const ids = new Map<string, string>()
 
@@ -15,6 +15,11 @@ export function repoIdOf(folder: string): string | null {
   const id = repoIdAt(root) ?? ids.get(root)
   if (id) ids.set(root, id)
   return id ?? null
+}
+
+/** The repository id of a project that has a cloud copy; null for any other. */
+export function publishedId(root: string): string | null {
+  return isPublished(resolve(root)) ? repoIdAt(root) : null
 }
 
 /** To be called after anything that may give a folder a new repository. */

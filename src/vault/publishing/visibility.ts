@@ -1,9 +1,8 @@
-import { resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
 import { setVaultAccess } from '../cloud/set-public.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
+import { projectOf, projectsNow } from '../projects/projects-file.ts'
+import { publishedId } from '../projects/repo-id.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { setHome } from './placement.ts'
 
@@ -15,17 +14,13 @@ const PUBLISH_MS = 15_000
 export async function setVisibility(root: string, visibility: 'public' | 'private'): Promise<VisibilitySet> {
   const publicLink = visibility === 'public'
   const set = async () => {
-    const repository = hostedId(root)
+    const repository = publishedId(root)
     return repository ? setOnCloud(repository, publicLink) : choose(root, publicLink)
   }
-  if (hostedId(root)) return set()
+  if (publishedId(root)) return set()
   // A first push that is under way has read the choice already.
   const chosen = await holdingCopy(root, set, PUBLISH_MS)
   return chosen ?? refused('it is being saved or sent right now: say it again once that is done')
-}
-
-function hostedId(root: string): string | null {
-  return isPublished(resolve(root)) ? repoIdAt(root) : null
 }
 
 function choose(root: string, publicLink: boolean): VisibilitySet {

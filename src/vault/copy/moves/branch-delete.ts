@@ -5,11 +5,11 @@ import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { archiveBranch } from '../../engine/archive-branch.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches/current-branch.ts'
-import { changeProject, isPublished } from '../../projects/projects-file.ts'
+import { changeProject } from '../../projects/projects-file.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/reachability.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { branchNamed } from './branch-named.ts'
 
@@ -42,7 +42,7 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
   if (current.ok && current.branch === branch)
     return { ok: false, code: 'current', error: `you are on ${branch}: switch to another version first` }
 
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached
   const onVault = repository ? await deleteOnVault(repository, branch) : { ok: true as const, vault: false }

@@ -7,12 +7,12 @@ import { branchMemo, currentMemo } from '../../engine/copy-memos.ts'
 import { announceMoved } from '../../engine/history-moved.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { type SwitchRun, switchedSoFar, switchRun } from '../../engine/output/switch-output.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches/current-branch.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { briefly, unreachedRefusal } from '../../projects/reachability.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
@@ -88,7 +88,7 @@ async function switchHere(
 
 /** The refusal of a switch that would bring too much down. One that can't be measured is let through. */
 async function weighed(root: string, branch: string, yes: boolean): Promise<SwitchAnswer | undefined> {
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   if (!repository) return undefined
   const latest = await briefly(
     root,

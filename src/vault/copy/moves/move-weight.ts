@@ -5,7 +5,6 @@ import type { KelmResult } from '../../engine/kelm-result.ts'
 import { kelmStream } from '../../engine/kelm-stream.ts'
 import { kelmRows } from '../../engine/output/kelm-rows.ts'
 import { withPathList } from '../../engine/path-list.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { vaultBranch } from '../../history/branches/vault-branch.ts'
 import { versionDiffQuiet } from '../../history/diffs/version-diff.ts'
 import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
@@ -13,6 +12,7 @@ import { readableStoreError } from '../../history/readable-error.ts'
 import { saveSignature } from '../../history/save-named.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { linkWeights } from '../view/entering-links.ts'
 import { inViewTest } from './in-view.ts'
 
@@ -87,7 +87,7 @@ async function sizesAt(root: string, save: string, paths: string[], online: bool
 /** The newest save of the copy's branch on the vault, or null when it can't be told. */
 export async function vaultTipOf(folder: string): Promise<string | null> {
   const root = resolve(folder)
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   const branch = repository ? (await readPosition(root))?.branchId : undefined
   if (!repository || !branch) return null
   try {

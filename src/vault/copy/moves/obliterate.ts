@@ -17,8 +17,9 @@ import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.
 import { forgetShadows } from '../../history/files-at-saves/old-files-cache.ts'
 import { dropOpened } from '../../history/files-at-saves/opened-old-files.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
-import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt } from '../files/file-at.ts'
@@ -77,7 +78,7 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   }
   const full = await fullDriveRefusal(root)
   if (full) return { ok: false, error: full }
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached
   const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }

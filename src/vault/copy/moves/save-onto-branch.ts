@@ -23,13 +23,12 @@ import { kelm } from '../../engine/kelm.ts'
 import { hasFailed, type KelmResult } from '../../engine/kelm-result.ts'
 import { scrubKelm } from '../../engine/output/scrub.ts'
 import { isListable, withPathList } from '../../engine/path-list.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { fileInCurrentSave } from '../../history/files-at-saves/file-in-version.ts'
 import { type Position, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { leadsTo } from '../../history/saves-apart.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
-import { isPublished } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { commitVersion, stageTargets } from '../saves/commit/commit.ts'
@@ -76,7 +75,7 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
   if (branch === '') return refused('to which line of work? `quarn push --to <branch>`')
   const badName = branchNameRefusal(branch)
   if (badName) return refused(badName)
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   if (!repository) {
     const error = 'a save to another line of work goes to the vault: push the project once first (`quarn push`)'
     return { ok: false, code: 'unpublished', error }

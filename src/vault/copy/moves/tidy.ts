@@ -2,9 +2,8 @@ import { resolve } from 'node:path'
 import { fieldsOf, words } from '../../../base/json-of.ts'
 import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { isPublished } from '../../projects/projects-file.ts'
 import { unreachedRefusal } from '../../projects/reachability.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 3000, atMostMs: 15 * 60_000 }
@@ -37,7 +36,7 @@ export async function tidyProject(
   options: { dry?: boolean; wait?: boolean } = {},
 ): Promise<TidyAnswer> {
   const root = resolve(folder)
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   if (!repository)
     return { ok: false, error: 'only a published project is tidied: its copy here keeps what kelm keeps' }
   const unreached = await unreachedRefusal(root)

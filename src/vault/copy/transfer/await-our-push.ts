@@ -3,10 +3,10 @@ import { asFields, fieldsOf } from '../../../base/json-of.ts'
 import { vaultHost } from '../../../install/vault-host.ts'
 import type { VaultAnswer } from '../../cloud/ask-with-token.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { readPosition } from '../../history/position.ts'
-import { isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
+import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { readServiceFile, serviceAlive } from '../../service-calls/service-file.ts'
 import { waitForVerdict } from './push-verdict.ts'
 
@@ -28,7 +28,7 @@ export async function awaitOurPush(root: string): Promise<void> {
   const pending = projectOf(projectsNow(), root)?.pendingVerdict
   if (!pending) return
   const left = pending.at + VERDICT_WAIT_MS - Date.now()
-  const repository = isPublished(root) ? repoIdAt(root) : null
+  const repository = publishedId(root)
   const branch = left > 0 && repository ? (await readPosition(root))?.branchId : undefined
   if (repository && branch) await landedOrJudged(root, repository, branch, pending.save, left)
   markPendingVerdict(root, null)

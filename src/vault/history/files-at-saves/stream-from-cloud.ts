@@ -8,9 +8,8 @@ import { fetchFromCloud } from '../../cloud/fetch-from-cloud.ts'
 import { keptOrigins } from '../../cloud/origins.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { type RouteReader, treeLevel, treePage } from '../../cloud/vault-tree.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { publishedId } from '../../projects/repo-id.ts'
 import { STREAM_AT_BYTES, STREAMED_MEDIA } from '../../projects/streamed-media.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { type Position, readPosition, UNREAD_POSITION } from '../position.ts'
@@ -138,10 +137,6 @@ export async function saveFolder(root: string, given: string): Promise<SavedFold
 
 function readerOf(repository: string): RouteReader {
   return route => vaultGet(repository, route)
-}
-
-function publishedId(root: string): string | null {
-  return isPublished(resolve(root)) ? repoIdAt(root) : null
 }
 
 function strays(path: string): boolean {
