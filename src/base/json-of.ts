@@ -41,3 +41,8 @@ export function recordsWith<Item extends object>(list: unknown, ...texts: (keyof
 export function words(value: unknown): string | undefined {
   return typeof value === 'string' && value !== '' ? value : undefined
 }
+
+/** The value as a text: an empty one for anything else. */
+export function textOf(value: unknown): string {
+  return typeof value === 'string' ? value : ''
+}

@@ -18,8 +18,6 @@ const HOOK_MARK = '--velloran-hook'
 const HOOK_URL_PART = '/v1/hook/'
 
 const MARKS = { mark: HOOK_MARK, urlMark: HOOK_URL_PART }
-/** In seconds. */
-const TIMEOUT = { start: 30, other: 10 }
 const NO_COMMAND = 'no `quarn` on this machine for a command hook to run'
 
 /** What hooks run, and where the background service answers them. */
@@ -59,7 +57,6 @@ export function applyHooks(home: string, ways: HookWays | null, options: ApplyOp
   const target: HookTarget = {
     command: command.length > 0 ? [...command, 'hook'] : [],
     ...MARKS,
-    timeout: TIMEOUT,
     ...(isHttp && { http: (client, event) => addressFor(door, client, event) }),
   }
   return install(target, where).map(rowOf)

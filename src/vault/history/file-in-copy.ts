@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, isAbsolute, join, relative, resolve, sep } from 'node:path'
+import { isPlainPath } from '../rules/path-in-project.ts'
 import { viewRulesOf } from './view-rules-file.ts'
 
 export const NOT_IN_PROJECT = 'that file is not in this project'
@@ -39,8 +40,4 @@ export function slashed(folder: string, name: string): string {
 /** Whether a file here has just this name, with a backslash in it or blanks around it. */
 function isOddName(folder: string, name: string): boolean {
   return sep !== '\\' && /\\|^\s|\s$/.test(name) && existsSync(resolve(folder, name))
-}
-
-function isPlainPath(path: string): boolean {
-  return path !== '' && !path.split('/').some(segment => segment === '.' || segment === '..')
 }

@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path'
-import { isRecord } from '../../base/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import type { HookKind } from './harness.ts'
 import { eventNamed, traitsById } from './harness-traits.ts'
 
@@ -80,7 +80,7 @@ export function parseEvent(
   if (!mapped) return undefined
 
   const input = toolInput(said)
-  const tool = firstText(said.tool_name, said.toolName, members(said.toolCall).name, members(said.tool).name)
+  const tool = firstText(said.tool_name, said.toolName, asFields(said.toolCall).name, asFields(said.tool).name)
   const cwd = folderOf(said, harness, env)
   const files = filesNamed(said, input, tool).map(file => resolveIn(cwd, file))
   const [named] = files
@@ -111,21 +111,21 @@ export function filesOf({ file, files }: Pick<HookEvent, 'file' | 'files'>): str
 }
 
 function readPayload(payload: unknown): Members | undefined {
-  if (typeof payload !== 'string') return members(payload)
+  if (typeof payload !== 'string') return asFields(payload)
   if (!payload) return {}
   try {
-    return members(JSON.parse(payload))
+    return asFields(JSON.parse(payload))
   } catch {
     return undefined
   }
 }
 
 function toolInput(said: Members): Members {
-  const call = members(said.toolCall)
+  const call = asFields(said.toolCall)
   const given =
     said.tool_input ?? said.toolInput ?? said.toolArgs ?? said.tool_args ?? call.args ?? said.args ?? said.input
   // Copilot sends a patch as it is, without a name.
-  const input = typeof given === 'string' ? { patch: given } : members(given)
+  const input = typeof given === 'string' ? { patch: given } : asFields(given)
   return Object.fromEntries(Object.entries(input).map(([name, value]) => [name, decoded(value)]))
 }
 
@@ -185,7 +185,7 @@ function folderOf(said: Members, harness: string, env: Environment): string {
 }
 
 function modelOf(said: Members): string {
-  const record = members(said.model)
+  const record = asFields(said.model)
   const name = firstText(
     said.to_model,
     said.model,
@@ -194,15 +194,15 @@ function modelOf(said: Members): string {
     record.name,
     said.model_id,
     said.modelName,
-    members(said.llm_request).model,
-    members(said.extra).model,
+    asFields(said.llm_request).model,
+    asFields(said.extra).model,
   )
   return MODEL.test(name) ? name : ''
 }
 
 function planOf(tool: string, input: Members): Pick<HookEvent, 'plan'> {
   if (!['TodoWrite', 'todo_write'].includes(tool) || !Array.isArray(input.todos) || !input.todos.length) return {}
-  const items = input.todos.map(members)
+  const items = input.todos.map(asFields)
   const current = items.find(item => item.status === 'in_progress')
   const now = oneLine(firstText(current?.activeForm, current?.content), 120)
   return { plan: { now, done: items.filter(item => item.status === 'completed').length, total: items.length } }
@@ -213,10 +213,6 @@ function resolveIn(folder: string, file: string): string {
   const drive = /^[A-Za-z]:[\\/]/
   const { resolve } = drive.test(folder) || drive.test(file) || folder.startsWith('\\\\') ? win32 : posix
   return resolve(folder, file)
-}
-
-function members(value: unknown): Members {
-  return isRecord(value) ? value : {}
 }
 
 function firstText(...values: unknown[]): string {

@@ -1,6 +1,6 @@
 import { firstFew } from '../../base/first-few.ts'
 import { isId } from '../../base/ids.ts'
-import { jsonOf } from '../../base/json-of.ts'
+import { jsonOf, textOf } from '../../base/json-of.ts'
 import { lastLine } from '../../base/last-line.ts'
 import type { Refused } from '../../base/refused.ts'
 import { SLASHES_AROUND } from '../../base/text-ends.ts'
@@ -155,8 +155,4 @@ async function projectIdOf(target: string): Promise<string | Refused> {
 
 export function optionRefused(text: string): Refused {
   return { ok: false, error: `${text} begins with a dash, so it cannot be part of a link` }
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }

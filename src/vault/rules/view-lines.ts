@@ -1,5 +1,6 @@
 import { foldersAbove } from '../../base/folders-above.ts'
 import { SLASHES_AROUND } from '../../base/text-ends.ts'
+import { isPlainPath } from './path-in-project.ts'
 
 // The lines of a copy's view file: a plain line leaves out what it names, a line beginning with "!" puts it back.
 
@@ -74,7 +75,7 @@ export function viewRulesFor(entries: { path: string; dir?: boolean }[]): string
   ]
   for (const entry of entries) {
     const path = normalViewPath(entry.path)
-    if (isListable(path)) lines.push(`!/${literalViewPath(path)}${entry.dir === true ? '/' : ''}`)
+    if (isPlainPath(path)) lines.push(`!/${literalViewPath(path)}${entry.dir === true ? '/' : ''}`)
   }
   return `${lines.join('\n')}\n`
 }
@@ -89,7 +90,7 @@ export function viewLinesFor(mode: ViewMode, items: ViewItem[]): string[] {
   for (const item of items) {
     const given = typeof item === 'string' ? { path: item } : item
     const path = normalViewPath(given.path)
-    if (!isListable(path) || seen.has(path)) continue
+    if (!isPlainPath(path) || seen.has(path)) continue
     seen.add(path)
     const folder = given.dir ?? (/[/\\]$/.test(given.path.trim()) || looksLikeFolder(path))
     lines.push(`${mode === 'keep' ? '!/' : '/'}${path}${folder ? '/' : ''}`)
@@ -105,7 +106,7 @@ export function viewLinesForEntries(mode: ViewMode, entries: ViewListEntry[]): s
   const kept = new Map<string, ViewListEntry>()
   for (const entry of entries) {
     const path = normalViewPath(entry.path)
-    if (isListable(path) && !kept.has(path)) kept.set(path, { ...entry, path })
+    if (isPlainPath(path) && !kept.has(path)) kept.set(path, { ...entry, path })
   }
   const ordered = [...kept.values()].sort((a, b) => byDepthThenName(a.path, b.path))
   const lines = ordered.map(entry => {
@@ -130,7 +131,7 @@ export function editedViewLines(
   for (const given of change.add ?? []) {
     const name = bare(given.trim())
     const listed = inView.get(name)
-    if (!isListable(name) || (listed === true && view.mode === 'keep')) continue
+    if (!isPlainPath(name) || (listed === true && view.mode === 'keep')) continue
     if (listed !== undefined) {
       const old = lines.findIndex(line => isNamedRule(line) && bare(line.trim()) === name)
       if (old >= 0) lines.splice(old, 1)
@@ -231,10 +232,6 @@ function isNamedRule(line: string): boolean {
 
 function isEverything(rule: string): boolean {
   return rule === '**' || rule === '/**'
-}
-
-function isListable(path: string): boolean {
-  return path !== '' && !path.split('/').some(segment => segment === '.' || segment === '..')
 }
 
 function bare(line: string): string {

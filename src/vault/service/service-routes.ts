@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { asFields, fieldsOf, jsonOf } from '../../base/json-of.ts'
+import { asFields, fieldsOf, jsonOf, textOf } from '../../base/json-of.ts'
 import { sendsFor } from '../cloud/credential.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { EventStreams } from './event-streams.ts'
@@ -104,7 +104,7 @@ function follow({ service: { host, projects }, streams }: Served, { query, respo
 function moved({ service, streams }: Served, { text }: Asked): RouteAnswer {
   const { path, what, pid } = fieldsOf(text)
   if (typeof path !== 'string' || path === '') return refusal(400, "name the copy's path")
-  const moving = { path, what: typeof what === 'string' ? what : '' }
+  const moving = { path, what: textOf(what) }
   service.tell({ kind: 'moved', ...moving, pid: Number(pid) || 0, at: Date.now() })
   try {
     service.host.moved?.(moving.path, moving.what)

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { asFields, fieldsOf, textOf } from '../../../base/json-of.ts'
 import { graphMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
 import type { BranchEntry, BranchGraph, BranchNode } from '../../engine/history-records.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -149,10 +149,6 @@ function namesById(records: ListRecord[]): Map<string, string> {
 
 function nameOf(record: ListRecord): string {
   return textOf(record.name)
-}
-
-function textOf(value: unknown): string {
-  return typeof value === 'string' ? value : ''
 }
 
 function saveId(value: unknown): string | undefined {

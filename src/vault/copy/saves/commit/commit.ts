@@ -22,7 +22,7 @@ import { lockEssentials } from '../../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../../never-share/unread-held.ts'
 import { filledTest } from '../../../projects/links.ts'
 import { recordAt } from '../../../projects/projects-file.ts'
-import { holdPrivateKeys } from './private-keys.ts'
+import { holdPrivateKeys, notSaved } from './private-keys.ts'
 
 type CommitOptions = {
   timeoutMs?: number
@@ -39,7 +39,7 @@ type CommitOptions = {
 export async function commitVersion(root: string, message: string, options: CommitOptions = {}): Promise<CommitRun> {
   const unlinked = recordAt(root)?.linksToPutBack
   if (unlinked && unlinked.of !== repoIdAt(root))
-    return notMade('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
+    return notSaved('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
   const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
   try {
     const { paths } = options
@@ -59,9 +59,9 @@ async function commitNamed(
 ): Promise<CommitRun> {
   const names = paths.map(namedPath)
   const odd = names.filter(name => !isListable(name))
-  if (odd.length > 0) return notMade(`${odd.join(', ')} can't be saved by name: save every change`)
+  if (odd.length > 0) return notSaved(`${odd.join(', ')} can't be saved by name: save every change`)
   const status = await copyStatus(root)
-  if (!status.ok) return notMade(`what is staged could not be read (${lastLine(status.out, 200)})`)
+  if (!status.ok) return notSaved(`what is staged could not be read (${lastLine(status.out, 200)})`)
   // A merge is saved whole or not at all, whatever a save names.
   if (status.clashing.length > 0)
     return { ok: false, out: 'Commit failed: files are still in conflict', noSave: 'files clash' }
@@ -75,9 +75,9 @@ async function commitNamed(
     const staged = await stageTargets(root, list)
     const written = staged.ok ? await writtenAnew(root, options.leaving) : []
     const saved = !staged.ok
-      ? notMade(`the files named could not be staged (${lastLine(staged.out, 200)})`)
+      ? notSaved(`the files named could not be staged (${lastLine(staged.out, 200)})`)
       : written.length > 0
-        ? notMade(
+        ? notSaved(
             `a program wrote to ${firstFew(written)} meanwhile, and it would still be shared: end that program first`,
           )
         : await commitHoldingKeys(root, holdId, message, options)
@@ -121,10 +121,6 @@ function stagedOthersWords(others: readonly string[]): string {
 export function stageTargets(root: string, list: string): Promise<KelmResult> {
   const args = ['stage', '--scan', '--targets', list]
   return hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
-}
-
-function notMade(why: string): KelmResult {
-  return { ok: false, out: `the save was not made: ${why}` }
 }
 
 async function commitHoldingKeys(

@@ -60,7 +60,7 @@ async function lookedAtAgain(root: string, paths: string[]): Promise<KeysHeld> {
   return notSaved(`files that may hold a private key (${paths.join(', ')}) could not be looked at again (${why})`)
 }
 
-function notSaved(why: string): KeysHeld {
+export function notSaved(why: string): { ok: false; out: string } {
   return { ok: false, out: `the save was not made: ${why}` }
 }
 
