@@ -59,6 +59,7 @@ export async function threadWait(
     const timers: NodeJS.Timeout[] = []
     let stopListening: (() => void) | undefined
     let isOver = false
+    let readAt = Date.now()
     const end = (answer: Omit<ThreadWaited, 'ok'> | Refused) => {
       if (isOver) return
       isOver = true
@@ -69,6 +70,7 @@ export async function threadWait(
     }
     const look = async () => {
       const now = isOver ? undefined : await read().catch(() => undefined)
+      if (now?.ok && !now.offline) readAt = Date.now()
       const found = now?.ok ? unseen(now.entries) : []
       if (now?.ok && found.length > 0) end({ entries: found, thread: now.thread })
       return now
@@ -76,7 +78,8 @@ export async function threadWait(
     const giveUp = async () => {
       const last = await within(look(), LAST_LOOK_MS)
       if (last?.ok === false) return end(last)
-      end({ entries: [], thread, timedOut: true, ...(last?.offline && { offline: last.offline }) })
+      const offline = last ? last.offline : { fetchedAt: readAt }
+      end({ entries: [], thread, timedOut: true, ...(offline && { offline }) })
     }
     const hear = async (ring: Ring) => {
       if (ring.kind !== 'threads' && ring.kind !== 'open') return

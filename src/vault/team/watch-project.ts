@@ -1,4 +1,5 @@
 import type { Refused } from '../../base/refused.ts'
+import { within } from '../../base/within.ts'
 import { isShutOut } from '../cloud/team-requests.ts'
 import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { sinceLines } from './news-lines.ts'
@@ -9,6 +10,7 @@ import { type ProjectNews, projectSince } from './since.ts'
 const SETTLE_MS = 400
 /** However fast they follow, the first of them is not kept waiting for longer. */
 const SETTLE_MOST_MS = 800
+const LAST_LOOK_MS = 5000
 const RETRY_MS = 5000
 const RETRY_MOST_MS = 30_000
 
@@ -47,7 +49,7 @@ export async function watchProject(
   // Posts ring at the board's own bell.
   if (team !== null) stops.push(await onBoardRings(team, looks.ring))
   const why = await ended
-  await looks.last()
+  await within(looks.last(), LAST_LOOK_MS)
   for (const stop of stops) stop()
   return why ?? { ok: true, lines }
 }
