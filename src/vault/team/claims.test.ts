@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { fakeService } from '../../../test/support/fake-service.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -100,6 +100,15 @@ test('the background service keeps the claims of agents, and tells who is at wor
   expect(JSON.stringify(await projectClaims(root))).not.toContain('kept')
   service.end()
   expect(await projectPresence(root)).toEqual({ ok: true, running: false, machines: [] })
+})
+
+test("a team's rule holds on while it cannot be read", async () => {
+  expect(await setTeamRules(team, 'off')).toMatchObject({ ok: true })
+  await cloud.rule({ path: `/api/teams/${team}`, times: 1, status: 500, json: {} })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 120_000 })
+  expect(await projectSwarmRule(id)).toBe('off')
+  vi.useRealTimers()
+  expect(await setTeamRules(team, 'full')).toMatchObject({ ok: true })
 })
 
 test('a team is named by its id and nothing else', async () => {

@@ -54,11 +54,12 @@ export function noteTeamRule(team: string, rules: unknown): SwarmRule {
   return rule
 }
 
-/** The rule of a repository's team; `files` when it cannot be read. */
+/** The rule of a repository's team: while it cannot be read the last one that was, else `files`. */
 export async function projectSwarmRule(repository: string): Promise<SwarmRule> {
   const team = await projectTeamOf(repository)
-  const rules = team === null ? undefined : await teamRules(team)
-  return rules?.ok ? rules.swarm : 'files'
+  if (team === null) return 'files'
+  const rules = await teamRules(team)
+  return rules.ok ? rules.swarm : (teamRulesKept.get(team)?.swarm ?? 'files')
 }
 
 /** The rule of a project's team, read afresh. */
