@@ -1,10 +1,8 @@
-import { existsSync, mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
+import { existsSync } from 'node:fs'
 import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
-import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { cacheFile } from './cache-file.ts'
+import { cacheFile, writeCache } from './cache-file.ts'
 import type { SaveRow } from './save-row.ts'
 
 /** Most rows kept per branch; also the window of a whole history. */
@@ -30,17 +28,11 @@ export function historyCacheLoad(root: string): HistoryCache {
   return cache
 }
 
-/** Writes the cache without the branches that are no longer listed. A cache that cannot be written is only slower. */
+/** Writes the cache without the branches that are no longer listed. */
 export function historyCacheSave(root: string, cache: HistoryCache, branches: string[]): void {
   const listed = new Set(branches)
   for (const name of cache.keys()) if (!listed.has(name)) cache.delete(name)
-  const file = historyCacheFile(root)
-  try {
-    mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify({ branches: Object.fromEntries(cache) }), { flush: false })
-  } catch {
-    // The next read asks the engine again.
-  }
+  writeCache(historyCacheFile(root), { branches: Object.fromEntries(cache) })
 }
 
 /** Drops what this process holds of a copy's rows, which may be tens of megabytes. The file stays. */

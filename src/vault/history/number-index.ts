@@ -1,10 +1,7 @@
-import { mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
-import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { sharedRead } from '../engine/read-context.ts'
-import { cacheFile } from './cache-file.ts'
+import { cacheFile, writeCache } from './cache-file.ts'
 import { type Position, readPosition, topNumber } from './position.ts'
 import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
@@ -142,13 +139,7 @@ async function buildIndex(
     points: [...(walk.base?.points ?? []), ...walk.points].sort((a, b) => a[0] - b[0]),
   }
   numberIndexMemo.set(key, index)
-  const file = cacheFile('numbers', key, '.json')
-  try {
-    mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify(index), { flush: false })
-  } catch {
-    // This process still has it.
-  }
+  writeCache(cacheFile('numbers', key, '.json'), index)
   return index
 }
 

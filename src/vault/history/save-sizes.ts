@@ -1,11 +1,8 @@
-import { mkdirSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
-import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
-import { cacheFile } from './cache-file.ts'
+import { cacheFile, writeCache } from './cache-file.ts'
 import { changeLetter } from './diffs/change-letter.ts'
 import { readableStoreError } from './readable-error.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-id-text.ts'
@@ -34,12 +31,7 @@ export async function revisionBytes(
   const written = read.deltas.filter(delta => delta.flagFile && changeLetter(delta.action) !== 'D')
   const bytes = written.reduce((sum, delta) => sum + sizeOf(delta), 0)
   known.set(save, bytes)
-  try {
-    mkdirSync(dirname(file), { recursive: true })
-    replaceFile(file, JSON.stringify(Object.fromEntries(known)), { flush: false })
-  } catch {
-    // This process still knows it.
-  }
+  writeCache(file, Object.fromEntries(known))
   return { ok: true, bytes, files: written.length }
 }
 
