@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, watch, writeF
 import { join } from 'node:path'
 import { isDiskFull } from '../../base/disk-full.ts'
 import { withFileLock } from '../../base/file-lock.ts'
+import { readFields } from '../../base/json-file.ts'
 import { recordedPidAlive, thisComputer } from '../../base/process-alive.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
@@ -84,12 +85,8 @@ function isHeld(file: string): boolean {
 }
 
 function holderIn(file: string): Holder | undefined {
-  try {
-    const holder = JSON.parse(readFileSync(file, 'utf8')) as Holder
-    return Number.isInteger(holder.pid) ? holder : undefined
-  } catch {
-    return undefined
-  }
+  const holder = readFields(file) as Holder
+  return Number.isInteger(holder.pid) ? holder : undefined
 }
 
 function hearLetters(folder: string, launched: (words: string[]) => void): () => void {

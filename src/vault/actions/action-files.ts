@@ -1,5 +1,6 @@
-import { existsSync, lstatSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { readRegularFile } from '../../base/regular-file.ts'
 import { parseAction } from '../rules/action-definition.ts'
@@ -75,16 +76,9 @@ function actionsOf(root: string): { ok: true; dir: string; actions: ActionEntry[
 }
 
 function filesIn(folder: string): string[] {
-  try {
-    const entries = readdirSync(folder, { withFileTypes: true })
-    // The plain order is that of the character codes.
-    return entries
-      .filter(entry => entry.isFile())
-      .map(entry => entry.name)
-      .sort()
-  } catch {
-    return []
-  }
+  const files = entriesOf(folder).filter(entry => entry.isFile())
+  // The plain order is that of the character codes.
+  return files.map(({ name }) => name).sort()
 }
 
 function entryOf(folder: string, name: string): ActionEntry | undefined {

@@ -1,5 +1,6 @@
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { lstatAt } from '../../base/stat-at.ts'
 import { isInFolder, pathKey, realPlace } from '../../install/path-key.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
@@ -40,9 +41,5 @@ const SYSTEM_NAMES = new Set(['.quarn', '.quarnignore', '.velloran', '.velloran.
 
 /** Whether a folder holds anything that is not the system's own. */
 export function hasOwnFiles(folder: string): boolean {
-  try {
-    return readdirSync(folder).some(name => !SYSTEM_NAMES.has(name))
-  } catch {
-    return false
-  }
+  return entriesOf(folder).some(({ name }) => !SYSTEM_NAMES.has(name))
 }

@@ -1,5 +1,6 @@
-import { mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
 import { recordedPidAlive } from '../../base/process-alive.ts'
@@ -21,21 +22,13 @@ export function setProcessList(folder: string, id: string, texts: readonly strin
 
 /** What living processes have noted. A list whose process is gone is removed, unless `takeUp` answers false for it. */
 export function processLists(folder: string, takeUp: (texts: string[]) => boolean = () => true): string[] {
-  return namesIn(folder).flatMap(name => {
+  return entriesOf(folder).flatMap(({ name }) => {
     const file = join(folder, name)
     const texts = textsIn(readJsonOr<unknown>(file, null)).filter(Boolean)
     if (belongsToLiveProcess(file, name)) return texts
     if (takeUp(texts)) rmSync(file, { force: true, recursive: true })
     return []
   })
-}
-
-function namesIn(folder: string): string[] {
-  try {
-    return readdirSync(folder)
-  } catch {
-    return []
-  }
 }
 
 function belongsToLiveProcess(file: string, name: string): boolean {

@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -22,7 +23,8 @@ export async function linksAfterTransfer(root: string, output: string): Promise<
     const locked: LockedLink[] = []
     for (const link of listed.links) {
       const unfilled =
-        lockedBefore.some(before => before.path === link.path) || (saysLocked && isUnfilled(join(root, link.path)))
+        lockedBefore.some(before => before.path === link.path) ||
+        (saysLocked && entriesOf(join(root, link.path)).length === 0)
       const open = !link.locked && (!unfilled || (await fillLink(root, link)))
       if (!open) locked.push({ path: link.path, project: link.project })
     }
@@ -51,12 +53,4 @@ function writeLocked(root: string, locked: LockedLink[]): void {
 function forgetTokenOf(root: string): void {
   const id = repoIdAt(root)
   if (id) forgetVaultJwt(id)
-}
-
-function isUnfilled(folder: string): boolean {
-  try {
-    return readdirSync(folder).length === 0
-  } catch {
-    return true
-  }
 }

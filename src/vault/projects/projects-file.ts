@@ -1,6 +1,7 @@
 import { copyFileSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { withFileLock } from '../../base/file-lock.ts'
 import { flushToDiskSync } from '../../base/flush-to-disk.ts'
+import { jsonOf } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { RENAME_TRIES, renameOver, replaceFile } from '../../base/replace-file.ts'
 import { sleepSync } from '../../base/sleep-sync.ts'
@@ -239,12 +240,8 @@ function textOf(path: string): { text: string } | 'missing' | undefined {
 }
 
 function parsed(text: string | undefined): ProjectsFile | undefined {
-  try {
-    const file = JSON.parse(text ?? '') as Partial<ProjectsFile> | null
-    return Array.isArray(file?.projects) ? (file as ProjectsFile) : undefined
-  } catch {
-    return undefined
-  }
+  const file = jsonOf(text ?? '') as Partial<ProjectsFile> | null
+  return Array.isArray(file?.projects) ? (file as ProjectsFile) : undefined
 }
 
 function fileKey(path: string): string | undefined {

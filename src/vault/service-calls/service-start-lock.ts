@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fieldsOf } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { isRecent } from '../../base/recent.ts'
 import { runsService } from './runs-service.ts'
@@ -78,10 +79,6 @@ function removeStale(file: string, judged: string | undefined, aside: string): v
 }
 
 function holderIn(text: string | undefined): Holder | undefined {
-  try {
-    const { pid, at } = JSON.parse(text ?? '') as { pid?: unknown; at?: unknown }
-    return Number.isInteger(pid) && Number(pid) > 0 ? { pid: Number(pid), at: Number(at) || 0 } : undefined
-  } catch {
-    return undefined
-  }
+  const { pid, at } = fieldsOf(text ?? '')
+  return Number.isInteger(pid) && Number(pid) > 0 ? { pid: Number(pid), at: Number(at) || 0 } : undefined
 }

@@ -1,5 +1,5 @@
-import { statSync } from 'node:fs'
 import { join } from 'node:path'
+import { isFolder } from '../../base/is-folder.ts'
 import { pause } from '../../base/pause.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { isRecent } from '../../base/recent.ts'
@@ -110,13 +110,7 @@ async function reading<Read extends object>(
 
 /** Tests whether a folder of the project is there. */
 function folderHere(root: string): (path: string) => boolean {
-  return path => {
-    try {
-      return statSync(join(root, path)).isDirectory()
-    } catch {
-      return false
-    }
-  }
+  return path => isFolder(join(root, path))
 }
 
 export function resetForTests(): void {

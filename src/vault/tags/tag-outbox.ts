@@ -1,9 +1,10 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { byText } from '../../base/by-text.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { jsonOf } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
@@ -119,14 +120,6 @@ export async function drainTagSpool(
 
 export function tagSpoolOf(root: string): string {
   return join(resolve(root), DOT, SPOOL)
-}
-
-function namesIn(spool: string): string[] {
-  try {
-    return readdirSync(spool)
-  } catch {
-    return []
-  }
 }
 
 function offlineIn(spool: string): Offline | null {
@@ -265,7 +258,7 @@ function keepMissing(root: string, spool: string, call: TagCall, missing: string
 
 /** Removes answers whose callers are gone, and what a process that died was writing. */
 function sweepUnread(spool: string): void {
-  for (const name of namesIn(spool)) {
+  for (const { name } of entriesOf(spool)) {
     if (!/\.answer\.json$|\.tmp$/.test(name)) continue
     const file = join(spool, name)
     const found = statSync(file, { throwIfNoEntry: false })
@@ -293,7 +286,7 @@ function waitingCalls(root: string): Omit<SpooledCall, 'account'>[] {
 }
 
 function waitingFiles(spool: string): { name: string; at: bigint }[] {
-  const files = namesIn(spool).flatMap(name => {
+  const files = entriesOf(spool).flatMap(({ name }) => {
     const found = name.endsWith('.call.json') && statSync(join(spool, name), { throwIfNoEntry: false, bigint: true })
     return found ? [{ name, at: found.mtimeNs }] : []
   })

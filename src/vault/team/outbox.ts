@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -233,13 +234,8 @@ export function pastFailing(send: ThreadSender): ThreadSender {
 }
 
 function spooledNames(dir: string): string[] {
-  try {
-    return readdirSync(outboxIn(dir))
-      .filter(name => name.endsWith('.json'))
-      .sort()
-  } catch {
-    return []
-  }
+  const names = entriesOf(outboxIn(dir)).map(({ name }) => name)
+  return names.filter(name => name.endsWith('.json')).sort()
 }
 
 function outboxIn(dir: string): string {

@@ -1,7 +1,8 @@
-import { existsSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { entriesOf } from '../../../base/folder-entries.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
 import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
@@ -98,11 +99,7 @@ function reachesUnder(rule: ViewRule, name: string): boolean {
 }
 
 function topLevel(root: string): string[] {
-  try {
-    return readdirSync(root).filter(name => !name.startsWith('.'))
-  } catch {
-    return []
-  }
+  return entriesOf(root).flatMap(({ name }) => (name.startsWith('.') ? [] : [name]))
 }
 
 /** What cannot be examined counts as a folder, which is listed less readily. */

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../../base/folder-entries.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { vaultDir } from '../../engine/vault-paths.ts'
 import { dirBytes } from './dir-bytes.ts'
@@ -85,16 +86,12 @@ export function pruneShadow(written: string, budget: number): void {
 }
 
 function usedFolders(): { path: string; usedAt: number; bytes: number }[] {
-  try {
-    return readdirSync(shadowRoot()).flatMap(name => {
-      const path = join(shadowRoot(), name)
-      try {
-        return [{ path, usedAt: statSync(path).mtimeMs, bytes: dirBytes(path) }]
-      } catch {
-        return []
-      }
-    })
-  } catch {
-    return []
-  }
+  return entriesOf(shadowRoot()).flatMap(({ name }) => {
+    const path = join(shadowRoot(), name)
+    try {
+      return [{ path, usedAt: statSync(path).mtimeMs, bytes: dirBytes(path) }]
+    } catch {
+      return []
+    }
+  })
 }
