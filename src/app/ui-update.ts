@@ -4,7 +4,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { byText } from '../base/by-text.ts'
 import { readJsonOr } from '../base/json-file.ts'
-import { asFields } from '../base/json-of.ts'
+import { asFields, asList } from '../base/json-of.ts'
 import { paced } from '../base/pace.ts'
 import { removeWhole } from '../base/remove-whole.ts'
 import { moveFolderInTime, replaceFile } from '../base/replace-file.ts'
@@ -115,7 +115,7 @@ async function freshJson(address: string): Promise<unknown> {
 async function retiredKeys(rootKey: string): Promise<ReadonlySet<string>> {
   const file = join(getBaseDataDir(), 'ui-retired.json')
   const { retired } = asFields(readJsonOr<unknown>(file, null))
-  const known = new Set<string>(Array.isArray(retired) ? retired.map(String) : [])
+  const known = new Set<string>(asList(retired).map(String))
   try {
     const news = retiredIds(await freshJson(new URL('ui-retired.json', uiManifestUrl()).href), rootKey)
     if (news?.some(id => !known.has(id))) {

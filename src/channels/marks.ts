@@ -1,4 +1,4 @@
-import { isRecord } from '../base/json-of.ts'
+import { asList, isRecord } from '../base/json-of.ts'
 import { LONGEST_PATH } from '../base/longest-path.ts'
 
 /** Makes what the page sent into what the handler takes. Nothing that comes from the page is trusted to have its type. */
@@ -26,7 +26,7 @@ export const textIfText: Mark<string | undefined> = sent => (typeof sent === 'st
 export const filledText: Mark<string | undefined> = sent => textIfText(sent) || undefined
 export const flag: Mark<boolean> = sent => sent === true
 export const flagIfGiven: Mark<boolean | undefined> = sent => (typeof sent === 'boolean' ? sent : undefined)
-export const list: Mark<unknown[]> = sent => (Array.isArray(sent) ? sent : [])
+export const list: Mark<unknown[]> = asList
 export const texts: Mark<string[]> = sent => list(sent).map(String)
 export const textsIfList: Mark<string[] | undefined> = sent => (Array.isArray(sent) ? texts(sent) : undefined)
 export const filledTexts: Mark<string[]> = sent => texts(sent).filter(Boolean)

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Command } from 'commander'
-import { asFields } from '../../src/base/json-of.ts'
+import { asFields, asList } from '../../src/base/json-of.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { RUNNER_NEEDS_APP } from '../../src/vault/actions/runner.ts'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
@@ -102,7 +102,7 @@ async function stop(place: Place): Promise<void> {
 async function status(place: Place): Promise<void> {
   answer(await runnerStatus(place), ({ runners, here, machine }) => [
     here ? 'this machine is one of its runners' : 'this machine is none of its runners',
-    ...(Array.isArray(runners) ? runners : []).map(one => runnerLine(asFields(one), machine)),
+    ...asList(runners).map(one => runnerLine(asFields(one), machine)),
   ])
 }
 

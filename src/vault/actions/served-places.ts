@@ -1,13 +1,13 @@
 import { mkdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields } from '../../base/json-of.ts'
+import { asFields, asList } from '../../base/json-of.ts'
 import type { RunnerPlace } from './runner-place.ts'
 
 /** The places that this machine serves from start to start, in the order in which they were switched on. */
 export function heldPlaces(dataDir: string): RunnerPlace[] {
   const { places } = readFields(fileIn(dataDir))
-  return (Array.isArray(places) ? places : []).flatMap((place: unknown): RunnerPlace[] => {
+  return asList(places).flatMap((place: unknown): RunnerPlace[] => {
     const { project, team } = asFields(place)
     if (typeof project === 'string') return [{ project }]
     return typeof team === 'string' ? [{ team }] : []

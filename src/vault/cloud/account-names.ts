@@ -1,4 +1,4 @@
-import { asFields } from '../../base/json-of.ts'
+import { asFields, asList } from '../../base/json-of.ts'
 import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'
@@ -33,7 +33,7 @@ async function ask(ids: string[], credential: string): Promise<void> {
     if (!ok) return
     const said = asFields(value)
     const accounts = asFields(said.accounts)
-    const gone = Array.isArray(said.gone) ? said.gone : []
+    const gone = asList(said.gone)
     for (const id of ids) {
       const account = Object.hasOwn(accounts, id) ? (accounts[id] as ResolvedAccount) : undefined
       known.set(id, account ?? (gone.includes(id) ? DELETED_ACCOUNT : null))

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { isId } from '../../base/ids.ts'
-import { asFields, fieldsOf, words } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { isBusyStatus } from './ask-cloud.ts'
 import { bearerHeader, signedHeaders } from './client-identity.ts'
@@ -33,7 +33,7 @@ export async function commitChangedFiles(
       const error = words(said.message) ?? words(said.error) ?? vaultUnreachable(answer.status)
       return { ok: false, error }
     }
-    const changes = Array.isArray(said.changes) ? said.changes.map(asFields) : []
+    const changes = asList(said.changes).map(asFields)
     return { ok: true, files: changes.map(({ path, action }) => ({ path: String(path), change: letterOf(action) })) }
   }
   return { ok: false, error: vaultUnreachable(answer.status, answer.error) }

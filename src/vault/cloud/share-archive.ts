@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { isDiskFull } from '../../base/disk-full.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { readFields } from '../../base/json-file.ts'
-import { asFields, fieldsOf, words } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf, words } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
@@ -85,7 +85,7 @@ async function linkSave(
       ok: false,
       error: `the link's history could not be read (HTTP ${answer.status})${tryLater(answer.status)}`,
     }
-  const saves = Array.isArray(revisions) ? revisions.map(asFields) : []
+  const saves = asList(revisions).map(asFields)
   const revision = words(saves.find(({ number }) => Number(number) === Number(save))?.revision)
   if (revision) return { ok: true, revision }
   const error = `save ${save} is not among this link's newest saves (its default branch): name an older one by its id from the link's history`

@@ -1,4 +1,4 @@
-import { asFields, jsonOf } from '../../base/json-of.ts'
+import { asFields, asList, jsonOf } from '../../base/json-of.ts'
 import { pathInProject } from '../rules/path-in-project.ts'
 
 /** Asks a route of one repository on the vault. */
@@ -28,7 +28,7 @@ export async function treePage(
     const said = jsonOf(text)
     if (status !== 200 || said === null) return null
     const { header, nodes } = asFields(said)
-    return { nodes: Array.isArray(nodes) ? nodes.flatMap(nodeIn) : [], pages: Number(asFields(header).pages) || 1 }
+    return { nodes: asList(nodes).flatMap(nodeIn), pages: Number(asFields(header).pages) || 1 }
   } catch {
     return null
   }

@@ -1,7 +1,7 @@
 import { statfs } from 'node:fs/promises'
 import { foldersAbove } from '../../base/folders-above.ts'
 import { isHash, isId } from '../../base/ids.ts'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { fmtSize } from '../../base/sizes.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
@@ -115,7 +115,7 @@ export async function headWeight(repository: string, signal?: AbortSignal): Prom
     const said = fieldsOf(text)
     const own = numberIn(said.bytes)
     if (status !== 200 || said.indexed !== true || own === undefined) return null
-    const subprojects = Array.isArray(said.links) ? said.links.flatMap(subprojectIn) : []
+    const subprojects = asList(said.links).flatMap(subprojectIn)
     const open = subprojects.filter(({ locked }) => !locked)
     const bytes = open.reduce((sum, subproject) => sum + (subproject.bytes ?? 0), own)
     const signature = String(said.signature).toLowerCase()

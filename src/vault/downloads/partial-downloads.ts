@@ -4,7 +4,7 @@ import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readJsonOr } from '../../base/json-file.ts'
-import { asFields } from '../../base/json-of.ts'
+import { asFields, asList } from '../../base/json-of.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { moveFolder, replaceFile } from '../../base/replace-file.ts'
 import { systemProgram } from '../../base/system-program.ts'
@@ -34,7 +34,7 @@ const SET_ASIDE_PATH = /[\\/]\.quarn[\\/]velloran-set-aside[\\/][a-z0-9]+-[0-9a-
 /** Every entry of the record; one that names any other folder is no entry of ours. */
 export function readPartials(): PartialDownload[] {
   const list = readJsonOr<unknown>(recordPath(), null)
-  return Array.isArray(list) ? list.filter(isPartial) : []
+  return asList(list).filter(isPartial)
 }
 
 function isPartial(value: unknown): value is PartialDownload {

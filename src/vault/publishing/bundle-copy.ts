@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { jsonOf } from '../../base/json-of.ts'
+import { asList, jsonOf } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
@@ -138,7 +138,7 @@ type FetchedSaves = { has(revision: string): boolean; add(revision: string): voi
 /** The saves that are in the store already, remembered from one try to the next. */
 function fetchedSaves(file: string): FetchedSaves {
   const kept = jsonOf(readFileSync(file, 'utf8'))
-  const ids = new Set<unknown>(Array.isArray(kept) ? kept : [])
+  const ids = new Set<unknown>(asList(kept))
   return {
     has: revision => ids.has(revision),
     add(revision) {

@@ -1,5 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, asList, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -35,7 +35,7 @@ export async function placementNames(root: string): Promise<Placement | null> {
   let team = home?.team
   if (!team) {
     const { teams } = await askApi('/api/teams')
-    const all = Array.isArray(teams) ? teams.map(asFields) : []
+    const all = asList(teams).map(asFields)
     if (all.length > 1) return { team: '', chosen: false, choose: all.map(({ name }) => String(name)), ...shown }
     team = words(all[0]?.id)
   }

@@ -1,5 +1,5 @@
 import { basename, dirname, join, resolve } from 'node:path'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
@@ -72,7 +72,7 @@ async function allEntries(
       return refused(`reading ${label || key}: ${threadError(answer)}`)
     }
     const { entries, more, before } = asFields(answer.json)
-    pages.push(Array.isArray(entries) ? entries : [])
+    pages.push(asList(entries))
     if (!more || !before) break
     query.set('before', String(before))
   }
@@ -81,10 +81,7 @@ async function allEntries(
 
 /** The words on every file and folder, those under parent words too. */
 function tagCount({ files, folders }: Record<string, unknown>): number {
-  const entries = [files, folders].flatMap(list => (Array.isArray(list) ? list : [])).map(asFields)
-  const tagged = entries.flatMap(entry => [
-    entry,
-    ...(Array.isArray(entry.parented) ? entry.parented.map(asFields) : []),
-  ])
-  return tagged.reduce((sum, { tags }) => sum + (Array.isArray(tags) ? tags.length : 0), 0)
+  const entries = [files, folders].flatMap(asList).map(asFields)
+  const tagged = entries.flatMap(entry => [entry, ...asList(entry.parented).map(asFields)])
+  return tagged.reduce((sum, { tags }) => sum + asList(tags).length, 0)
 }

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { every } from '../../base/every.ts'
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, asList, words } from '../../base/json-of.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/bell-connection.ts'
@@ -153,9 +153,9 @@ function howItWent({ changed, error }: Refreshed): Pick<RingNews, 'applied' | 'e
 
 /** The vault numbers the agents of this machine when it tells of them. */
 function noteNumbersHere({ repository, path }: ServiceProject, { machines, changed }: BellMessage): void {
-  const told = [machines, changed].flatMap(list => (Array.isArray(list) ? list.map(asFields) : []))
+  const told = [machines, changed].flatMap(list => asList(list).map(asFields))
   const here = told.filter(({ machine }) => machine === machineId())
-  const sessions = here.flatMap(({ sessions }) => (Array.isArray(sessions) ? sessions.map(asFields) : []))
+  const sessions = here.flatMap(({ sessions }) => asList(sessions).map(asFields))
   noteAgentNumbers(
     repository,
     path,

@@ -1,4 +1,4 @@
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, asList, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { heardAgents, sessionKey } from './agent-sessions.ts'
@@ -89,7 +89,9 @@ export function readAgentRun(file: string, now = Date.now()): AgentRun {
 
 function partsOf({ message }: TranscriptLine, type: string): Record<string, unknown>[] {
   const { content } = asFields(message)
-  return (Array.isArray(content) ? content.map(asFields) : []).filter(part => part.type === type)
+  return asList(content)
+    .map(asFields)
+    .filter(part => part.type === type)
 }
 
 function callOf({ name, input }: Record<string, unknown>, at: number | undefined): Call {

@@ -1,4 +1,4 @@
-import { asFields, fieldsOf, jsonOf, recordsWith, words } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf, jsonOf, recordsWith, words } from '../../base/json-of.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
 import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import { isStaleAnswer, type TaggedAnswer } from '../cloud/ask-with-token.ts'
@@ -91,7 +91,7 @@ function tagAnswer(answer: Record<string, unknown>): TagAnswer {
     changed: number(answer.changed),
     ...(renewed > 0 && { renewed }),
     items: recordsWith<TagItem>(answer.items, 'kind').map(withWords),
-    missing: Array.isArray(answer.missing) ? answer.missing.map(String) : [],
+    missing: asList(answer.missing).map(String),
     ...(answer.version !== undefined && { version: number(answer.version) }),
   }
 }

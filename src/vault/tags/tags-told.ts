@@ -1,4 +1,4 @@
-import { asFields, recordsWith, textsIn } from '../../base/json-of.ts'
+import { asFields, asList, recordsWith, textsIn } from '../../base/json-of.ts'
 import type { ParentedTags, TagChanges, TagColours, Tagged, WholeTags } from './tag-records.ts'
 
 // What the vault tells is kept and read again and again: an odd entry among the others would fail every read of them.
@@ -21,8 +21,8 @@ export function wholeTags({ version, files, folders, saves, colours }: Record<st
 
 /** What changed in them, as an answer or a ring holds it. */
 export function changesIn(list: unknown): TagChanges {
-  return (Array.isArray(list) ? list : []).flatMap((change): TagChanges => {
-    const [key, value] = Array.isArray(change) ? change : []
+  return asList(list).flatMap((change): TagChanges => {
+    const [key, value] = asList(change)
     if (typeof key !== 'string') return []
     if (value === null) return [[key, null]]
     return recordsWith([value]).map(value => [key, withWords(value)])

@@ -1,5 +1,5 @@
 import { lifetimeMs, notALifetime } from '../../base/duration.ts'
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, asList, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
@@ -135,7 +135,7 @@ async function boardPinCore(
   const done = await sendChange(asked, { entry: entry.trim(), pin }, options)
   if (!done.ok) return done
   const { pinned, unpinned } = done.said
-  const ids = Array.isArray(pinned) ? pinned.map(String) : []
+  const ids = asList(pinned).map(String)
   return { ...done.changed, pinned: ids, ...(typeof unpinned === 'string' && { unpinned }) }
 }
 

@@ -1,4 +1,4 @@
-import { asFields } from '../../base/json-of.ts'
+import { asFields, asList } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
 import { machineId } from '../../install/machine-id.ts'
@@ -35,7 +35,7 @@ export async function projectPresence(folder: string): Promise<Presence> {
   if ((await projectSwarmRule(project.id)) === 'off') return { ok: true, running: true, machines: [] }
   const answer = await askService(service.file, 'GET', `/v1/presence?path=${encodeURIComponent(project.root)}`)
   const { machines } = asFields(answer?.json)
-  const heard = plainDeep(Array.isArray(machines) ? machines.map(heardMachine) : [])
+  const heard = plainDeep(asList(machines).map(heardMachine))
   const here = machineId()
   return { ok: true, running: true, machines: heard.map(one => ({ ...one, mine: one.machine === here })) }
 }
@@ -46,7 +46,7 @@ function heardMachine(said: unknown): Omit<PresenceMachine, 'mine'> {
   return {
     machine: String(machine),
     ...(typeof name === 'string' && { name }),
-    sessions: (Array.isArray(sessions) ? sessions : []).map(session => {
+    sessions: asList(sessions).map(session => {
       const { editing, reading, ...rest } = asFields(session)
       return { ...rest, ...pathsIn('editing', editing), ...pathsIn('reading', reading) } as PresenceSession
     }),

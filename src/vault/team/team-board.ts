@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, asList, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { boardsDir, type HostedProject, projectTeamOf, TEAM_UNKNOWN, tagsRoot } from '../projects/hosted-project.ts'
@@ -54,7 +54,7 @@ export async function boardOfTeam(team: string): Promise<HeaderAnswer> {
     if (answer.status !== 200 || typeof name !== 'string' || name === '') {
       return teamApiRefusal(answer, 'the team could not be read')
     }
-    const projects = Array.isArray(said.projects) ? said.projects.map(asFields) : []
+    const projects = asList(said.projects).map(asFields)
     const header = { team: { id: team, name, swarm: noteTeamRule(team, rules) }, projects: projects.flatMap(named) }
     boardsKept.set(team, { at: Date.now(), header })
     return { ok: true, ...header }

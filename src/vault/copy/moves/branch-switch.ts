@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { asFields, asList, fieldsOf } from '../../../base/json-of.ts'
 import { VAULT_BUSY_PULL } from '../../cloud/unreachable-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
@@ -100,7 +100,9 @@ async function weighed(root: string, branch: string, yes: boolean): Promise<Swit
 
 async function newestOnVault(repository: string, branch: string): Promise<string | null> {
   const { branches } = fieldsOf((await vaultGet(repository, 'branches')).text)
-  const named = Array.isArray(branches) ? branches.map(asFields).find(({ name }) => name === branch) : undefined
+  const named = asList(branches)
+    .map(asFields)
+    .find(({ name }) => name === branch)
   const latest = String(named?.latest).toLowerCase()
   return /^(?!0+$)[0-9a-f]{64}$/.test(latest) ? latest : null
 }

@@ -1,4 +1,4 @@
-import { asFields, fieldsOf } from '../../../base/json-of.ts'
+import { asFields, asList, fieldsOf } from '../../../base/json-of.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 
 /**
@@ -13,7 +13,7 @@ export async function vaultSaves(
   const answer = await vaultGet(repository, `history?branch=${branch}&limit=${limit}`)
   if (answer.status !== 200) throw new Error(`could not read the line's saves from the vault (${answer.status})`)
   const { items } = fieldsOf(answer.text)
-  return Array.isArray(items) ? items.map(asFields) : []
+  return asList(items).map(asFields)
 }
 
 /** The paths that differ between two saves on the vault, or null when it can't be read. */

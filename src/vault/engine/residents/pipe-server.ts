@@ -3,7 +3,7 @@ import { lstatSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { createServer, type Server, type Socket } from 'node:net'
 import { dirname } from 'node:path'
 import { isMainThread } from 'node:worker_threads'
-import { fieldsOf } from '../../../base/json-of.ts'
+import { asList, fieldsOf } from '../../../base/json-of.ts'
 import { lineCutter } from '../../../base/line-cutter.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { LONGEST_TIMER_MS } from '../../../base/time-limit.ts'
@@ -151,7 +151,7 @@ type Request = {
 function readRequest(line: string): Request | undefined {
   const asked = fieldsOf(line)
   const folder = typeof asked.root === 'string' ? asked.root : ''
-  const args = Array.isArray(asked.args) ? asked.args.map(String) : []
+  const args = asList(asked.args).map(String)
   const token = /^[\w.-]{10,8192}$/.test(String(asked.token ?? '')) ? String(asked.token) : undefined
   const offline = args[0] === '--offline' && !args.includes('--remote')
   if (!folder || (!offline && !token) || !hasDot(folder)) return undefined

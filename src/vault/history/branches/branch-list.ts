@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { asFields, fieldsOf, textOf } from '../../../base/json-of.ts'
+import { asFields, asList, fieldsOf, textOf } from '../../../base/json-of.ts'
 import { graphMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
 import type { BranchEntry, BranchGraph, BranchNode } from '../../engine/history-records.ts'
 import { kelm } from '../../engine/kelm.ts'
@@ -109,7 +109,7 @@ async function clonedBranch(root: string): Promise<BranchList | undefined> {
 
 function branchesIn(text: string): (ListRecord & { deleted?: unknown })[] {
   const { branches } = fieldsOf(text)
-  return Array.isArray(branches) ? branches.map(asFields) : []
+  return asList(branches).map(asFields)
 }
 
 function noteVaultNewest(entry: BranchEntry | undefined, node: BranchNode | undefined, latest: string): void {
