@@ -71,11 +71,12 @@ test.concurrent('whoever starts a service that cannot run hears why', async () =
   rmdirSync(join(ann.userData, 'engine-service.json'))
 })
 
-test.concurrent('a service that hangs can be stopped', async () => {
+test.concurrent('a service that hangs is told of, and can be stopped', async () => {
   const ann = someone({ VELLORAN_PACE: '0.1' })
   await ann.quarn('service start')
   const { pid } = JSON.parse(await ann.quarn('service status --json')).status
   process.kill(pid, 'SIGSTOP')
+  expect(await ann.quarn('service status')).toContain(`(process ${pid}) runs but does not answer`)
   expect(await ann.quarn('service stop')).toBe('the service has stopped\n')
   expect(processAlive(pid)).toBe(false)
 })

@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
+import { hangsWords } from '../../src/vault/service/service-start.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
 import { comparedEnvironment } from '../compared-environment.ts'
@@ -42,9 +43,10 @@ async function stop(): Promise<void> {
 
 async function status(): Promise<void> {
   const found = await serviceStatus()
-  answer(found, ({ running, status }) =>
-    running ? ['the service runs', ...statusLines(status as ServiceStatus)] : 'no service runs: quarn service start',
-  )
+  answer(found, ({ running, status, hangs }) => {
+    if (running) return ['the service runs', ...statusLines(status as ServiceStatus)]
+    return hangs ? hangsWords(hangs) : 'no service runs: quarn service start'
+  })
 }
 
 function statusLines({ pid, projects, pushing }: ServiceStatus, isNew = false): string[] {

@@ -57,12 +57,8 @@ export async function serviceStart(cliScript: string): Promise<ServiceStarted> {
   if (service) return started(service.status, await enterLogin())
   const failure = begun.failure()
   if (failure !== undefined) return refused(`the service did not start: ${failure || `its log is ${begun.log}`}`)
-  const hanging = readServiceFile(folder)
-  if (hanging && serviceAlive(hanging)) {
-    return refused(
-      `the service (process ${hanging.pid}) runs but does not answer: end it with \`quarn service stop\`, then start it again`,
-    )
-  }
+  const hangs = hangingIn(folder)
+  if (hangs) return refused(`${hangsWords(hangs)}, then start it again`)
   return refused(`the service did not answer within 15 seconds; its log is ${begun.log}`)
 }
 
@@ -75,9 +71,24 @@ export async function serviceStop(): Promise<ServiceStopped> {
   return why ? refused(why) : { ok: true, running: false, stopped: true, login }
 }
 
-export async function serviceStatus(): Promise<{ ok: true; running: boolean; status?: unknown }> {
-  const service = await findService(vaultHost().userDataDir())
-  return service ? { ok: true, running: true, status: service.status } : { ok: true, running: false }
+/** `hangs` is the process of a service that runs and does not answer. */
+type ServiceFound = { ok: true; running: boolean; status?: unknown; hangs?: number }
+
+export async function serviceStatus(): Promise<ServiceFound> {
+  const folder = vaultHost().userDataDir()
+  const service = await findService(folder)
+  if (service) return { ok: true, running: true, status: service.status }
+  const hangs = hangingIn(folder)
+  return { ok: true, running: false, ...(hangs && { hangs }) }
+}
+
+function hangingIn(folder: string): number | undefined {
+  const service = readServiceFile(folder)
+  return service && serviceAlive(service) && runsService(service.pid, true) ? service.pid : undefined
+}
+
+export function hangsWords(pid: number): string {
+  return `the service (process ${pid}) runs but does not answer: end it with \`quarn service stop\``
 }
 
 /** The service once it answers, unless its start has failed. */
