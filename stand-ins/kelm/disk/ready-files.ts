@@ -143,7 +143,7 @@ export function isReady({ folders }: ReadyFiles, path: string): boolean {
   return folders.get(folderOf(path))?.has(path.slice(path.lastIndexOf('/') + 1)) === true
 }
 
-function folderOf(path: string): string {
+export function folderOf(path: string): string {
   return path.slice(0, Math.max(0, path.lastIndexOf('/')))
 }
 

@@ -10,17 +10,9 @@ import { asFailure } from '../output/failure.ts'
 import { workingFiles } from '../position.ts'
 import { entryAt, hashOnDisk } from './disk-files.ts'
 import { isMarked } from './file-mode.ts'
-import { isReady } from './ready-files.ts'
+import { folderOf, isReady } from './ready-files.ts'
 import { keepSeen } from './seen.ts'
-import {
-  asideFolder,
-  folderOf,
-  type Moved,
-  makeFolder,
-  type Replacement,
-  removeFile,
-  writeFiles,
-} from './write-files.ts'
+import { asideFolder, type Moved, makeFolder, type Replacement, removeFile, writeFiles } from './write-files.ts'
 
 type UndoRow = { path: string; hash: string | null; executable: number; becomes: string | null }
 

@@ -21,7 +21,7 @@ import { Failure, localChanges } from '../output/failure.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { canBeHere, inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { isGitHead } from './git-head.ts'
-import { dropReady, placeReady } from './ready-files.ts'
+import { dropReady, folderOf, placeReady } from './ready-files.ts'
 import { type SeenFolder, seenFolder, seenNow } from './seen.ts'
 
 /** A file to write, or (without `hash`) to remove. */
@@ -241,10 +241,6 @@ function stopIfWritten(copy: Copy, gone: Gone[]): void {
     renameOver(was, join(copy.folder, file.path))
   }
   if (edited.length > 0) throw localChanges(edited.map(({ file }) => ({ path: file.path, incoming: file.size })))
-}
-
-export function folderOf(path: string): string {
-  return path.slice(0, Math.max(0, path.lastIndexOf('/')))
 }
 
 function nameOf(path: string): string {

@@ -1,6 +1,8 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { isHash } from '../../../base/ids.ts'
 import { readFields } from '../../../base/json-file.ts'
+import { textsIn } from '../../../base/json-of.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 
@@ -9,13 +11,15 @@ const MOST = 32
 /** The saves at which the copy's view was narrowed, oldest first. */
 export function readNarrowed(root: string): string[] {
   const { saves } = readFields(recordFile(root))
-  return Array.isArray(saves) ? saves.filter(isSave).map(save => save.toLowerCase()) : []
+  return textsIn(saves)
+    .map(save => save.toLowerCase())
+    .filter(isHash)
 }
 
 /** Notes a narrowing, so that files it left on disk are recognised when the view widens again. */
 export function recordNarrowed(root: string, save: string): void {
   const id = save.toLowerCase()
-  if (!isSave(id)) return
+  if (!isHash(id)) return
   const saves = [...readNarrowed(root).filter(known => known !== id), id].slice(-MOST)
   try {
     replaceFile(recordFile(root), JSON.stringify({ saves }))
@@ -30,8 +34,4 @@ export function clearNarrowed(root: string): void {
 
 function recordFile(root: string): string {
   return join(root, DOT, 'velloran-narrowed')
-}
-
-function isSave(id: unknown): id is string {
-  return typeof id === 'string' && /^[0-9a-f]{64}$/i.test(id)
 }
