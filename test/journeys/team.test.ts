@@ -96,4 +96,6 @@ test('two people and their two agents work on one project', async () => {
   await ann.quarn('branch switch own', 'pump')
   await bob.quarn('thread plan.txt -m "who has the drill?"', 'pump')
   expect(await ann.quarn('since', 'pump')).toContain('who has the drill?')
+  await ann.quarn('thread plan.txt --end', 'pump')
+  expect(await bob.quarn('thread plan.txt', 'pump')).toContain('this thread has ended')
 })

@@ -125,7 +125,7 @@ async function read(asked: Asked, target: ThreadTarget, options: Options): Promi
     thread.meta?.title && saidName(thread.meta.title),
     offline && `the vault cannot be reached: this is how it stood at ${localTime(offline.fetchedAt)}`,
     ...entryLines(entries, thread.pinned),
-    entries.length === 0 ? 'nobody has written here yet: -m "..." does' : undefined,
+    entries.length === 0 ? emptyWords(thread.hidden) : undefined,
     before && `older ones: --before ${shown(before)}`,
   ])
   // A text in the place of the path is mostly meant as the post.
@@ -133,6 +133,12 @@ async function read(asked: Asked, target: ThreadTarget, options: Options): Promi
   if (/\s/.test(text) && !existsSync(join(asked.root, text))) {
     advise(`  a post goes behind -m: quarn thread -m ${shellWord(text)}`)
   }
+}
+
+function emptyWords(hasEnded = false): string {
+  return hasEnded
+    ? 'this thread has ended: --hidden shows it, and -m "..." opens it again'
+    : 'nobody has written here yet: -m "..." does'
 }
 
 async function readAuthor({ root }: Asked, name: string, options: Options): Promise<void> {
