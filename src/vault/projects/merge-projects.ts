@@ -29,15 +29,10 @@ export function mergeFromDisk(file: ProjectsFile, snapshot: Snapshot | undefined
   for (const record of file.projects) {
     const before = seen.get(record.path)
     const now = onDisk.get(record.path)
-    if (before && now) becomeRecord(record, mergeRecord(before, record, now))
+    if (before && now) becomeRecord(record, changesOnto(before, record, now))
   }
   mergeTop(snapshot?.top ?? {}, file as unknown as Fields, disk as unknown as Fields)
   file.projects.push(...addedElsewhere)
-}
-
-/** The disk's record with the fields changed that differ between the snapshot and this process's record. */
-function mergeRecord(before: Fields, mine: Fields, disk: Fields): Fields {
-  return changesOnto(before, mine, disk)
 }
 
 function mergeTop(before: Fields, mine: Fields, disk: Fields): void {
@@ -55,6 +50,7 @@ function mergeTop(before: Fields, mine: Fields, disk: Fields): void {
   }
 }
 
+/** The disk's fields, with those changed that differ between the snapshot and this process's. */
 function changesOnto(before: Fields, mine: Fields, disk: Fields): Fields {
   const merged = { ...disk }
   for (const name of keysOf(before, mine)) {

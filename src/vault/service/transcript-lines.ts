@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
-import { asFields, fieldsOf } from '../../base/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 
 /** The lines at the end of an agent's transcript. Throws when the file cannot be read. */
 export function lastLines(file: string, bytes: number): string[] {
@@ -17,10 +17,6 @@ export function lastLines(file: string, bytes: number): string[] {
 }
 
 export type TranscriptLine = Record<string, unknown>
-
-export function lineOf(text: string): TranscriptLine {
-  return fieldsOf(text)
-}
 
 /** When a line was written, or undefined. */
 export function timeOf({ timestamp }: TranscriptLine): number | undefined {

@@ -1,6 +1,7 @@
+import { fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { isRecent } from '../../base/recent.ts'
-import { isPrompt, lastLines, lineOf, timeOf } from './transcript-lines.ts'
+import { isPrompt, lastLines, timeOf } from './transcript-lines.ts'
 
 const READ_GAP_MS = 30_000
 const FIRST_TAIL = 2 * 1024 * 1024
@@ -58,10 +59,10 @@ function linesOf(file: string, bytes: number): string[] {
 
 function titleIn(lines: string[]): string | undefined {
   const line = lines.findLast(text => text.includes('"type":"ai-title"'))
-  return line === undefined ? undefined : plainLine(lineOf(line).aiTitle).slice(0, TITLE_MOST) || undefined
+  return line === undefined ? undefined : plainLine(fieldsOf(line).aiTitle).slice(0, TITLE_MOST) || undefined
 }
 
 function promptTimeIn(lines: string[]): number | undefined {
-  const line = lines.findLast(text => text.includes('"type":"user"') && isPrompt(lineOf(text)))
-  return line === undefined ? undefined : timeOf(lineOf(line))
+  const line = lines.findLast(text => text.includes('"type":"user"') && isPrompt(fieldsOf(text)))
+  return line === undefined ? undefined : timeOf(fieldsOf(line))
 }

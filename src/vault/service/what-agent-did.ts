@@ -1,10 +1,10 @@
-import { asFields, asList, words } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { heardAgents, sessionKey } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import type { RunningService } from './service-parts.ts'
-import { isPrompt, lastLines, lineOf, type TranscriptLine, timeOf } from './transcript-lines.ts'
+import { isPrompt, lastLines, type TranscriptLine, timeOf } from './transcript-lines.ts'
 
 const RUN_HOURS = 6
 const RUN_TAIL = 16 * 1024 * 1024
@@ -61,7 +61,7 @@ export function readAgentRun(file: string, now = Date.now()): AgentRun {
   const byId = new Map<unknown, Call>()
   for (const text of lastLines(file, RUN_TAIL)) {
     if (text === '') continue
-    const line = lineOf(text)
+    const line = fieldsOf(text)
     run.cwd = textOf(line.cwd, run.cwd)
     run.mode = textOf(line.permissionMode, run.mode)
     run.effort = textOf(line.effort, run.effort)
