@@ -5,7 +5,7 @@ import { makerOf } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { type Change, filesOf, versionsOf } from '../state/before-and-after.ts'
-import { bringBack, broughtBack } from '../state/bring-back.ts'
+import { bringBack } from '../state/bring-back.ts'
 import { changed } from '../state/changes.ts'
 import { before, changes, compared, isAlone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-files.ts'
@@ -43,16 +43,16 @@ export function BeforeAndAfter({ path }: { path: string }) {
             type="button"
             // Like the name of the version that comes back.
             class={old === later ? 'now' : 'then'}
-            disabled={broughtBack.busy.value || !(changes.value || pastUnknown.value)}
+            disabled={bringBack.busy.value || !(changes.value || pastUnknown.value)}
             title={`As it was ${inThat(old.title)}`}
             onClick={() => bringBack(old.of.path, old.of.save!, inThat(old.title))}
           >
             <Icon name="bring back" />
-            <span class="verb">{broughtBack.busy.value ? 'Bringing it back' : 'Bring this back'}</span>
+            <span class="verb">{bringBack.busy.value ? 'Bringing it back' : 'Bring this back'}</span>
           </button>
         )}
       </ChosenFileHead>
-      <Refusal of={broughtBack} />
+      <Refusal of={bringBack} />
       <Refusal of={getHere} />
       {missing ? (
         <Empty title={`${nameOf(path)} was not there ${inThat(missing.title)}.`} />

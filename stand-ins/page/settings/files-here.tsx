@@ -6,7 +6,8 @@ import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
-import { asideTold, tell } from '../state/just-done.ts'
+import { asideTold } from '../state/just-done.ts'
+import { tellOf } from '../state/of-project.ts'
 import { place, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
@@ -67,7 +68,7 @@ export function FilesHere() {
         <section>
           <h2>The whole copy</h2>
           <Option title="Copy on this computer" about={onDisk(root, '')}>
-            <button type="button" disabled={offload.busy.value} onClick={askToRemove}>
+            <button type="button" disabled={offload.busy.value} onClick={() => offload()}>
               {offload.busy.value ? 'Removing it' : 'Remove it here'}
             </button>
           </Option>
@@ -81,18 +82,14 @@ export function FilesHere() {
 const setView = action(async (out: string[]) => {
   const entries = out.map(path => ({ path, inView: false }))
   const mode = out.length > 0 ? 'exclude' : 'whole'
-  const answer = await velloran.vaultSparseSet(project.peek()!, mode, entries, false, false)
-  tell(asideTold(answer))
+  const root = project.peek()!
+  const answer = await velloran.vaultSparseSet(root, mode, entries, false, false)
+  tellOf(root, asideTold(answer))
   return answer
 })
 
 /** Removes what was switched off, but for what is in no save. */
 const clear = action(() => velloran.vaultPruneOutOfView(project.peek()!, true))
-
-async function askToRemove(): Promise<void> {
-  const text = 'You can get it again from the cloud. It stays if any of its files are only here, temporary ones aside.'
-  if (await sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')) await offload()
-}
 
 const offload = action(async () => {
   const root = project.peek()!
@@ -100,4 +97,9 @@ const offload = action(async () => {
   if (answer.ok && root === project.peek()) place.value = { screen: 'projects' }
   await refreshProjects()
   return answer
-})
+}, askToRemove)
+
+function askToRemove(): Promise<boolean> {
+  const text = 'You can get it again from the cloud. It stays if any of its files are only here, temporary ones aside.'
+  return sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')
+}

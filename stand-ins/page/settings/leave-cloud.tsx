@@ -10,7 +10,7 @@ import { Option } from './option.tsx'
 
 /** The copy in the cloud goes; the folder stays. */
 export function LeaveCloud() {
-  const { name, cloudDeletedAt, cloudDeletedUntil } = current.value!
+  const { cloudDeletedAt, cloudDeletedUntil } = current.value!
   return (
     <section>
       <h2>Leaving</h2>
@@ -28,7 +28,7 @@ export function LeaveCloud() {
           title="Delete the copy in the cloud"
           about="The folder here stays as it is, and the copy can be brought back for a while."
         >
-          <button type="button" disabled={deleteThere.busy.value} onClick={() => askToDelete(name)}>
+          <button type="button" disabled={deleteThere.busy.value} onClick={() => deleteThere()}>
             {deleteThere.busy.value ? 'Deleting it' : 'Delete…'}
           </button>
         </Option>
@@ -39,16 +39,16 @@ export function LeaveCloud() {
   )
 }
 
-async function askToDelete(name: string): Promise<void> {
-  const text = 'Nobody can get or send saves then. The folder here stays as it is.'
-  if (await sure(`Delete the copy of ${name} in the cloud?`, text, 'Delete it')) await deleteThere()
-}
-
 const deleteThere = action(async () => {
   const answer = await velloran.vaultDeleteFromCloud(project.peek()!)
   await Promise.all([refreshProjects(), checkCloud()])
   return answer
-})
+}, askToDelete)
+
+function askToDelete(): Promise<boolean> {
+  const text = 'Nobody can get or send saves then. The folder here stays as it is.'
+  return sure(`Delete the copy of ${current.peek()?.name} in the cloud?`, text, 'Delete it')
+}
 
 const bringBack = action(async () => {
   const answer = await velloran.vaultRestoreFromVault(project.peek()!)

@@ -130,12 +130,8 @@ export const tryApart = action(async (name: string) => {
 /** Brings all of the line into the main one, and goes there. */
 export const bringIn = action(async () => {
   const [root, from, files] = [project.peek()!, line.peek(), apart.peek()?.files ?? []]
-  if (!current.peek()?.vaultAt) {
-    const text = 'Lines come together in the cloud. Nobody else sees the project there until you let them in.'
-    if (!(await sure(`Send ${current.peek()?.name} first?`, text, 'Send it'))) return undefined
-    await send()
-    if (!current.peek()?.vaultAt) return undefined
-  }
+  if (!current.peek()?.vaultAt) await send()
+  if (!current.peek()?.vaultAt) return undefined
   const there = await switchTo(root, MAIN)
   if (!there.ok) return there
   const answer = await velloran.vaultMergeBranch(root, from)
@@ -154,18 +150,27 @@ export const bringIn = action(async () => {
   ]
   tellOf(root, news.join(' '))
   return answer
-})
+}, maySendFirst)
+
+async function maySendFirst(): Promise<boolean> {
+  const { vaultAt, name } = current.peek() ?? {}
+  const text = 'Lines come together in the cloud. Nobody else sees the project there until you let them in.'
+  return vaultAt !== undefined || sure(`Send ${name} first?`, text, 'Send it')
+}
 
 export const deleteLine = action(async (name: string) => {
   const root = project.peek()!
-  const text = 'It goes for everybody on the project, with all that the main line lacks.'
-  if (!(await sure(`Delete ${name}?`, text, 'Delete it'))) return undefined
   const there = line.peek() === name ? await switchTo(root, MAIN) : undefined
   if (there?.ok === false) return there
   const answer = await velloran.vaultDeleteBranch(root, name)
   await refreshProjects()
   return answer
-})
+}, askToDelete)
+
+function askToDelete(name: string): Promise<boolean> {
+  const text = 'It goes for everybody on the project, with all that the main line lacks.'
+  return sure(`Delete ${name}?`, text, 'Delete it')
+}
 
 async function switchTo(root: string, name: string, yes = false) {
   const unsaved = changed.peek()?.length ?? 0

@@ -14,15 +14,7 @@ import { sure } from './question.ts'
 import { newest, refreshTime, toNow } from './time-line.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
-export async function bringBack(path: string, save: string, was: string): Promise<void> {
-  // One that was deleted since is as it was then, which makes no save.
-  const isDeleted = changed.peek()?.some(({ rel, change }) => rel === path && change === 'D')
-  const makesNoSave = isDeleted && save === newest.peek()?.signature
-  if (makesNoSave || (await mayBeSent(nameOf(path)))) await broughtBack(path, save, was)
-}
-
-/** How the last one went. */
-export const broughtBack = actionHere(async (path: string, save: string, was: string) => {
+export const bringBack = actionHere(async (path: string, save: string, was: string) => {
   const root = project.peek()!
   const answer = await velloran.vaultRestoreFile(root, path, save)
   const opened = ('droppedNeverShare' in answer && answer.droppedNeverShare) || []
@@ -30,7 +22,13 @@ export const broughtBack = actionHere(async (path: string, save: string, was: st
   if (opened.length > 0) words.push(`Saves take these in again: ${listed(opened)}.`)
   if (answer.ok) await isBack(root, words.filter(Boolean).join(' '))
   return answer
-})
+}, mayComeBack)
+
+async function mayComeBack(path: string, save: string): Promise<boolean> {
+  // One that was deleted since is as it was then, which makes no save.
+  const isDeleted = changed.peek()?.some(({ rel, change }) => rel === path && change === 'D')
+  return (isDeleted && save === newest.peek()?.signature) || mayBeSent(nameOf(path))
+}
 
 /** Brings the files of a folder back that were deleted since the last save. */
 export const bringFolderBack = actionHere(async ({ folder, files }: Group) => {
@@ -46,12 +44,7 @@ export const bringFolderBack = actionHere(async ({ folder, files }: Group) => {
 })
 
 /** Brings the whole project back as a save has it. */
-export async function bringAllBack(save: Save): Promise<void> {
-  if (await mayBeSent('everything')) await allBroughtBack(save)
-}
-
-/** How the last one went. */
-export const allBroughtBack = actionHere(async (save: Save) => {
+export const bringAllBack = actionHere(async (save: Save) => {
   const root = project.peek()!
   // What is not saved yet would stay as it is, and be in no save.
   const words = `Before save ${save.version} came back`
@@ -61,7 +54,11 @@ export const allBroughtBack = actionHere(async (save: Save) => {
   if (!('saved' in answer) || !(answer.ok || answer.saved)) return answer
   await isBack(root, `${backTold(answer, save)}${answer.ok ? '' : ' It is not sent yet.'}`)
   return undefined
-})
+}, mayAllComeBack)
+
+function mayAllComeBack(): Promise<boolean> {
+  return mayBeSent('everything')
+}
 
 type Restored = { files?: string[]; outside?: string[]; erased?: string[] }
 

@@ -24,6 +24,16 @@ test('what had to wait for its project is not done to another one that was opene
   expect(new Set(done)).toEqual(new Set(['/marsh']))
 })
 
+test('whoever meant it is not asked again while the project is busy', async () => {
+  vi.useFakeTimers()
+  const answers = [{ ok: false, error: 'busy, try again in a moment' }, { ok: true }]
+  const isMeant = vi.fn(async () => true)
+  const removed = action(async () => answers.shift(), isMeant)()
+  await vi.runAllTimersAsync()
+  await removed
+  expect([answers.length, isMeant.mock.calls.length]).toEqual([0, 1])
+})
+
 test('a refusal is told, and work under way is shown, only in its own project', async () => {
   let refuse = (_: object) => {}
   const save = actionHere(() => new Promise(resolve => (refuse = resolve)))

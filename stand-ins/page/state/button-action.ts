@@ -14,8 +14,14 @@ export type Action<Given extends unknown[]> = {
   forget(): void
 }
 
-/** What a button or key does: meanwhile `busy`, and what went wrong stays told until the next try. */
-export function action<Given extends unknown[]>(does: (...given: Given) => Promise<unknown>): Action<Given> {
+/**
+ * What a button or key does: meanwhile `busy`, and what went wrong stays told until the next try. Whether it is meant is
+ * asked once, however often it has to be tried.
+ */
+export function action<Given extends unknown[]>(
+  does: (...given: Given) => Promise<unknown>,
+  isMeant?: (...given: Given) => Promise<boolean>,
+): Action<Given> {
   const busy = signal(false)
   const refused = signal<Refused>()
   let last: Given | undefined
@@ -33,15 +39,19 @@ export function action<Given extends unknown[]>(does: (...given: Given) => Promi
     }
     busy.value = false
   }
+  const ask = async (...given: Given) => {
+    if (busy.value || (isMeant && !(await isMeant(...given)))) return
+    await run(...given)
+  }
   const again = async (change = (...given: Given) => given) => last && run(...change(...last))
-  return Object.assign(run, { busy, refused, again, forget: () => void (refused.value = undefined) })
+  return Object.assign(ask, { busy, refused, again, forget: () => void (refused.value = undefined) })
 }
 
 /** The same for the open project: whoever opens another one meanwhile is told there how that one stands. */
-export function actionHere<Given extends unknown[]>(does: (...given: Given) => Promise<unknown>): Action<Given> {
+export function actionHere<Given extends unknown[]>(...what: Parameters<typeof action<Given>>): Action<Given> {
   const each = new Map<string | undefined, Action<Given>>()
   const of = (root: string | undefined): Action<Given> => {
-    const known = each.get(root) ?? action(does)
+    const known = each.get(root) ?? action(...what)
     each.set(root, known)
     return known
   }

@@ -83,7 +83,20 @@ export const send = actionHere(async () => {
   if (sent.ok) sayAloud('Everything is sent.')
   if ('aside' in sent && sent.aside) tellOf(at, sentence(sent.aside))
   return sent
-})
+}, maySend)
+
+/** Asks before more goes to the cloud than the person chose to save, or others can open the project again. */
+async function maySend(): Promise<boolean> {
+  const { name, vaultAt, cloudDeletedUntil = 0 } = current.peek() ?? {}
+  if (vaultAt) return true
+  if (cloudDeletedUntil > Date.now()) {
+    const text = 'It was deleted there. Once it is back, all who could open it can do so again.'
+    return sure(`Bring the copy of ${name} in the cloud back?`, text, 'Bring it back')
+  }
+  const left = leftOut.peek().size
+  const text = `The first time, all of it is saved and sent, with ${count(left, 'file')} that you left out.`
+  return left === 0 || sure(`Send all of ${name}?`, text, 'Send it')
+}
 
 async function push(at: string) {
   const { pushed, ...state } = await velloran.vaultPushNow(at)
@@ -95,24 +108,15 @@ async function push(at: string) {
   return again.pushed
 }
 
-const CANCELED = { ok: false, error: 'canceled' }
-
 async function publish(at: string) {
-  const { name, cloudDeletedUntil = 0 } = current.peek()!
-  if (cloudDeletedUntil > Date.now()) {
-    const text = 'It was deleted there. Once it is back, all who could open it can do so again.'
-    if (!(await sure(`Bring the copy of ${name} in the cloud back?`, text, 'Bring it back'))) return CANCELED
+  if ((current.peek()?.cloudDeletedUntil ?? 0) > Date.now()) {
     const back = await velloran.vaultRestoreFromVault(at)
     return back.ok ? push(at) : back
   }
-  // The first time, everything in the folder is saved and sent.
-  const left = leftOut.peek().size
-  const text = `The first time, all of it is saved and sent, with ${count(left, 'file')} that you left out.`
-  if (left > 0 && !(await sure(`Send all of ${name}?`, text, 'Send it'))) return CANCELED
   const published = await velloran.vaultPublishHosted(at, {})
   if (!('needsSignIn' in published)) return published
   const signedIn = await signIn()
-  return signedIn ? velloran.vaultPublishHosted(at, {}) : CANCELED
+  return signedIn ? velloran.vaultPublishHosted(at, {}) : { ok: false, error: 'canceled' }
 }
 
 // What stood in the way may be in a newer save by now, whoever made it.

@@ -7,6 +7,7 @@ export const asked = signal<Asked | undefined>()
 
 /** Asks before something that is hard to undo in the open project. The button repeats the verb. */
 export function sure(title: string, text: string, verb: string): Promise<boolean> {
+  answer(false)
   return new Promise(answered => {
     asked.value = { title, text, verb, answered }
   })

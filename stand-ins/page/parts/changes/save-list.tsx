@@ -6,7 +6,7 @@ import { makerOf } from '../../people-names.ts'
 import { titleOf } from '../../save-title.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { filesOf, versionsOf } from '../../state/before-and-after.ts'
-import { allBroughtBack, bringAllBack } from '../../state/bring-back.ts'
+import { bringAllBack } from '../../state/bring-back.ts'
 import { changed } from '../../state/changes.ts'
 import { doorTo, order } from '../../state/next-file.ts'
 import { file } from '../../state/place.ts'
@@ -67,15 +67,15 @@ export function SaveList({ save }: { save: Save }) {
       )}
       {!isHere && (
         <div class="save">
-          <Refusal of={allBroughtBack} />
+          <Refusal of={bringAllBack} />
           <button
             type="button"
             title={`The whole project, as it was in save ${save.version}`}
             onClick={() => bringAllBack(save)}
-            disabled={allBroughtBack.busy.value}
+            disabled={bringAllBack.busy.value}
           >
             <Icon name="bring back" />
-            {allBroughtBack.busy.value ? 'Bringing it back' : 'Bring all of it back'}
+            {bringAllBack.busy.value ? 'Bringing it back' : 'Bring all of it back'}
           </button>
         </div>
       )}
