@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { localTime } from '../../src/base/local-time.ts'
 import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
-import { hasEndedQuietly } from '../../src/vault/service/agent-sessions.ts'
+import { hasEndedQuietly, isHeard } from '../../src/vault/service/agent-sessions.ts'
 import type { AgentRun } from '../../src/vault/service/what-agent-did.ts'
 import { answer, count, refuseCall, shown } from '../answers/answer.ts'
 import { rows } from '../answers/cut-long-lists.ts'
@@ -50,8 +50,9 @@ function sessionLines(told: NamedSession): string[] {
 
 /** A session is listed for a day after it was last heard, so that one can still ask what it did. */
 function stateOf(session: NamedSession): string {
-  if (hasEndedQuietly(session)) return 'seems gone'
   const { status, note } = session
+  // One that is done may well wait for the next task.
+  if (status === 'done' ? !isHeard(session) : hasEndedQuietly(session)) return 'seems gone'
   return status === 'waiting' ? `waits for you${note ? `: ${shown(note)}` : ''}` : status
 }
 
