@@ -1,7 +1,7 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
-import { markedViews } from '../clashes/beside/marked-views.ts'
+import { markedViews, settleMarkedFirst } from '../clashes/beside/marked-views.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { SAVE_FIRST } from '../files/unsaved-files.ts'
 
@@ -13,8 +13,7 @@ export async function saveFirstWords(root: string, paths: string[] | undefined):
   if (!paths) return undefined
   const views = await markedViews(root)
   const marked = paths.filter(path => views.some(({ at }) => at === path))
-  if (marked.length > 0)
-    return `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(marked)}, which the incoming version also changes`
+  if (marked.length > 0) return `${settleMarkedFirst(marked)}, which the incoming version also changes`
   const status = await projectStatusQuiet(root)
   const unheld = status.ok ? status.unheld.map(({ path }) => path) : []
   // What is left out of what is shared stays on this disk, and other saves may hold it.

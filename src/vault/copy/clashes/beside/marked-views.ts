@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileSha256 } from '../../../../base/file-sha256.ts'
 import { fileSize } from '../../../../base/file-size.ts'
+import { firstFew } from '../../../../base/first-few.ts'
 import { readRegularFile } from '../../../../base/regular-file.ts'
 import { pathKey } from '../../../../install/path-key.ts'
 import { unsavedHere } from '../../../history/unsaved-here.ts'
@@ -29,6 +30,9 @@ export async function markedViews(root: string): Promise<MarkedView[]> {
   const open = readSuperposed(root).paths
   return views.filter(({ clash }) => open[clash])
 }
+
+export const settleMarkedFirst = (paths: string[]) =>
+  `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(paths)}`
 
 /** The same, also of clashes that are over. */
 export async function everyMarkedView(root: string): Promise<MarkedView[]> {

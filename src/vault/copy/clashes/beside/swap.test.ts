@@ -40,6 +40,10 @@ test('a version is shown over saved text only, and never over an edit', async ()
   copy.write({ 'a.txt': 'his\n' })
   expect(await swapOwnAfterTransfer(copy.root)).toEqual(['a.txt'])
   expect(texts(copy, 'a.txt')).toEqual(['hers\n'])
+
+  // No save takes both versions between marked lines.
+  await resolveThree(copy.root, 'a.txt')
+  expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ error: expect.stringMatching(/^settle first/) })
 })
 
 test('what is written in a shown version is saved as that version, and the path keeps its own text', async () => {

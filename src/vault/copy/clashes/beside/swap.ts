@@ -16,6 +16,7 @@ import { dropTmp, tmpIn } from '../../files/scratch.ts'
 import { SAVE_FIRST } from '../../files/unsaved-files.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
+import { markedViews, settleMarkedFirst } from './marked-views.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
 import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
@@ -132,8 +133,14 @@ async function showVersion(root: string, path: string, place: string, shown: str
   if (!existsSync(aside))
     return { ok: false, error: `the set-aside version ${place} is missing here: sync, then try again` }
   const stamp = fileStamp(file)
-  if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp))
-    return { ok: false, error: `${SAVE_FIRST}${path} holds edits that no save has yet` }
+  if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp)) {
+    // No save would take it.
+    const isMarked = (await markedViews(root)).some(({ at }) => at === path)
+    return {
+      ok: false,
+      error: isMarked ? settleMarkedFirst([path]) : `${SAVE_FIRST}${path} holds edits that no save has yet`,
+    }
+  }
   if (!shown && !existsSync(file) && mayBecomeSecret(root, path))
     return { ok: false, error: `${path} may hold secrets, and what you write into a version shown here is shared` }
   const scratch = tmpIn(root, 'shown')
