@@ -26,6 +26,7 @@ beforeAll(() => {
   writeFileSync(join(ann.userData, 'vault/projects.json'), JSON.stringify({ version: 8, projects }))
   mkdirSync(join(plans, 'drawings/pump'), { recursive: true })
   mkdirSync(join(plans, 'notes'))
+  mkdirSync(join(work, 'old'))
 })
 
 test.each([
@@ -38,6 +39,8 @@ test.each([
   ['a path in the one around', ['drawings/a.txt'], 'plans', plans, ['drawings/a.txt']],
   ['the folder where the person is', ['.'], 'plans', plans, ['.']],
   ['the same before a file', ['.', 'a.txt'], 'plans', plans, ['a.txt']],
+  ['a path in it, from outside of all', ['plans/a.txt', '12', 'old'], '.', plans, ['a.txt', '12', '../old']],
+  ['a path in it, from inside another one', [join(notes, 'b.txt')], 'plans', notes, ['b.txt']],
   ['a path that looks like a name, written as a path', ['./notes'], 'plans', plans, ['./notes']],
 ])('a project is found by %s', (_, words, here, root, rest) => {
   expect(projectFor(words, join(work, here), true)).toMatchObject({ root, rest })

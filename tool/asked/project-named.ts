@@ -91,6 +91,9 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
   if (project && isPath)
     return `${shown(first!)} names a project and a path here: write ./${shown(first!)} for the path`
   if (project) return { project, root: project.path, named: true, rest }
+  const elsewhere = paths && first !== undefined ? projectElsewhere(resolve(here, first), around) : undefined
+  if (elsewhere)
+    return { project: elsewhere, root: elsewhere.path, named: true, rest: fromRoot(elsewhere.path, words, here) }
   if (around) return { project: around, root: around.path, named: false, rest: words }
   if (first === undefined) return noProjectWords(here)
   return `${unknownWords(first)}, and this folder is in none: \`quarn list\` shows them`
@@ -131,6 +134,20 @@ function placeIn(root: string, place: string): string {
 
 function isFolderOf(project: ProjectRecord | undefined, folder: string): boolean {
   return project !== undefined && pathKey(placeIn(project.path, folder)) === pathKey(project.path)
+}
+
+/** The project that a path lies in, if that is not the one around the person. */
+function projectElsewhere(place: string, around: ProjectRecord | undefined): ProjectRecord | undefined {
+  const isHere = around !== undefined && isInFolder(placeIn(around.path, place), around.path)
+  return isHere ? undefined : projectAround(place)
+}
+
+/** Words as if the person had named the project first. What is no path, such as a save, stays as it is. */
+function fromRoot(root: string, words: string[], here: string): string[] {
+  return words.map(word => {
+    const place = placeIn(root, resolve(here, word))
+    return isInFolder(place, root) || existsSync(place) ? relative(root, place) : word
+  })
 }
 
 function projectAround(folder: string): ProjectRecord | undefined {

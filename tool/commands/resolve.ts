@@ -54,11 +54,12 @@ Example:
 
 /** The words with a choice in its place: behind the project, before the paths. */
 function exampleFor(words: string[]): string {
-  const [first, ...rest] = words
-  if (first === undefined) return 'mine notes.txt'
+  if (words.length === 0) return 'mine notes.txt'
   const asked = projectFor(words, process.cwd(), true)
   const isNamed = typeof asked !== 'string' && asked.named
-  return [...(isNamed ? [first, 'mine', ...rest] : ['mine', ...words])].map(word => shellWord(word)).join(' ')
+  return [...(isNamed ? [asked.project.name, 'mine', ...asked.rest] : ['mine', ...words])]
+    .map(word => shellWord(word))
+    .join(' ')
 }
 
 async function end(

@@ -1,8 +1,7 @@
-import { existsSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Command } from 'commander'
 import { neverShareVerdict } from '../../src/vault/index.ts'
 import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { isKnown } from '../asked/is-known.ts'
 import { inProjectAt, projectPaths } from '../asked/project-named.ts'
 
 export function shared(command: Command): void {
@@ -18,9 +17,8 @@ export function shared(command: Command): void {
         const [path] = projectPaths(asked, asked.rest)
         if (!path || path === '.') return refuseCall('which file?')
         const verdict = await neverShareVerdict(asked.root, path)
-        if (!existsSync(join(asked.root, path)) && verdict.inHistory === false && !verdict.neverShared) {
+        if (!verdict.neverShared && !(await isKnown(asked.root, path)))
           return refuse(`${shown(path)} is not here, and no save holds it`)
-        }
         answer({ ok: true, path, ...verdict }, () => verdict.words)
       }),
     )

@@ -97,7 +97,7 @@ async function read(asked: Asked, options: Options): Promise<void> {
     answer(await filterProjectTags(root, query), ({ answer: found }) => [
       ...found.folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
       ...found.files.map(file => `${shown(file.path)}${tagWords(file) && `: ${tagWords(file)}`}`),
-      found.files.length + found.folders.length === 0 ? nothingWords(root, prefix) : undefined,
+      found.files.length + found.folders.length === 0 ? nothingWords(asked, prefix) : undefined,
     ])
   } else {
     answer(await projectTagCounts(root), ({ tags }) =>
@@ -107,12 +107,13 @@ async function read(asked: Asked, options: Options): Promise<void> {
 }
 
 /** A word without its option reads as a folder. */
-function nothingWords(root: string, prefix: string | undefined): string {
+function nothingWords(asked: Asked, prefix: string | undefined): string {
   if (!prefix) return 'nothing'
-  const place = statAt(join(root, prefix))
-  if (place?.isFile()) return `${shown(prefix)} is a file: quarn tag ${shellWord(prefix)} tells its words`
+  const place = statAt(join(asked.root, prefix))
+  const typed = shellWord(asked.rest[0]!)
+  if (place?.isFile()) return `${shown(prefix)} is a file: ${callFor(asked, 'tag', typed)} tells its words`
   if (place) return 'nothing'
-  return `nothing is tagged below ${shown(prefix)}; by a word: quarn tags --all ${shellWord(prefix)}`
+  return `nothing is tagged below ${shown(prefix)}; by a word: ${callFor(asked, 'tags', '--all', typed)}`
 }
 
 function queryIn(options: Options): TagQuery {
