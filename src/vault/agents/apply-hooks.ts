@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import {
+  filesLookedFor,
   type HarnessContext,
   type HookOutcome,
   type HookStatus,
@@ -81,12 +82,7 @@ export function hooksStatus(home: string): HookStatusRow[] {
 /** Our command lines begin with a look for what they run. */
 function lacksProgram(text: string): boolean {
   const lines = text.match(/"(?:[^"\\]|\\.)*--velloran-hook"/g) ?? []
-  const looks = /(?:test -[xf]|if exist|-LiteralPath) (?:'((?:[^']|'\\''|'')+)'|"([^"]+)"|([^\s)]+))/g
-  // A quote in a name is written as sh or as PowerShell takes it.
-  const unquoted = (text?: string) => text?.replace(/'\\''|(['\u2018-\u201b])\1/g, (_, quote = "'") => quote)
-  return lines
-    .flatMap(line => [...line.replace(/\\(.)/g, '$1').matchAll(looks)])
-    .some(([, single, double, plain]) => !existsSync(unquoted(single) ?? double ?? plain!))
+  return lines.flatMap(line => filesLookedFor(line.replace(/\\(.)/g, '$1'))).some(file => !existsSync(file))
 }
 
 /** Whether any agent calls a service by this key. */

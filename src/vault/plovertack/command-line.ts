@@ -42,6 +42,14 @@ export function commandLine(words: string[], shell: Shell): string {
   }
 }
 
+/** What such a line looks for before it runs anything. */
+export function filesLookedFor(line: string): string[] {
+  const looks = /(?:test -[xf]|if exist|-LiteralPath) (?:'((?:[^']|'\\''|'')+)'|"([^"]+)"|([^\s)]+))/g
+  // A quote in a name is written as sh or as PowerShell takes it.
+  const unquoted = (text?: string) => text?.replace(/'\\''|(['\u2018-\u201b])\1/g, (_, quote = "'") => quote)
+  return [...line.matchAll(looks)].map(([, single, double, plain]) => unquoted(single) ?? double ?? plain!)
+}
+
 const PLAIN = /^[A-Za-z0-9_./=:@%+-]+$/
 const PLAIN_CMD = /^[A-Za-z0-9_.:\\/=@+-]+$/
 const PLAIN_ANY = /^[A-Za-z0-9_./:=@+-]+$/

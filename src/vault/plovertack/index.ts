@@ -2,7 +2,7 @@ export { defaultContext, type HarnessContext } from '../../install/agents/config
 export { readText } from './agent-file.ts'
 export { harnessTable } from './agents-as-markdown.ts'
 export { canCarry, DEFAULT_CAP, type HookAnswer, shape } from './answer-form.ts'
-export { commandLine, quoteArg } from './command-line.ts'
+export { commandLine, filesLookedFor, quoteArg } from './command-line.ts'
 export { DEFAULT_TIMEOUT, type HookKind, type HookOutcome, type HookTarget } from './harness.ts'
 export { isHarnessId } from './harness-traits.ts'
 export { HARNESSES, harnessById } from './harnesses.ts'
