@@ -3,6 +3,7 @@ import { afterAll, expect, test, vi } from 'vitest'
 import {
   getProjectsState,
   linkToService,
+  onCopyMovedElsewhere,
   onTreeChanged,
   projectThreadsKept,
   resumeProjects,
@@ -84,6 +85,15 @@ test('the application knows at once of a post that the cloud refused when it was
   await vi.waitFor(() => expect(refusals).toContain('no room'), 30_000)
   off()
   await cloud.clear()
+})
+
+test('the application knows at once that a terminal chose files, which keeps the project from saving by itself', async () => {
+  writeAt(join(folder, 'b.txt'), 'b')
+  const heard = vi.fn()
+  const off = onCopyMovedElsewhere(heard)
+  await atTerminal('Ann', ann.env).quarn('add plans b.txt')
+  await vi.waitFor(() => expect(heard).toHaveBeenCalledWith(folder, 'stage'), 10_000)
+  off()
 })
 
 test('a service that somebody stopped stays so until they start it', async () => {

@@ -20,7 +20,11 @@ export async function announceMoved(root: string, args: readonly string[]): Prom
   const run = verbOf(args)
   if (run.verb === 'clone' || !movesHistory(run)) return
   forgetMovedBy(root, run)
-  const what = run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb
+  await tellOthers(root, run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb)
+}
+
+/** Tells the other processes which command was carried out on a copy. */
+export async function tellOthers(root: string, what: string): Promise<void> {
   if (isServiceProcess()) {
     movedByService.tell(resolve(root), what)
     return

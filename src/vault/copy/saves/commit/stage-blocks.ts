@@ -1,9 +1,8 @@
-import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { readPosition } from '../../../history/position.ts'
 import { blocksForLines } from '../../../rules/change-blocks.ts'
 import { diffBlocksQuiet, type FileBlocks } from './block-listing.ts'
 import { nameKey } from './named-changes.ts'
-import { readPick, readPickState, writePick } from './staging-file.ts'
+import { readPick, readPickState, tellStaged, writePick } from './staging-file.ts'
 
 /** What to stage of a file: all of it, nothing, change blocks by id, or the blocks that meet line ranges. */
 export type PickChoice = 'all' | 'none' | readonly string[] | { lines: string }
@@ -31,7 +30,7 @@ export async function stagePick(
     if ('why' in chosen) refused.push({ path: name, why: chosen.why })
     else if (file) staged.push(...rewritePick(root, file, chosen.blocks, revision))
   }
-  tellTreeChanged(root)
+  await tellStaged(root)
   return { ok: true, staged, refused }
 }
 

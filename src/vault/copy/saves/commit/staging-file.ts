@@ -3,6 +3,8 @@ import { join, relative, resolve, sep } from 'node:path'
 import { readFields } from '../../../../base/json-file.ts'
 import { asFields, isRecord } from '../../../../base/json-of.ts'
 import { replaceFile } from '../../../../base/replace-file.ts'
+import { tellOthers } from '../../../engine/history-moved.ts'
+import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { noPaths } from '../../clashes/beside/superposition-record.ts'
 
 /** The staging list of a project: the changed files, whole or in part, that the next asked save takes. */
@@ -53,6 +55,12 @@ export function writePick(
   })
   const state: PickState = { v: 1, paths: listed, ...(kept.length > 0 && { parts: Object.fromEntries(kept) }) }
   replaceFile(file, JSON.stringify(state, null, 2))
+}
+
+/** While something is staged, the project doesn't save by itself: whoever shows it hears of that, in other processes too. */
+export async function tellStaged(root: string): Promise<void> {
+  tellTreeChanged(root)
+  await tellOthers(root, 'stage')
 }
 
 /** An absolute path as a project path. */

@@ -1,12 +1,11 @@
 import { resolve } from 'node:path'
 import { inSteps } from '../../../../base/pause.ts'
 import type { Unheld } from '../../../engine/output/unsavable.ts'
-import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../../history/project-status.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
 import { dropLeftStaged } from './left-staged.ts'
 import { namedChanges } from './named-changes.ts'
-import { readPick, writePick } from './staging-file.ts'
+import { readPick, tellStaged, writePick } from './staging-file.ts'
 
 export type StagedChanges =
   | {
@@ -77,7 +76,7 @@ export async function stagePaths(
     writePick(folder, [...pick], Object.fromEntries(paths.map(path => [path, null])))
     staged += pick.size - before
   }
-  if (staged > 0) tellTreeChanged(root)
+  if (staged > 0) await tellStaged(root)
   return { ok: true, staged, ...(named.unknown.length > 0 && { unknown: named.unknown }) }
 }
 
@@ -97,7 +96,7 @@ export async function unstagePaths(
     if (left.length < pick.length) writePick(folder, left)
     unstaged += pick.length - left.length
   }
-  if (unstaged > 0) tellTreeChanged(root)
+  if (unstaged > 0) await tellStaged(root)
   return { ok: true, unstaged, ...(named.unknown.length > 0 && { unknown: named.unknown }) }
 }
 
@@ -111,6 +110,6 @@ async function emptyList(root: string): Promise<{ ok: true; unstaged: number } |
   }
   // A full disk refuses the lock for it, and the list is empty all the same.
   await holdingCopy(root, () => dropLeftStaged(root), 0).catch(() => {})
-  if (unstaged > 0) tellTreeChanged(root)
+  if (unstaged > 0) await tellStaged(root)
   return { ok: true, unstaged }
 }
