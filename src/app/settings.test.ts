@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -59,6 +59,19 @@ test('changed settings are locked by the key store, act at once, and are there a
   expect(appSettings()).toMatchObject({ autoStart: false, captureShortcuts: { snip: ['Ctrl', 'P'] }, zoomFactor: 1.2 })
   expect(appSettings()).not.toHaveProperty('unknown')
   expect(() => setSettings(undefined)).toThrow('did not arrive')
+})
+
+test('a change that could not be written is made when the person tries again', () => {
+  loadSettings(keys())
+  const { setSettings, done } = handlers()
+  const inTheWay = join(data, 'settings.json.tmp')
+  mkdirSync(inTheWay)
+  expect(() => setSettings({ autoStart: false })).toThrow()
+  rmdirSync(inTheWay)
+  setSettings({ autoStart: false })
+  resetForTests()
+  loadSettings(keys())
+  expect([done, appSettings().autoStart]).toEqual([['login'], false])
 })
 
 test('a value of another kind is refused, and passed over in a file', () => {

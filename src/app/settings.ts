@@ -55,8 +55,10 @@ export function changeSettings(partial: Record<string, unknown>): Set<string> {
   }
   const changed = given.filter(([key, value]) => JSON.stringify(value) !== JSON.stringify(now[key]))
   if (changed.length > 0) {
-    settings = { ...now, ...Object.fromEntries(given) } as AppSettings
-    writeLocked(velloranPaths().settingsStore, JSON.stringify(settings, null, 2))
+    const next = { ...now, ...Object.fromEntries(given) } as AppSettings
+    // One that could not be written is new again when the person tries once more.
+    writeLocked(velloranPaths().settingsStore, JSON.stringify(next, null, 2))
+    settings = next
   }
   return new Set(changed.map(([key]) => key))
 }
