@@ -32,6 +32,13 @@ test('what is moved there can be found, with the place it had', async () => {
   )
 })
 
+test('a name may be as long as the disk lets it', async () => {
+  const path = join(folder, 'ü'.repeat(127))
+  writeFileSync(path, '')
+  await moveToTrash(path, 'linux')
+  expect(readdirSync(join(trash, 'files'))).toEqual(['ü'.repeat(122)])
+})
+
 test('what is not there is said to be missing, and leaves no note', async () => {
   await expect(moveToTrash(join(folder, 'nothing'), 'linux')).rejects.toThrow('ENOENT')
   expect(existsSync(trash)).toBe(false)

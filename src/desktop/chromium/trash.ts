@@ -4,10 +4,14 @@ import { cp, lstat, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
+import { fittedName } from '../../base/fitted-name.ts'
 import { localSecond } from '../../base/local-time.ts'
 import { powerShell } from '../../base/power-shell.ts'
+import { lstatAt } from '../../base/stat-at.ts'
 
 const run = promisify(execFile)
+
+const NOTE = '.trashinfo'
 
 const FINDER = [
   '-e',
@@ -52,7 +56,8 @@ async function moveToFreedesktopTrash(path: string): Promise<void> {
       return moveByCopy(path, place)
     })
   } catch (error) {
-    await rm(join(trash.folder, 'info', `${name}.trashinfo`), { force: true })
+    // What was copied whole stays to be found, since some of it may be gone from its old place.
+    if (!lstatAt(place)) await rm(join(trash.folder, 'info', name + NOTE), { force: true })
     throw error
   }
 }
@@ -83,9 +88,10 @@ function takeName({ folder, from }: Trash, path: string): string {
   const place = (from === undefined ? path : relative(from, path)).split('/').map(encodeURIComponent).join('/')
   const note = `[Trash Info]\nPath=${place}\nDeletionDate=${localSecond(Date.now()).replace(' ', 'T')}\n`
   for (let number = 1; ; number++) {
-    const name = number === 1 ? basename(path) : `${basename(path)}.${number}`
+    const noteName = fittedName(basename(path), number === 1 ? NOTE : `.${number}${NOTE}`)
+    const name = noteName.slice(0, -NOTE.length)
     try {
-      writeFileSync(join(folder, 'info', `${name}.trashinfo`), note, { flag: 'wx', mode: 0o600 })
+      writeFileSync(join(folder, 'info', noteName), note, { flag: 'wx', mode: 0o600 })
       return name
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
