@@ -1,9 +1,9 @@
-import { fileName, queryWords } from './matches-query.ts'
+import { fileName, norm, queryWords } from './matches-query.ts'
 
 /** How well a path answers a query: the whole name first, then its beginning, short names and shallow folders. */
 export function scoreMatch(path: string, query: string): number {
-  const name = fileName(path).toLowerCase()
-  const asked = query.toLowerCase().trim()
+  const name = norm(fileName(path))
+  const asked = norm(query).trim()
   const joined = asked.replace(/\s+/g, '')
   const words = queryWords(asked)
   const bare = name.replace(/(?<=.)\.[^.]*$/, '')

@@ -54,6 +54,7 @@ test.each([
   ['/home/u/docs/report.pdf', 'report', 196],
   ['/home/u/old_report_2019.pdf', 'report', 67],
   ['/home/u/Documents/Quarterly Report.docx', 'quarterly report', 97],
+  ['/home/u/docs/Re\u0301sume\u0301.pdf', 'r\u00e9sum\u00e9', 196],
 ])('%s scores for "%s"', (path, query, score) => {
   expect(scoreMatch(path, query)).toBe(score)
 })
