@@ -103,4 +103,6 @@ test('saving over a file only when the person says so again', async () => {
   expect(await choosing({ what: 'save', start }, 'Enter', 'sees is there already', 'Escape')).toEqual([])
   expect(await choosing({ what: 'save', start }, 'Enter', 'sees is there already', 'Enter')).toEqual([start])
   expect(await choosing({ what: 'save', start: join(folder, 'new.png') }, 'Enter')).toEqual([join(folder, 'new.png')])
+  const nowhere = ['types no/roof', 'Enter', `sees There is no folder ${join(folder, 'no')}`, 'Ctrl+a']
+  expect(await choosing({ what: 'save', start }, ...nowhere, 'types roof', 'Enter')).toEqual([join(folder, 'roof.png')])
 })

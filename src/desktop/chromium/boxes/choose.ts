@@ -1,5 +1,5 @@
 import { statSync } from 'node:fs'
-import { dirname, isAbsolute, join, resolve } from 'node:path'
+import { dirname, extname, isAbsolute, join, resolve } from 'node:path'
 import { isFolder } from '../../../base/is-folder.ts'
 import type { Choice, Window } from '../../desktop.ts'
 import type { Windows } from '../windows.ts'
@@ -26,7 +26,8 @@ export function choose(windows: Windows, choice: Choice, over?: Window): Promise
         list: (path: string, from: string) => listFolder(resolve(from, path)),
         make: (parent: string, name: string) => makeFolder(parent, name),
         pathOf(folder: string, name: string) {
-          const path = join(folder, name.trim())
+          // Whoever names a file anew means one of the same kind.
+          const path = join(folder, name.trim() + (extname(name) ? '' : extname(startOf(choice.start).name)))
           return { path, isThere: statSync(path, { throwIfNoEntry: false }) !== undefined }
         },
       },
@@ -37,13 +38,18 @@ export function choose(windows: Windows, choice: Choice, over?: Window): Promise
   )
 }
 
-/** What was chosen a moment ago may be gone by now. */
+/** What was chosen a moment ago may be gone by now, and a name that was typed may lead anywhere. */
 function chosen({ what, several }: Choice, sent: unknown): string[] {
   if (!Array.isArray(sent) || !sent.every(path => typeof path === 'string' && isAbsolute(path)))
     throw new Error('nothing that can be chosen')
   const paths = sent.slice(0, several ? undefined : 1) as string[]
   for (const path of paths) {
-    const fits = what === 'save' ? isFolder(dirname(path)) && !isFolder(path) : isFolder(path) === (what === 'folder')
+    if (what === 'save') {
+      if (isFolder(path)) throw new Error(`${path} is a folder`)
+      if (!isFolder(dirname(path))) throw new Error(`There is no folder ${dirname(path)}`)
+      continue
+    }
+    const fits = isFolder(path) === (what === 'folder')
     if (!fits || (what === 'file' && !statSync(path, { throwIfNoEntry: false })))
       throw new Error(`${path} is not there any more`)
   }
