@@ -5,6 +5,7 @@ import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
 import { keepFocus } from './keep-focus.ts'
 import { hearRightClicks } from './parts/right-click.tsx'
+import { hearCaptures } from './state/captures.ts'
 import { followProjects } from './state/follow-projects.ts'
 import { followLook } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
@@ -46,6 +47,7 @@ export async function start(): Promise<void> {
 function hearVelloran(): void {
   followProgress()
   hearScreen()
+  hearCaptures()
   hearVersions()
   velloran.onShareAuthTwoFactorNeeded(asked => (secondProof.value = asked))
   velloran.onDeepLinkProject(({ path }) => openProject(path))

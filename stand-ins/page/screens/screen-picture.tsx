@@ -4,6 +4,7 @@ import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty } from '../parts/nothing-to-list.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
+import { copyCaptures } from '../state/captures.ts'
 import { taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
@@ -18,6 +19,7 @@ export function ScreenPicture() {
       </Bar>
       <main class="work deep">
         <section class="stage" aria-label="The picture">
+          <Refusal of={copyCaptures} />
           {picture ? (
             <>
               <ColoursInPicture key={picture.time} full={picture.full} blur={picture.blur} />

@@ -1,5 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { count } from '../counts-and-sizes.ts'
+import { action } from './button-action.ts'
 import { taken } from './screen-picture.ts'
 
 export type Capture = Awaited<ReturnType<typeof velloran.vault.capturesPaginate>>['items'][number]
@@ -9,6 +11,13 @@ const SMALL = 160
 
 /** The pictures and colours that this computer keeps, newest first. Not every system has such a library. */
 export const captures = signal<Capture[]>([])
+
+/** How much they take, once that is more than they may. */
+export const tooMuch = signal<string | undefined>()
+
+export function hearCaptures(): void {
+  velloran.vault.onOverCap(({ words }) => (tooMuch.value = words))
+}
 
 export async function refreshCaptures(): Promise<void> {
   captures.value = (await velloran.vault.capturesPaginate({ limit: MOST })).items
@@ -46,8 +55,16 @@ export async function showCapture({ uuid, createdAt, thumbnail }: Capture): Prom
 export async function deleteCapture(id: string): Promise<void> {
   await velloran.vault.capturesDelete(id)
   if (taken.peek()?.id === id) taken.value = undefined
+  // The next picture tells whether it was enough.
+  tooMuch.value = undefined
   await refreshCaptures()
 }
+
+/** Their folder opens then. */
+export const copyCaptures = action(async () => {
+  const { failed } = await velloran.vault.exportImages()
+  return failed > 0 ? { ok: false, error: `${count(failed, 'picture')} could not be read and copied` } : undefined
+})
 
 const bytesOf = (address: string) =>
   Uint8Array.from(atob(address.slice(address.indexOf(',') + 1)), one => one.charCodeAt(0))

@@ -2,7 +2,16 @@ import { useEffect } from 'preact/hooks'
 import { velloran } from '../../bridge.ts'
 import { dayOrClock } from '../../dates.ts'
 import { useAnswer } from '../../state/answer.ts'
-import { addressOf, type Capture, captures, deleteCapture, refreshCaptures, showCapture } from '../../state/captures.ts'
+import {
+  addressOf,
+  type Capture,
+  captures,
+  copyCaptures,
+  deleteCapture,
+  refreshCaptures,
+  showCapture,
+  tooMuch,
+} from '../../state/captures.ts'
 import { taken } from '../../state/screen-picture.ts'
 import { Icon } from '../icon.tsx'
 import { Menu } from '../menu.tsx'
@@ -16,14 +25,17 @@ export function TakenBefore() {
     <footer class="time film">
       <div class="row">
         <div class="grow cut">
-          <b>Taken before</b> <span class="soft">only on this computer</span>
+          <b>Taken before</b>{' '}
+          <span class="soft">
+            {tooMuch.value ? `too much: ${tooMuch.value}. Delete some` : 'only on this computer'}
+          </span>
         </div>
         <Menu
           label="More"
           class="up"
           items={() => [
             shown !== undefined && { label: 'Delete this picture', act: () => void deleteCapture(shown) },
-            { label: 'Save copies of all of them', act: () => void velloran.vault.exportImages() },
+            { label: 'Save copies of all of them', act: () => void copyCaptures() },
           ]}
         >
           <Icon name="more" />
