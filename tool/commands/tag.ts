@@ -83,7 +83,7 @@ async function work(asked: Asked, options: Options): Promise<void> {
     return [
       queued
         ? undefined
-        : `${changed > 0 ? `${count(changed, 'tag')} changed` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
+        : `${changed > 0 ? `tags changed on ${count(changed, 'path')}` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
       ...Array.from(missingBy(root, unsent), ([why, paths]) => `${why}, so not tagged: ${paths.map(shown).join(', ')}`),
       note,
     ]
