@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
-import { neverShareVerdict } from '../../src/vault/copy/saves/commit/never-share-verdict.ts'
+import { neverShareVerdict, SHARED_NO_MORE } from '../../src/vault/copy/saves/commit/never-share-verdict.ts'
 import { inRoot } from '../../src/vault/copy/saves/commit/staging-file.ts'
 import { shown } from '../answers/answer.ts'
 
@@ -13,7 +13,7 @@ export async function whyUnchanged(root: string, unknown: readonly string[] = []
   const secrets: string[] = []
   for (const path of here) {
     const verdict = await neverShareVerdict(root, inRoot(root, resolve(root, path)))
-    if (verdict.neverShared) secrets.push(`  ${shown(path)} is ${verdict.words}`)
+    if (verdict.neverShared || verdict.words === SHARED_NO_MORE) secrets.push(`  ${shown(path)} is ${verdict.words}`)
   }
   return [...(nowhere.length > 0 ? [`  nothing here is named ${nowhere.map(shown).join(', ')}`] : []), ...secrets]
 }

@@ -27,3 +27,12 @@ test('a path is told to be shared or not, and why', async () => {
   copy.write({ '.quarnignore': NOTHING_MARKER })
   expect(await words('.env')).toContain('no file is kept back')
 })
+
+test('a file or folder that was left out later is shared no more, and still in earlier saves', async () => {
+  const copy = realCopy(ann, 'later')
+  copy.save('first', { 'old.psd': 'p', 'old/a.txt': 'a', 'b.txt': 'b' })
+  copy.save('left out', { '.quarnignore': '/old*\n', 'old.psd': null, 'old/a.txt': null })
+  copy.write({ 'old.psd': 'p', 'old/a.txt': 'a' })
+  for (const path of ['old.psd', 'old', 'old/a.txt'])
+    expect(await neverShareVerdict(copy.root, path)).toMatchObject({ words: expect.stringMatching(/^shared no more/) })
+})

@@ -6,11 +6,16 @@ import { pathArg } from '../../../engine/like-an-option.ts'
 import { kelmRows } from '../../../engine/output/kelm-rows.ts'
 import { unheldAt, unheldWhy } from '../../../engine/output/unsavable.ts'
 import { fileHistoryQuiet } from '../../../history/files-at-saves/file-history.ts'
+import { lastSaveWith } from '../../../history/files-at-saves/last-save-with.ts'
 import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
 import { openedByOthers } from '../../../never-share/opened-by-others.ts'
 import { heldOutOfSaves } from '../../clashes/beside/held-out-of-saves.ts'
 import { heldOutWhy } from './why-held-out.ts'
+
+/** Of a path that was left out after it had been saved. */
+export const SHARED_NO_MORE =
+  'shared no more: the never-share rules keep it out of new saves, and earlier ones still hold it'
 
 type NeverShareVerdict = {
   /** The rules keep the path out and no save holds it. */
@@ -29,7 +34,10 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
   const test = neverSharedTest(root)
   // What is not there may be meant either way.
   const ruledOut = onDisk ? test(path, onDisk.isDirectory()) : test(path, false) || test(path, true)
-  const inHistory = onDisk?.isDirectory() ? await holdsFolder(root, path) : await wasSaved(root, path)
+  const isSaved = await isInSave(root, path)
+  const inHistory = onDisk?.isDirectory()
+    ? isSaved || (await lastSaveWith(root, path)) !== undefined
+    : await wasSaved(root, path)
   return {
     neverShared: ruledOut && inHistory === false,
     ...(inHistory !== undefined && { inHistory }),
@@ -37,7 +45,7 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
     words:
       openedWords(root, path) ??
       ((!ruledOut && !inHistory && (unheldWords(root, path) ?? (await heldOutWords(root, path)))) ||
-        verdictWords(holdsSecrets, ruledOut, inHistory)),
+        verdictWords(holdsSecrets, ruledOut, inHistory, isSaved)),
   }
 }
 
@@ -68,18 +76,24 @@ async function wasSaved(root: string, path: string): Promise<boolean | undefined
   }
 }
 
-/** Whether the copy's save has files in a folder, which has no history of its own. */
-async function holdsFolder(root: string, path: string): Promise<boolean | undefined> {
+/** Whether the save that the copy is on has the path. */
+async function isInSave(root: string, path: string): Promise<boolean | undefined> {
   const run = await kelm(root, ['--json', 'file', 'info', pathArg(path)], { offline: true })
   return run.ok ? kelmRows(run.out, 'fileInfo').length > 0 : undefined
 }
 
-function verdictWords(holdsSecrets: boolean, ruledOut: boolean, inHistory: boolean | undefined): string {
+function verdictWords(
+  holdsSecrets: boolean,
+  ruledOut: boolean,
+  inHistory: boolean | undefined,
+  isSaved: boolean | undefined,
+): string {
   if (!ruledOut && holdsSecrets)
     return 'shared: this project holds what its people put in it, no file is kept back (its never-share list is the Nothing preset)'
   if (!ruledOut && inHistory) return 'shared: a version holds it and every save keeps it'
   if (!ruledOut) return 'shared by the next save: nothing keeps it out'
   if (inHistory === undefined) return 'never shared by the rules: whether a version holds it could not be read'
+  if (inHistory && isSaved === false) return SHARED_NO_MORE
   return inHistory
     ? 'shared: saved before this rule, and every save keeps sharing it; remove it from the project to stop'
     : 'never shared: the never-share rules keep it out, and no version holds it'
