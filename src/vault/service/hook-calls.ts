@@ -217,8 +217,11 @@ function withHeld(held: HeldContext, event: AgentEvent, { context = '', message 
 }
 
 function hearAndSay(service: RunningService, event: AgentEvent): AgentSession {
+  const before = heardAgents(service).sessions.get(sessionKey(event))?.cwd
   const session = hear(service, event)
   sayPresenceIn(service, session.cwd)
+  // It may have left another project.
+  if (before !== undefined && before !== session.cwd) sayPresenceIn(service, before)
   clearTimeout(quietEnds.get(session))
   if (event.kind !== 'end') quietEnds.set(session, sayQuietEnd(service, session))
   return session

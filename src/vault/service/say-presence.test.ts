@@ -64,6 +64,15 @@ test('an agent that was killed is said for an hour, and then no longer', async (
   expect(said['/app']!.slice(1)).toEqual([[]])
 })
 
+test('an agent that goes on in another project is said there, and no longer in the one it left', async () => {
+  for (const cwd of ['/app', '/lib']) {
+    const payload = { session_id: 's', cwd }
+    await answerHookCommand(service, { client: 'claude-code', event: 'PostToolUse', payload })
+    await vi.advanceTimersByTimeAsync(500)
+  }
+  expect([said['/app']!.at(-1), said['/lib']!.at(-1)]).toMatchObject([[], [{ session: 's' }]])
+})
+
 test('a file of a subproject is said to that project, also when the two are linked in a ring', async () => {
   links = { '/app': [{ path: 'deps/lib', project: 'l' }], '/lib': [{ path: 'app', project: 'a' }] }
   edits('/app/deps/lib/l.txt')
