@@ -10,8 +10,15 @@ import type { SaidSession, ServiceProject } from './service-host.ts'
 
 type Branch = { id: string; name: string } | null
 
-/** The message that tells a project's vault which agents work on it here. */
-export async function presencePost(project: ServiceProject, sessions: SaidSession[]): Promise<object> {
+/** So many paths a session has at most, of each kind. */
+const PATHS_MOST = 512
+
+/** The message that tells a project's vault which agents work on it here, with the latest paths that `most` bytes hold. */
+export async function presencePost(
+  project: ServiceProject,
+  sessions: SaidSession[],
+  most = Number.POSITIVE_INFINITY,
+): Promise<object> {
   const rule = await projectSwarmRule(project.repository)
   const said = rule === 'off' ? [] : sessions
   const branches = new Map<string, Branch>()
@@ -19,17 +26,18 @@ export async function presencePost(project: ServiceProject, sessions: SaidSessio
     branches.set(copy, await branchOf(copy))
   }
   const name = personName()
-  return {
-    v: 1,
-    kind: 'presence',
-    machine: machineId(),
-    ...(name && { name }),
-    sessions: said.map(session => {
-      const paths = pathsOf(session, session.root ?? project.path)
-      const work = rule === 'full' && session.work ? workFor(session.work, paths.editing) : undefined
-      const branch = branches.get(session.copy ?? project.path) ?? null
-      return { ...whoOf(session), branch, ...paths, ...(work && { work }) }
-    }),
+  const told = said.map(session => {
+    const paths = pathsOf(session, session.root ?? project.path)
+    const work = rule === 'full' && session.work ? workFor(session.work, paths.editing) : undefined
+    const branch = branches.get(session.copy ?? project.path) ?? null
+    return { ...whoOf(session), branch, ...paths, ...(work && { work }) }
+  })
+  for (let count = PATHS_MOST; ; count /= 2) {
+    const latest = told.map(({ editing, reading, ...one }) => {
+      return { ...one, editing: editing.slice(-count), reading: reading.slice(-count) }
+    })
+    const post = { v: 1, kind: 'presence', machine: machineId(), ...(name && { name }), sessions: latest }
+    if (count === 1 || Buffer.byteLength(JSON.stringify(post)) <= most) return post
   }
 }
 

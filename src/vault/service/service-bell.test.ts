@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
@@ -5,8 +6,27 @@ import { member } from '../../../test/support/member.ts'
 import { startVault } from '../start.ts'
 import { openServiceBell } from './service-bell.ts'
 
+const cloud = await startCloud()
+
+test('agents that have read more files than the vault takes are told with the latest of them', async () => {
+  const { folder, id } = await hostedProject(cloud, member(cloud, 'Bob'), 'drawings', { 'a.txt': 'a' })
+  startVault()
+  const news = vi.fn()
+  const bell = openServiceBell({ path: folder, name: 'drawings', repository: id }, news)
+  await vi.waitFor(() => expect(bell.open).toBe(true), 120_000)
+  const touched = Array.from({ length: 500 }, (_, at) => join(folder, 'x'.repeat(200), String(at)))
+  const session = { session: 's', client: 'codex', cwd: folder, status: 'running' as const, startedAt: 1, at: 1 }
+  await bell.presence!([{ ...session, files: [], touched }])
+  const told = { sessions: [expect.objectContaining({ reading: expect.arrayContaining([`${'x'.repeat(200)}/499`]) })] }
+  const heard = expect.objectContaining({
+    kind: 'presence',
+    msg: expect.objectContaining({ changed: [expect.objectContaining(told)] }),
+  })
+  await vi.waitFor(() => expect(news).toHaveBeenCalledWith(heard), 5000)
+  bell.close()
+})
+
 test('changes of tags that may have been missed are left for the vault to tell', async () => {
-  const cloud = await startCloud()
   const { folder, id } = await hostedProject(cloud, member(cloud, 'Ann'), 'plans', { 'a.txt': 'a' })
   startVault()
   const opened = vi.fn()

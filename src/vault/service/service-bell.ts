@@ -22,7 +22,7 @@ import { sendBoardOutbox } from './board-outbox.ts'
 import { outboxFailed, outboxNews } from './outbox-news.ts'
 import { presencePost } from './presence-post.ts'
 import { slowing } from './retry-posts-and-tags.ts'
-import type { RingNews, ServiceBell, ServiceProject } from './service-host.ts'
+import type { RingNews, SaidSession, ServiceBell, ServiceProject } from './service-host.ts'
 import { sendsOf, socketTagIO } from './socket-tag-io.ts'
 import { tagJournal } from './tag-journal.ts'
 
@@ -39,6 +39,8 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   let gathering: NodeJS.Timeout | undefined
   let drainingTags = false
   const tagPace = slowing()
+  let said: SaidSession[] = []
+  let presenceMost = Number.POSITIVE_INFINITY
 
   const tell = (news: Omit<RingNews, 'at'>) => {
     if (!closed) onNews({ ...news, at: Date.now() })
@@ -97,6 +99,19 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     tell({ kind: 'open', ...howItWent(refreshed) })
   }
 
+  async function presence(sessions: SaidSession[]): Promise<void> {
+    said = sessions
+    const post = await presencePost(project, sessions, presenceMost)
+    if (!closed) socket.post(post)
+  }
+
+  /** What was too much leaves others with what they heard before, for as long as nothing else is said. */
+  async function sayLess({ cap }: BellMessage): Promise<void> {
+    if (typeof cap !== 'number' || cap >= presenceMost) return
+    presenceMost = cap
+    await presence(said)
+  }
+
   async function heard(ring: BellMessage): Promise<void> {
     noteVerdictRing(path, ring)
     const kind = words(ring.kind)
@@ -104,6 +119,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     if (kind === undefined || kind === 'threads') return
     if (kind === 'tags') journal.add(ring)
     if (kind === 'presence') noteNumbersHere(project, ring)
+    if (kind === 'presence-refused') await sayLess(ring)
     const tags = await followRing(path, ring)
     tell({ kind, msg: ring, ...(tags && howItWent(tags)) })
     if (tags?.changed) tellLiveChanged(path)
@@ -131,10 +147,7 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
     sent: () => ({ ...sendsOf(repository) }),
     send,
     tagsSince: version => (socket.open ? journal.since(version) : null),
-    async presence(sessions) {
-      const post = await presencePost(project, sessions)
-      if (!closed) socket.post(post)
-    },
+    presence,
     close() {
       closed = true
       releaseSend(path, send)
