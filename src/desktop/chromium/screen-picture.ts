@@ -44,6 +44,8 @@ function fromXwd(file: Buffer, { bounds, scale }: Display): Picture | undefined 
       pixels[to + 2] = file[from + 2]!
     }
   }
+  // Other programs' windows are kept from it there, and nothing but black is left.
+  if (process.env.WAYLAND_DISPLAY && pixels.every((part, at) => part === 0 || at % 4 === 3)) return undefined
   return Picture.fromBgra(pixels, width, height)
 }
 

@@ -39,6 +39,8 @@ function show(): void {
 const AWAY_MS = 400
 /** Not every desktop has windows fill the screen. */
 const BACK_MS = 3000
+/** Nobody gives up drawing a part so soon: there was nothing to draw on. */
+const SOON_MS = 1000
 
 /** Takes a part of the screen that the person draws, or the whole one. The picture is told as those of the keys are. */
 export const takePicture = action(async (way: 'part' | 'whole') => {
@@ -46,8 +48,10 @@ export const takePicture = action(async (way: 'part' | 'whole') => {
   await frame.minimize()
   await new Promise(later => setTimeout(later, AWAY_MS))
   const take = way === 'part' ? velloran.captureScreenForColors : velloran.captureFullScreenForColors
+  const asked = performance.now()
   const found = await take().finally(() => comeBack(isWhole))
-  return found || way === 'part' ? undefined : { ok: false, error: 'the screen could not be read' }
+  const isGivenUp = way === 'part' && performance.now() - asked > SOON_MS
+  return found || isGivenUp ? undefined : { ok: false, error: 'the screen could not be read' }
 })
 
 /** Only filling the screen brings a window back that was put away. */
