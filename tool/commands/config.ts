@@ -54,7 +54,7 @@ const PROJECT: Record<string, Setting> = {
     set: (text, { root }) => switched(text, on => setAutoPush(root, on)),
   },
   'auto-save': {
-    does: 'the project saves itself while Velloran runs: on or off',
+    does: 'the project saves itself while Velloran runs: on or off (`quarn start` saves every project)',
     read: ({ root }) => onOff(recordOf(root)?.autoVersion === true),
     set: (text, { root }) => switched(text, on => setAutoVersion(root, on)),
   },
