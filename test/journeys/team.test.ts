@@ -98,4 +98,11 @@ test('two people and their two agents work on one project', async () => {
   expect(await ann.quarn('since', 'pump')).toContain('who has the drill?')
   await ann.quarn('thread plan.txt --end', 'pump')
   expect(await bob.quarn('thread plan.txt', 'pump')).toContain('this thread has ended')
+
+  // Before she sends what she saved, she can ask who else changed it.
+  await ann.quarn('branch switch trial', 'pump')
+  writeAt(join(ann.home, 'pump', 'plan.txt'), 'her own trial')
+  await ann.quarn('commit', 'pump')
+  await bobSends('it still works')
+  expect(await ann.quarn('since --mine', 'pump')).toContain(': "it still works"')
 })

@@ -11,7 +11,7 @@ export function since(command: Command): void {
   command
     .usage('[project] [cursor] [options]')
     .argument('[words...]')
-    .option('--mine', 'only what concerns files that you have changed and not saved')
+    .option('--mine', 'only what concerns files that you have changed and not sent')
     .option('--first <what>', 'posts that come first: editing, branch or author:<name>, with commas')
     .addHelpText(
       'after',

@@ -3,6 +3,8 @@ import { answeredWords } from '../cloud/answered-words.ts'
 import { fileAtRevisionRemote } from '../cloud/files-of-save.ts'
 import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
+import { versionDiffQuiet } from '../history/diffs/version-diff.ts'
+import { outgoing } from '../history/outgoing.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import { SUPERPOSED_FILE } from '../rules/clash-files.ts'
@@ -38,7 +40,8 @@ export type SinceReader = {
   /** The record of clashes at a save that has one. */
   superposedAt(save: number): Promise<string>
   knownTags(): KnownTags | null
-  unsaved(): Promise<string[]>
+  /** What the person has changed and not sent. */
+  unsent(): Promise<string[]>
 }
 
 /** What the board is to send first. */
@@ -74,7 +77,7 @@ export function sinceReader(
       return Buffer.from(file.bytes).toString('utf8')
     },
     knownTags: () => readCopy(root),
-    unsaved: () => unsavedPaths(root),
+    unsent: () => unsentPaths(root),
   }
 }
 
@@ -82,6 +85,14 @@ export function sinceReader(
 export async function unsavedPaths(root: string): Promise<string[]> {
   const status = await projectStatusQuiet(root).catch(() => null)
   return status?.ok ? status.files.map(({ rel }) => rel) : []
+}
+
+/** The same with those of saves that no push has sent yet. */
+async function unsentPaths(root: string): Promise<string[]> {
+  const { saves } = await outgoing(root)
+  const before = saves.at(-1)?.parents[0]
+  const apart = before ? await versionDiffQuiet(root, before, saves[0]!.signature) : undefined
+  return [...(await unsavedPaths(root)), ...(apart?.ok ? apart.files.map(({ path }) => path) : [])]
 }
 
 /** The newest saves of a branch on the vault. */

@@ -35,7 +35,7 @@ function reader(changes: Partial<SinceReader> = {}): SinceReader {
     threadsSince: async () => ({ version: 6, entries: [], clocks: [] }),
     superposedAt: async () => '',
     knownTags: () => null,
-    unsaved: async () => [],
+    unsent: async () => [],
     ...changes,
   }
 }
@@ -47,8 +47,8 @@ test('a save that lands while the news are read is told by the next answer', asy
   expect(decodeCursor(` ${cursor}\n`)).toEqual({ ...CURSOR, revision: save(7), number: 7, tags: 4, threads: 6 })
 })
 
-test('the news can be narrowed to unsaved files', async () => {
-  const { saves, files, mine } = await sinceOf(reader({ unsaved: async () => ['A.txt'] }), CURSOR, { mine: true })
+test('the news can be narrowed to what was changed here', async () => {
+  const { saves, files, mine } = await sinceOf(reader({ unsent: async () => ['A.txt'] }), CURSOR, { mine: true })
   expect([saves.map(({ number }) => number), files, mine]).toEqual([[6], [], ['A.txt']])
 })
 

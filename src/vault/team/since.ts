@@ -34,7 +34,7 @@ const PATHS_FIRST = 200
 type SinceOptions = {
   /** The cursor of an earlier answer; without one the news start where this copy last met the vault. */
   cursor?: string | undefined
-  /** Only what concerns the copy's unsaved files. */
+  /** Only what concerns files that were changed here and not sent. */
   mine?: boolean | undefined
   /** What the team's posts are to begin with, as people type it. */
   first?: string | undefined
@@ -131,7 +131,7 @@ type SinceAnswer = {
   superpositions: { opened: string[]; settled: string[] }
   /** Names the point reached, for the next question. */
   cursor: string
-  /** The unsaved paths that the answer was narrowed to. */
+  /** The paths changed here and not sent, which the answer was narrowed to. */
   mine?: string[]
   whole?: 'tags'[]
 }
@@ -143,11 +143,11 @@ export async function sinceOf(
   { mine = false }: { mine?: boolean } = {},
 ): Promise<SinceAnswer> {
   const { branch, ...since } = cursor
-  const [head, tagsRead, board, unsaved] = await Promise.all([
+  const [head, tagsRead, board, unsent] = await Promise.all([
     reader.head(branch),
     reader.tagsSince(since.tags),
     reader.threadsSince(since.threads),
-    mine ? reader.unsaved() : [],
+    mine ? reader.unsent() : [],
   ])
   const { revision, number } = head ?? since
   const now: SincePoint = { revision, number, tags: tagsRead.version, threads: board.version }
@@ -168,7 +168,7 @@ export async function sinceOf(
     cursor: encodeCursor({ branch, ...now }),
     ...(whole && { whole: ['tags'] }),
   }
-  return mine ? narrowed(reader, answer, unsaved) : answer
+  return mine ? narrowed(reader, answer, unsent) : answer
 }
 
 async function savesBetween(
@@ -230,9 +230,9 @@ function superposedPaths(text: string | null): Set<string> {
   return new Set(v === 1 ? Object.keys(asFields(paths)) : [])
 }
 
-/** Only what concerns the unsaved paths. */
-async function narrowed(reader: SinceReader, answer: SinceAnswer, unsaved: string[]): Promise<SinceAnswer> {
-  const mine = [...new Set(unsaved.map(path => path.replaceAll('\\', '/')))].sort()
+/** Only what concerns these paths. */
+async function narrowed(reader: SinceReader, answer: SinceAnswer, unsent: string[]): Promise<SinceAnswer> {
+  const mine = [...new Set(unsent.map(path => path.replaceAll('\\', '/')))].sort()
   const keys = new Set(mine.map(path => path.toLowerCase()))
   const touches = (path: string) => keys.has(path.replaceAll('\\', '/').toLowerCase())
   const onMine = ({ thread }: { thread: BoardThread }) => thread.level === 'file' && touches(thread.label ?? '')
