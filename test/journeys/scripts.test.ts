@@ -96,11 +96,9 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   for (const path of now) expect(fileIn(before, path)).toEqual(fileIn(plans, path))
   expect(await ann.quarn('diff plans moved.txt --from 1 --names')).toBe('R  there.txt  (was moved.txt)\n')
   expect(await ann.refused('show plans there.txt 1')).toContain('where it was called moved.txt')
-  writeAt(join(ann.home, 'before.txt'), 'no file of the project\n')
-  for (const path of ['nowhere.txt', '../before.txt']) {
-    for (const command of ['diff', 'shared'])
-      expect(await ann.refused(`${command} plans ${path}`)).toBe(`${path} is not here, and no save holds it\n`)
-  }
+  expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
+  for (const command of ['diff', 'shared', 'show', 'restore', 'obliterate --yes'])
+    expect(await ann.refused(`${command} plans ..`)).toBe('.. is not in the project plans\n')
 
   writeFileSync(join(plans, 'new.txt'), Buffer.from('\ufeffas PowerShell writes\n', 'utf16le'))
   expect(await ann.quarn('diff plans new.txt')).toContain('+as PowerShell writes')

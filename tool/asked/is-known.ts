@@ -5,7 +5,6 @@ import { isFolder } from './is-folder-inside.ts'
 
 /** Whether a path is here, or was in a save: a partial copy lacks what people name. */
 export async function isKnown(root: string, path: string): Promise<boolean> {
-  if (path.startsWith('../')) return false
   if (existsSync(join(root, path)) || (await isFolder(root, path))) return true
   const { entries } = await fileHistoryPage(root, path, { limit: 1, gone: true, merged: true })
   return entries.length > 0

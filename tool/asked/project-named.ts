@@ -6,7 +6,7 @@ import { copyAround, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { nearest } from '../../src/vault/rules/nearest-word.ts'
-import { refuse, shown } from '../answers/answer.ts'
+import { projectShown, refuse, shown } from '../answers/answer.ts'
 import { spelledOnDisk } from './spelled-on-disk.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
@@ -114,11 +114,15 @@ function noProjectWords(here: string): string {
 
 /**
  * Paths as the project knows them: from its own folder, with forward slashes. A person means the current folder's, or
- * the project's own when they named it.
+ * the project's own when they named it. One that leads out of it ends the command.
  */
-export function projectPaths({ root, named }: Asked, paths: string[], here = process.cwd()): string[] {
+export function projectPaths({ root, named, project }: Asked, paths: string[], here = process.cwd()): string[] {
   const from = named ? root : here
-  const pathOf = (path: string) => relative(root, placeIn(root, resolve(from, path)))
+  const pathOf = (path: string) => {
+    const place = placeIn(root, resolve(from, path))
+    if (!isInFolder(place, root)) throw new Error(`${shown(path)} is not in the project ${projectShown(project.name)}`)
+    return relative(root, place)
+  }
   const spelled = spelledOnDisk(root)
   return paths.map(path => spelled(pathOf(path).split(sep)).join('/') || '.')
 }

@@ -99,7 +99,11 @@ async function undoChanges(asked: Asked, folder: string): Promise<void> {
   if (restored && !restored.ok) return answer(restored, () => [])
   if (restored && 'setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
   const files = [...gone, ...changed]
-  answer({ ok: true, files }, () => `${count(files.length, 'file')} of ${shown(folder)} as at the last save again`)
+  answer({ ok: true, files }, () =>
+    files.length > 0
+      ? `${count(files.length, 'file')} of ${shown(folder)} as at the last save again`
+      : 'nothing there differs from the last save',
+  )
 }
 
 /** The fewest paths that hold all of these: a folder that is gone as a whole comes back in one go. */
