@@ -16,13 +16,23 @@ test('agents that have read more files than the vault takes are told with the la
   await vi.waitFor(() => expect(bell.open).toBe(true), 120_000)
   const touched = Array.from({ length: 500 }, (_, at) => join(folder, 'x'.repeat(200), String(at)))
   const session = { session: 's', client: 'codex', cwd: folder, status: 'running' as const, startedAt: 1, at: 1 }
+  // What was said before, and had to wait, does not come after it.
+  await cloud.rule({ path: '/api/teams/', times: 1, delayMs: 500 })
+  const late = bell.presence!([{ ...session, files: [], touched: [join(folder, 'left.txt')] }])
   await bell.presence!([{ ...session, files: [], touched }])
-  const told = { sessions: [expect.objectContaining({ reading: expect.arrayContaining([`${'x'.repeat(200)}/499`]) })] }
+  await late
+  const latest = {
+    sessions: [expect.objectContaining({ reading: expect.arrayContaining([`${'x'.repeat(200)}/499`]) })],
+  }
   const heard = expect.objectContaining({
     kind: 'presence',
-    msg: expect.objectContaining({ changed: [expect.objectContaining(told)] }),
+    msg: expect.objectContaining({ changed: [expect.objectContaining(latest)] }),
   })
   await vi.waitFor(() => expect(news).toHaveBeenCalledWith(heard), 5000)
+  await bell.presence!([])
+  const told = () => JSON.stringify(news.mock.calls)
+  await vi.waitFor(() => expect(told()).toContain('"gone"'), 5000)
+  expect(told()).not.toContain('left.txt')
   bell.close()
 })
 

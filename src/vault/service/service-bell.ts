@@ -102,7 +102,8 @@ export function openServiceBell(project: ServiceProject, onNews: (news: RingNews
   async function presence(sessions: SaidSession[]): Promise<void> {
     said = sessions
     const post = await presencePost(project, sessions, presenceMost)
-    if (!closed) socket.post(post)
+    // Something newer may have been said while the team's rule was asked for.
+    if (!closed && said === sessions) socket.post(post)
   }
 
   /** What was too much leaves others with what they heard before, for as long as nothing else is said. */
