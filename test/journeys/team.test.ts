@@ -34,6 +34,8 @@ test('two people and their two agents work on one project', async () => {
   expect((await waiting).out).toMatch(/Ann #1 .* \(agent, claude-code\).*\n {4}yours now\n$/)
   await bob.quarn('thread plan.txt -m thanks', 'pump', BOBS_AGENT)
   expect(await bob.quarn('claim plan.txt', 'pump', BOBS_AGENT)).toContain('plan.txt by you')
+  expect(await bob.quarn('claim /login --for 2h', 'pump')).toContain('/login by you')
+  expect(await bob.quarn('claim /login --release', 'pump')).toContain('/login is free')
   expect(await ann.quarn('claims', 'pump')).toMatch(/^plan\.txt by Bob #2 .*\(agent, codex\)/)
 
   // Ann follows what happens, also while the cloud restarts.

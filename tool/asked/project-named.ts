@@ -112,19 +112,20 @@ function noProjectWords(here: string): string {
   return `${shown(folder)} holds a project's history, but is not on your list, as after a move by hand: \`quarn init ${shellWord(folder)}\` takes it up with all its saves`
 }
 
-/**
- * Paths as the project knows them: from its own folder, with forward slashes. A person means the current folder's, or
- * the project's own when they named it. One that leads out of it ends the command.
- */
-export function projectPaths({ root, named, project }: Asked, paths: string[], here = process.cwd()): string[] {
-  const from = named ? root : here
-  const pathOf = (path: string) => {
-    const place = placeIn(root, resolve(from, path))
-    if (!isInFolder(place, root)) throw new Error(`${shown(path)} is not in the project ${projectShown(project.name)}`)
-    return relative(root, place)
-  }
+/** Paths as the project knows them. One that leads out of it ends the command. */
+export function projectPaths(asked: Asked, paths: string[], here = process.cwd()): string[] {
+  const { root, project } = asked
   const spelled = spelledOnDisk(root)
-  return paths.map(path => spelled(pathOf(path).split(sep)).join('/') || '.')
+  return paths.map(path => {
+    const place = placeAsked(asked, path, here)
+    if (!isInFolder(place, root)) throw new Error(`${shown(path)} is not in the project ${projectShown(project.name)}`)
+    return spelled(relative(root, place).split(sep)).join('/') || '.'
+  })
+}
+
+/** Where a path leads: a person means the current folder's, or the project's own when they named it. */
+export function placeAsked({ root, named }: Asked, path: string, here = process.cwd()): string {
+  return placeIn(root, resolve(named ? root : here, path))
 }
 
 /**

@@ -2,9 +2,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { isInFolder } from '../../src/install/path-key.ts'
 import { claimLine, projectClaim, projectClaims } from '../../src/vault/index.ts'
 import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { type Asked, inProject, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { type Asked, inProject, inProjectAt, placeAsked, projectPaths } from '../asked/project-named.ts'
 
 type Options = { for?: string; release?: true }
 
@@ -36,9 +37,11 @@ export function claim(command: Command): void {
 
 /** A file or folder is claimed by its place in the project, from whichever folder it is named. */
 function ticketOf(asked: Asked): string {
-  const [path = ''] = projectPaths(asked, asked.rest)
-  const isInside = path !== '.' && !path.startsWith('../') && existsSync(join(asked.root, path))
-  return isInside ? path : asked.rest[0]!
+  const text = asked.rest[0]!
+  // A text such as /login is no path of the project.
+  if (!isInFolder(placeAsked(asked, text), asked.root)) return text
+  const [path = ''] = projectPaths(asked, [text])
+  return path !== '.' && existsSync(join(asked.root, path)) ? path : text
 }
 
 export function claims(command: Command): void {
