@@ -36,6 +36,7 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     make('code/src/wanted.js')
     for (let i = 0; i < 2000; i++) make(`many/note-${i}.txt`)
     make('notes/note-last.md')
+    make('notes/gone.txt')
     setMaintainOwnIndex(true)
     expect(await refreshUserFileIndex(true)).toBe(true)
   })
@@ -59,6 +60,11 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     ['no-such-name', []],
   ])('%s', async (query, paths) => {
     expect(await found(query)).toEqual(paths)
+  })
+
+  test('nothing that is gone since the index was made', async () => {
+    rmSync(join(home, 'notes/gone.txt'))
+    expect(await found('gone')).toEqual([])
   })
 
   test('in one folder or of one kind, however many there are elsewhere', async () => {

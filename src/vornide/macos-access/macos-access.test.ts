@@ -39,9 +39,11 @@ test.each([
 
 test('what is withheld is left out and named', async () => {
   const paths = ['Desktop/note.txt', 'Library/Containers/note', 'Library/Group Containers/note', 'note.md']
-  const find = async () => paths.map(path => `${HOME}/${path}`)
-  const { rows, withheld } = await searchPosix({ query: 'note' }, gateWith(), find)
-  expect(rows.map(row => row.path)).toEqual([`${HOME}/note.md`])
+  const home = tempFolder()
+  writeFileSync(join(home, 'note.md'), '')
+  const gate = makeGate({ platform: 'darwin', home, access: { mode: 'folders', folders: [] }, fullDisk: false })
+  const { rows, withheld } = await searchPosix({ query: 'note' }, gate, async () => paths.map(path => join(home, path)))
+  expect(rows.map(row => row.path)).toEqual([join(home, 'note.md')])
   expect(withheld).toEqual(['Desktop', "other apps' data"])
   expect(withheldNote(withheld, 'ask')).toContain("until the person allows it: Desktop and other apps' data. They")
   expect(sayList(['Desktop', 'Documents', 'Downloads'])).toBe('Desktop, Documents and Downloads')

@@ -1,4 +1,4 @@
-import { existsSync, type Stats, statSync } from 'node:fs'
+import { existsSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { byLetters } from '../by-letters.ts'
 import { fileName } from './matches-query.ts'
@@ -20,19 +20,27 @@ export type RowBounds = {
   extensions?: string[]
 }
 
+/** The first of the paths, without those that are gone: an index knows them for a while yet. */
 export function filesToRaw(paths: string[], most: number): FileSearchRow[] {
-  return paths.slice(0, most).map(path => {
+  const rows: FileSearchRow[] = []
+  for (const path of paths) {
+    if (rows.length >= most) break
     const stats = statsOf(path)
-    if (!stats) return { path, size: -1, isDir: false }
-    const isDir = stats.isDirectory()
-    return {
-      path,
-      size: isDir ? -1 : stats.size,
-      isDir,
-      modified: Math.floor(stats.mtimeMs / 1000),
-      created: Math.floor((stats.birthtimeMs || stats.ctimeMs) / 1000),
-    }
-  })
+    if (stats) rows.push(rowOf(path, stats))
+    else if (!isGone(path)) rows.push({ path, size: -1, isDir: false })
+  }
+  return rows
+}
+
+function rowOf(path: string, stats: Stats): FileSearchRow {
+  const isDir = stats.isDirectory()
+  return {
+    path,
+    size: isDir ? -1 : stats.size,
+    isDir,
+    modified: Math.floor(stats.mtimeMs / 1000),
+    created: Math.floor((stats.birthtimeMs || stats.ctimeMs) / 1000),
+  }
 }
 
 /** Of the rows the folders, or those folders that hold a repository. */
@@ -98,5 +106,13 @@ function statsOf(path: string): Stats | undefined {
     return statSync(path)
   } catch {
     return undefined
+  }
+}
+
+function isGone(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) === undefined
+  } catch {
+    return false
   }
 }
