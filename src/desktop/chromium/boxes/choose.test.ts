@@ -98,6 +98,24 @@ test('a path that somebody types, hidden files, and the way back out', async () 
   ).toEqual([join(folder, 'Plans')])
 })
 
+test('a file whose path somebody types', async () => {
+  const file = join(folder, 'house.png')
+  expect(
+    await choosing(
+      { what: 'file', start: '/' },
+      'Ctrl+l',
+      'types /nowhere',
+      'Enter',
+      'sees There is no such folder',
+      'Ctrl+l',
+      `types ${file}`,
+      'Enter',
+      'sees Plans',
+      'Enter',
+    ),
+  ).toEqual([file])
+})
+
 test('saving over a file only when the person says so again', async () => {
   const start = join(folder, 'house.png')
   expect(await choosing({ what: 'save', start }, 'Enter', 'sees is there already', 'Escape')).toEqual([])

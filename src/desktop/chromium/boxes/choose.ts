@@ -3,7 +3,15 @@ import { dirname, extname, isAbsolute, join, resolve } from 'node:path'
 import { isFolder } from '../../../base/is-folder.ts'
 import type { Choice, Window } from '../../desktop.ts'
 import type { Windows } from '../windows.ts'
-import { type Listing, listFolder, makeFolder, type Place, startOf, usualPlaces } from './folder-listing.ts'
+import {
+  folderMeant,
+  type Listing,
+  listFolder,
+  makeFolder,
+  type Place,
+  startOf,
+  usualPlaces,
+} from './folder-listing.ts'
 import { askInWindow } from './own-window.ts'
 
 /** What the chooser's page begins with. */
@@ -23,11 +31,11 @@ export function choose(windows: Windows, choice: Choice, over?: Window): Promise
           const picked = name ? [join(folder, name)] : []
           return { choice, places: usualPlaces(), listing: await listFolder(folder), picked, name }
         },
-        list: (path: string, from: string) => listFolder(resolve(from, path)),
+        list: (path: string, from: string) => listFolder(folderMeant(path, from)),
         make: (parent: string, name: string) => makeFolder(parent, name),
         pathOf(folder: string, name: string) {
           // Whoever names a file anew means one of the same kind.
-          const path = join(folder, name.trim() + (extname(name) ? '' : extname(startOf(choice.start).name)))
+          const path = resolve(folder, name.trim() + (extname(name) ? '' : extname(startOf(choice.start).name)))
           return { path, isThere: statSync(path, { throwIfNoEntry: false }) !== undefined }
         },
       },

@@ -27,9 +27,18 @@ export async function listFolder(path: string): Promise<Listing> {
     }
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
-    const denied = code === 'EACCES' || code === 'EPERM'
-    return { ...place, entries: [], error: denied ? 'You may not look into this folder' : message }
+    return { ...place, entries: [], error: WHY[code ?? ''] ?? message }
   }
+}
+
+const DENIED = 'You may not look into this folder'
+const MISSING = 'There is no such folder'
+const WHY: Record<string, string> = { EACCES: DENIED, EPERM: DENIED, ENOENT: MISSING, ENOTDIR: MISSING }
+
+/** The folder that somebody means by a path: that of a file, where it is one. */
+export function folderMeant(typed: string, from: string): string {
+  const path = resolve(from, typed.replace(/^~(?=[\\/]|$)/, homedir()))
+  return isFolder(path) || !existsSync(path) ? path : dirname(path)
 }
 
 /** Where a chooser starts: in a folder, or at a file that lies or will lie there. */

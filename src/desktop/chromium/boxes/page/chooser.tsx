@@ -41,7 +41,7 @@ function Chooser({ side, beginning }: { side: PageSide; beginning: Beginning }) 
           <Drawing of="above" />
         </button>
         {typing === 'path' ? (
-          <TextLine label="Path" value={listing.path} done={path => go(path)} />
+          <TextLine label="Path" value={listing.path} done={path => go(path, [path])} />
         ) : (
           <Path parts={listing.parts} go={go} />
         )}
