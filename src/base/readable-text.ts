@@ -1,9 +1,9 @@
-import { readFileSync } from 'node:fs'
+import { readRegularFile } from './regular-file.ts'
 
 /** What a text file holds, unless it is missing or can't be read. */
 export function readableText(file: string): string | undefined {
   try {
-    return readFileSync(file, 'utf8')
+    return readRegularFile(file).toString()
   } catch {
     return undefined
   }

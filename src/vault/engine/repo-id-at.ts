@@ -1,5 +1,6 @@
-import { closeSync, openSync, readSync } from 'node:fs'
+import { closeSync, readSync } from 'node:fs'
 import { join } from 'node:path'
+import { openToRead } from '../../base/regular-file.ts'
 import { DOT } from './vault-paths.ts'
 
 const ID_BYTES = 16
@@ -8,7 +9,7 @@ const ID_BYTES = 16
 export function repoIdAt(root: string): string | null {
   let file: number | undefined
   try {
-    file = openSync(join(root, DOT, 'id'), 'r')
+    file = openToRead(join(root, DOT, 'id'))
     const bytes = Buffer.alloc(ID_BYTES)
     return readSync(file, bytes, 0, ID_BYTES, 0) === ID_BYTES ? bytes.toString('hex') : null
   } catch {

@@ -1,5 +1,6 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { readRegularFile } from '../../base/regular-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { KELM_DIR, QUARN_DIR } from '../rules/always-left-out.ts'
@@ -45,7 +46,7 @@ export function vaultBaseFor(root: string): string {
 
 function remoteUrlIn(configFile: string): string | undefined {
   try {
-    return remotesInConfig(readFileSync(configFile, 'utf8'))?.[0]?.replace(/\/+$/, '') || undefined
+    return remotesInConfig(readRegularFile(configFile).toString())?.[0]?.replace(/\/+$/, '') || undefined
   } catch {
     return undefined
   }
