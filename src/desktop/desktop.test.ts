@@ -3,6 +3,7 @@
 import { once } from 'node:events'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { type PersonAtWindow, personAtWindow, type SeenPage } from '../../test/support/person-at-window.ts'
 import { testDesktop } from '../../test/support/test-desktop.ts'
@@ -49,11 +50,12 @@ beforeAll(async () => {
   })
   channels.answer('rows', () => Object.assign([{ a: 1 }], { engineMs: 7 }))
   channels.hear('look', () => ({ theme: 'dark' }))
-  desktop.serveApp(address =>
-    address.endsWith('.json')
+  desktop.serveApp(async address => {
+    if (address.endsWith('late.json')) await wait(4000)
+    return address.endsWith('.json')
       ? Response.json({ a: 1 })
-      : new Response(PAGE, { headers: { 'content-type': 'text/html', 'content-security-policy': POLICY } }),
-  )
+      : new Response(PAGE, { headers: { 'content-type': 'text/html', 'content-security-policy': POLICY } })
+  })
   window = desktop.openWindow({
     bounds: { width: 1200, height: 860 },
     look: 'main',
@@ -275,6 +277,12 @@ test('a page that crashes or hangs is told of, and works again after a reload', 
   await hears('loaded app://local/app/a/b')
   expect(await inPage('testAPI.echo(3)')).toEqual([3])
   await endless
+})
+
+test('a page that did not get the processor is not taken for one that hangs', async () => {
+  const waits = `(it => { it.open('GET', '/late.json', false); it.send(); return it.status })(new XMLHttpRequest())`
+  expect(await inPage(waits)).toBe(200)
+  expect(told).not.toContain('stuck true')
 })
 
 test('a page that hangs while it loads ends also on its way elsewhere', async () => {

@@ -138,6 +138,16 @@ export class Browser {
     keepZoom(this.#folder, factor)
   }
 
+  /** Answers what tells how long the busiest process of pages has had the processor since, in ms. */
+  async watchWork(): Promise<() => Promise<number>> {
+    const times = async () => {
+      const { processInfo } = await this.session.send('SystemInfo.getProcessInfo').catch(() => ({ processInfo: [] }))
+      return processInfo.filter(({ type }) => type === 'renderer')
+    }
+    const before = new Map((await times()).map(({ id, cpuTime }) => [id, cpuTime]))
+    return async () => 1000 * Math.max(0, ...(await times()).map(({ id, cpuTime }) => cpuTime - (before.get(id) ?? 0)))
+  }
+
   /** Opens a page's developer tools, which are a page of their own. */
   async openTools(of: string): Promise<{ id: string; gone: Promise<void> }> {
     const { targetId } = await this.session.send('Target.openDevTools', { targetId: of, panelId: 'console' })

@@ -1,4 +1,5 @@
 // A page as the browser has it now: its loads, and what it may load. The page's owner knows a `Page`, which outlives this.
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Protocol } from 'devtools-protocol'
 import type { Calls } from '../calls.ts'
 import type { KeyRule, Page, PageRules } from '../desktop.ts'
@@ -31,6 +32,10 @@ export type TabSettings = {
   permit(address: string): Promise<void>
   log(line: string): void
 }
+/** So much of the time a page that hangs is at work, where nobody else wants the processor. */
+const AT_WORK = 0.8
+/** One that hangs may also do nothing. */
+const IDLE_WAITS = 6
 type Finish = { document: string; resolve(): void; reject(error: Error): void }
 
 /** While our scripts run, a new page has nothing in it yet, and people would read its address in the title bar. */
@@ -191,17 +196,22 @@ export class Tab {
     this.#abort()
   }
 
-  /** Asks the page for a sign of life. */
+  /** Asks the page for a sign of life. On a busy computer a page that only has much to do may be silent for long. */
   async answers(patienceMs: number): Promise<void> {
-    const late = setTimeout(() => {
-      // A page that waits for its person is not stuck.
-      if (!this.#asks) this.#tellStuck(true)
-    }, patienceMs)
-    const lives = await this.session.send('Runtime.evaluate', { expression: '0' }).then(
-      () => true,
-      () => false,
+    let lives: boolean | undefined
+    const answer = this.session.send('Runtime.evaluate', { expression: '0' }).then(
+      () => (lives = true),
+      () => (lives = false),
     )
-    clearTimeout(late)
+    const patience = () => Promise.race([answer, wait(patienceMs, undefined, { ref: false })])
+    await patience()
+    const worked = lives === undefined ? await this.#settings.browser.watchWork() : undefined
+    for (let waits = 1; lives === undefined; waits++) {
+      await patience()
+      const couldAnswer = waits >= IDLE_WAITS || (await worked!()) > patienceMs * AT_WORK
+      // A page that waits for its person is not stuck.
+      if (lives === undefined && couldAnswer && !this.#asks) this.#tellStuck(true)
+    }
     // No answer comes from a page that was told to go elsewhere meanwhile, whether it hangs or not.
     if (lives) this.#tellStuck(false)
   }
