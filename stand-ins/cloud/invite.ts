@@ -2,9 +2,8 @@ import { hostname } from 'node:os'
 import { isMailAddress } from '../../src/base/mail-address.ts'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { userName } from '../../src/base/user-name.ts'
-import { type Account, accountFor } from './state/accounts.ts'
+import { type Account, makeAccount } from './state/accounts.ts'
 import { type CloudState, readSetting } from './state/cloud-state.ts'
-import { newCredential } from './state/credentials.ts'
 import { type Project, shareProject } from './state/projects.ts'
 import { addMember, badgeOf } from './state/teams.ts'
 
@@ -13,14 +12,12 @@ type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 /** Shares a project with somebody, who gets an account, and answers what they type to take it. */
 export function invite(state: CloudState, project: Project, email: string, { name, may, team }: Invite): string {
   if (!isMailAddress(email)) throw new Error(`${email} is no e-mail address`)
-  const account = accountFor(state, name ?? email.split('@', 1)[0]!, email)
+  // The key stays good until somebody ends it, like every sign-in.
+  const { account, credential: key } = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
   const isNew = badgeOf(state, project.team, account.id) === undefined
   if (team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
-  // Like every sign-in, it stays good until somebody ends it.
-  const key = newCredential(state, account.id)
-  const invited = { account, project: project.displayName, key }
-  return invitation(Number(readSetting(state, 'port')), invited)
+  return invitation(Number(readSetting(state, 'port')), { account, project: project.displayName, key })
 }
 
 type Invited = { account: Pick<Account, 'id' | 'name'>; project: string; key: string }

@@ -25,7 +25,7 @@ export function makeAccount(state: CloudState, name: string, email: string): { a
 }
 
 /** The account of somebody whose address the cloud takes on trust. */
-export function accountFor(state: CloudState, name: string, email: string): Account {
+function accountFor(state: CloudState, name: string, email: string): Account {
   const make = () => {
     const account = claimedBy(state, name, email)
     return account.verified ? account : proveAddress(state, account.id, name)
