@@ -41,7 +41,8 @@ async function readTalk(): Promise<void> {
     kept => {
       if (!kept.ok) return
       unsent.value = kept.unsent
-      if (talks.peek() === undefined) talks.value = ours(kept.threads)
+      // Nobody has said anything yet in those that were only looked at.
+      if (talks.peek() === undefined) talks.value = ours(kept.threads.filter(({ entries }) => entries.length > 0))
     },
   )
   await ofProject(
