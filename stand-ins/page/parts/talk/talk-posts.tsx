@@ -9,7 +9,7 @@ import { isMe } from '../../state/me.ts'
 import { postsOn, rewrite, talks, unsent } from '../../state/talk.ts'
 import { LongText } from '../compare/long-text.tsx'
 import { Empty } from '../nothing-to-list.tsx'
-import { Note, Unread } from '../refusal.tsx'
+import { Note, Refusal, Unread } from '../refusal.tsx'
 
 /** What was said about a file, or about the whole project. */
 export function TalkPosts({ path }: { path: string | undefined }) {
@@ -66,6 +66,7 @@ export function TalkPosts({ path }: { path: string | undefined }) {
           </li>
         ))}
       </ol>
+      <Refusal of={rewrite} />
     </>
   )
 }
