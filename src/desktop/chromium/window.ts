@@ -15,7 +15,7 @@ export type Ground = {
   fitting<Size extends { width: number; height: number }>(bounds: Size): Promise<Size>
   tabSettings(options: WindowOptions): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size' | 'icon'>
   /** There is no tray that it could come back from. */
-  hidden(): void
+  hidden(window: ChromiumWindow): void
   closed(window: ChromiumWindow): void
   notOpened(window: ChromiumWindow, error: Error): void
 }
@@ -158,7 +158,7 @@ export class ChromiumWindow implements Window {
     const wasShown = this.#shown
     this.#shown = false
     if (this.#seen || this.#real) this.#open(false)
-    if (wasShown) this.#ground.hidden()
+    if (wasShown) this.#ground.hidden(this)
   }
 
   #close(): void {

@@ -179,16 +179,25 @@ export class Windows {
         permit: address => this.#permitPagesOf(address),
         log,
       }),
-      hidden() {
+      hidden: window => {
+        this.#closeBoxesOf(window)
         if (!unseen) process.stdout.write(`${name} goes on without a window. Start it again to see it.\n`)
       },
-      closed: window => void this.#open.delete(window),
+      closed: window => {
+        this.#open.delete(window)
+        this.#closeBoxesOf(window)
+      },
       notOpened: (window, error) => {
         if (this.#ending || !this.#browser) return
         log(`no window: ${error.message}`)
         window.failed()
       },
     }
+  }
+
+  /** Left open, they would lie behind the window when it comes back, and its page would wait for them. */
+  #closeBoxesOf(window: ChromiumWindow): void {
+    for (const box of this.all()) if (box.over === window) box.act('destroy')
   }
 
   async #permitPagesOf(address: string): Promise<void> {

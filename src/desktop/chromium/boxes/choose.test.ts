@@ -68,6 +68,17 @@ test('the folder that is shown when a file in it is picked', async () => {
   expect(await chosen).toEqual([folder])
 })
 
+test('nothing, when the window is closed that it belongs to', async () => {
+  const bounds = { width: 800, height: 600 }
+  const window = open.desktop.openWindow({ bounds, look: 'main', shown: true, mayClose: () => false })
+  await window.page.load('data:text/html,below')
+  const chosen = open.desktop.choose({ what: 'folder', title: 'Above' }, window)
+  await person.window('Above')
+  window.act('hide')
+  expect(await chosen).toEqual([])
+  window.act('destroy')
+})
+
 test('in the colours that somebody chose for the application', async () => {
   const chosen = open.desktop.choose({ what: 'folder', title: 'Dark' })
   const chooser = await person.window('Dark')
