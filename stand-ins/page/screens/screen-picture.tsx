@@ -4,7 +4,7 @@ import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty } from '../parts/nothing-to-list.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
-import { copyCaptures } from '../state/captures.ts'
+import { copyCaptures, keepWithinLimit } from '../state/captures.ts'
 import { taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
@@ -20,6 +20,7 @@ export function ScreenPicture() {
       <main class="work deep">
         <section class="stage" aria-label="The picture">
           <Refusal of={copyCaptures} />
+          <Refusal of={keepWithinLimit} />
           {picture ? (
             <>
               <ColoursInPicture key={picture.time} full={picture.full} blur={picture.blur} />

@@ -60,6 +60,14 @@ export async function deleteCapture(id: string): Promise<void> {
   await refreshCaptures()
 }
 
+/** From now on new ones take the place of the oldest. */
+export const keepWithinLimit = action(async () => {
+  await velloran.setSettings({ captureCapPolicy: 'evict' })
+  await velloran.vault.runEviction()
+  tooMuch.value = undefined
+  await refreshCaptures()
+})
+
 /** Their folder opens then. */
 export const copyCaptures = action(async () => {
   const { failed } = await velloran.vault.exportImages()

@@ -8,6 +8,7 @@ import {
   captures,
   copyCaptures,
   deleteCapture,
+  keepWithinLimit,
   refreshCaptures,
   showCapture,
   tooMuch,
@@ -26,9 +27,7 @@ export function TakenBefore() {
       <div class="row">
         <div class="grow cut">
           <b>Taken before</b>{' '}
-          <span class="soft">
-            {tooMuch.value ? `too much: ${tooMuch.value}. Delete some` : 'only on this computer'}
-          </span>
+          <span class="soft">{tooMuch.value ? `too much: ${tooMuch.value}` : 'only on this computer'}</span>
         </div>
         <Menu
           label="More"
@@ -36,6 +35,7 @@ export function TakenBefore() {
           items={() => [
             shown !== undefined && { label: 'Delete this picture', act: () => void deleteCapture(shown) },
             { label: 'Save copies of all of them', act: () => void copyCaptures() },
+            tooMuch.value !== undefined && { label: 'Always delete the oldest', act: () => void keepWithinLimit() },
           ]}
         >
           <Icon name="more" />
