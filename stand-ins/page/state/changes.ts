@@ -3,7 +3,7 @@ import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.t
 import { isNote, onDisk } from '../paths.ts'
 import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
-import { kept } from './kept.ts'
+import { draft, writeDraft } from './drafts.ts'
 import { ofProject, onceMore } from './of-project.ts'
 import { project } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
@@ -20,9 +20,10 @@ export const isStaging = signal(false)
 export const mergeWaits = signal(false)
 /** Why the changes can't be told. */
 export const unknown = signal<string | undefined>()
-/** The changed files that the next save of each project leaves out. */
-const out = kept<Record<string, string[]>>('left out', {})
-export const leftOut = computed<ReadonlySet<string>>(() => new Set(out.value[project.value ?? '']))
+// Writing the message changes the drafts, and not this.
+const out = computed(() => draft('left out') || '[]')
+/** The changed files that the next save leaves out: as much a part of what was begun as its message. */
+export const leftOut = computed<ReadonlySet<string>>(() => new Set(JSON.parse(out.value)))
 export const ticked = computed(() => (changed.value ?? []).filter(({ rel }) => !leftOut.value.has(rel)))
 
 export const refreshChanges = onceMore(() =>
@@ -82,13 +83,7 @@ export function tick(paths: string[], on: boolean): void {
 }
 
 function leaveOut(paths: Iterable<string>): void {
-  out.value = { ...out.peek(), [project.peek()!]: [...paths] }
-}
-
-/** The project's folder was moved. */
-export function moveLeftOut(from: string, to: string): void {
-  const { [from]: paths = [], ...others } = out.peek()
-  out.value = { ...others, [to]: paths }
+  writeDraft('left out', JSON.stringify([...paths]))
 }
 
 export function forgetChanges(): void {

@@ -1,6 +1,6 @@
 import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { moveLeftOut, refreshChanges } from './changes.ts'
+import { refreshChanges } from './changes.ts'
 import { settling } from './clash.ts'
 import { moveDrafts } from './drafts.ts'
 import { checkCloud, standing } from './get-and-send.ts'
@@ -94,7 +94,6 @@ function followPlace(): void {
       const moved = all.find(({ path, repoId }) => repoId && repoId === was.repoId && !before.has(path))
       if (moved) {
         moveDrafts(was.path, moved.path)
-        moveLeftOut(was.path, moved.path)
         openProject(moved.path)
         tell(`${was.name} was moved: it is in ${moved.path} now.`)
       } else if (!isAside(screen.peek())) enter()
