@@ -1,22 +1,15 @@
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
+import { openCloud } from '../../test/support/open-cloud.ts'
 import { HOUSE } from '../../test/support/person.ts'
-import { tempFolder } from '../../test/support/temp-folder.ts'
 import { invitation } from './invite.ts'
-import { serveCloud } from './serve.ts'
 import { accountByEmail, makeAccount } from './state/accounts.ts'
-import { newId, openCloudState } from './state/cloud-state.ts'
+import { newId } from './state/cloud-state.ts'
 import { insertProject } from './state/projects.ts'
 
 test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
-  const data = tempFolder('cloud')
-  const running = await serveCloud(data, {})
-  const state = openCloudState(data)
-  onTestFinished(async () => {
-    state.close()
-    await running.close()
-  })
+  const { data, state } = await openCloud()
   const { account } = makeAccount(state, 'Ann', 'ann@example.com')
   const project = { id: newId(), address: 'plans-000000000001', displayName: 'Plans', region: 'weur' }
   insertProject(state, { ...project, owner: account.id, team: account.ownTeam, publicLink: false })

@@ -1,9 +1,8 @@
-import { expect, onTestFinished, test } from 'vitest'
+import { expect, test } from 'vitest'
 import { authenticatorCode } from '../../test/support/authenticator.ts'
 import { startCloud } from '../../test/support/cloud.ts'
-import { tempFolder } from '../../test/support/temp-folder.ts'
+import { openCloud } from '../../test/support/open-cloud.ts'
 import type { Cloud } from './cloud-context.ts'
-import { serveCloud } from './serve.ts'
 import { byCode, resetPassword } from './sign-in.ts'
 import {
   accountByEmail,
@@ -13,7 +12,6 @@ import {
   makeAccount,
   proveAddress,
 } from './state/accounts.ts'
-import { openCloudState } from './state/cloud-state.ts'
 import { newCode } from './state/codes-and-tickets.ts'
 import { newCredential } from './state/credentials.ts'
 import { passwordHolds, setPassword } from './state/passwords.ts'
@@ -120,14 +118,3 @@ test.each([
   expect(right(0, 'wrong')).toBe(false)
   expect([right(0), right(3_600_001)]).toEqual([false, true])
 })
-
-async function openCloud() {
-  const data = tempFolder('cloud')
-  const running = await serveCloud(data, {})
-  const state = openCloudState(data)
-  onTestFinished(async () => {
-    state.close()
-    await running.close()
-  })
-  return { state, origin: running.origin }
-}
