@@ -1,5 +1,5 @@
 import { nameOf } from '../../paths.ts'
-import { choose, screen } from '../../state/place.ts'
+import { choose, file, screen } from '../../state/place.ts'
 import { current } from '../../state/projects.ts'
 import { isTalkOpen } from '../../state/talk.ts'
 import { Icon } from '../icon.tsx'
@@ -19,8 +19,10 @@ export function TalkPanel({ path }: { path: string | undefined }) {
       </aside>
     )
   }
+  // Else the file that was talked about last would take the place of the project once that is known.
+  const stay = () => screen.peek() === 'talk' && file.peek() === undefined && choose('')
   return (
-    <aside class="talk" aria-label="Talk and tags">
+    <aside class="talk" aria-label="Talk and tags" onFocusCapture={stay}>
       <TalkHead title={path === undefined ? 'The whole project' : nameOf(path)} />
       {path !== undefined && <Tags path={path} />}
       {path !== undefined && <Claims path={path} />}
