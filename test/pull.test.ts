@@ -225,7 +225,8 @@ test('a pull that meets other settlings alone joins the lists of clashes', async
   await cloud.start()
   forgetReachability()
   expect(await ann.does(root => settleSuperposition(root, ['b.txt'], 'kept'))).toMatchObject({ pushed: true })
-  expect(await pull(bob)).toEqual({ ok: true, changed: true })
+  // What waited to be sent may have brought the others' saves already.
+  expect(await pull(bob)).toMatchObject({ ok: true })
   expect(bob.does(superpositionsOf).open).toEqual([])
   const { rows } = await bob.does(root => getHistoryWindowQuiet(root, 'all', 3))
   expect(rows.map(({ message }) => message)).toContain('superposition: both lists of clashes joined')

@@ -269,7 +269,7 @@ test('a view of a shown version merges it, and the version keeps its own text', 
   copy.write({ 'a.txt': 'hers, edited\n' })
   expect(await resolveThree(copy.root, 'a.txt')).toMatchObject({ ok: true, merged: true, branchFrom: 'tip' })
   expect(texts(copy, ASIDE, 'a.txt~branch', 'a.txt~ann')).toEqual(['hers, edited\n', 'his\n', 'hers, edited\n'])
-  expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ error: expect.stringMatching(/^save first/) })
+  expect(await swapSuperposition(copy.root, 'a.txt')).toMatchObject({ error: expect.stringMatching(/^settle first/) })
 })
 
 test('what is typed while a three-way view is made stays at the path', async () => {
