@@ -37,7 +37,7 @@ function find(where: 'search' | 'projects'): void {
 
 /** Everywhere, also while one types. */
 const ALWAYS: Record<string, () => void> = {
-  'Ctrl s': () => void (screen.value === 'changes' && save()),
+  'Ctrl s': () => void (screen.value === 'changes' && save.next()),
   'Ctrl Shift s': () => void (isInProject() && sync()),
   'Ctrl k': () => find('search'),
   'Ctrl p': () => void (screen.value !== 'start' && find('projects')),

@@ -3,7 +3,7 @@ import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 pretendBrowser()
 const { action, actionHere } = await import('./button-action.ts')
-const { place } = await import('./place.ts')
+const { place, project } = await import('./place.ts')
 
 const open = (project: string) => void (place.value = { screen: 'changes', project })
 afterEach(() => void vi.useRealTimers())
@@ -32,6 +32,18 @@ test('whoever meant it is not asked again while the project is busy', async () =
   await vi.runAllTimersAsync()
   await removed
   expect([answers.length, isMeant.mock.calls.length]).toEqual([0, 1])
+})
+
+test('a save asked for while one is made follows it, and is not made to a project that was opened meanwhile', async () => {
+  const saved: unknown[] = []
+  const save = actionHere(async () => void saved.push(await project.peek()))
+  open('/marsh')
+  await Promise.all([save(), save.next()])
+  expect(saved).toEqual(['/marsh', '/marsh'])
+  const both = Promise.all([save(), save.next()])
+  open('/dunes')
+  await both
+  expect(saved).toEqual(['/marsh', '/marsh', '/marsh'])
 })
 
 test('a refusal is told, and work under way is shown, only in its own project', async () => {

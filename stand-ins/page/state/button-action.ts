@@ -11,6 +11,8 @@ export type Action<Given extends unknown[]> = {
   refused: ReadonlySignal<Refused | undefined>
   /** The same once more, or with something changed in it. */
   again(change?: (...given: Given) => Given): Promise<void>
+  /** The same, after that which is under way: it began before somebody wanted this one. */
+  next(...given: Given): Promise<void>
   forget(): void
 }
 
@@ -25,9 +27,12 @@ export function action<Given extends unknown[]>(
   const busy = signal(false)
   const refused = signal<Refused>()
   let last: Given | undefined
+  let running = Promise.resolve()
 
   const run = async (...given: Given) => {
-    if (busy.value) return
+    if (!busy.value) await (running = carryOut(given))
+  }
+  const carryOut = async (given: Given) => {
     last = given
     busy.value = true
     refused.value = undefined
@@ -44,7 +49,12 @@ export function action<Given extends unknown[]>(
     await run(...given)
   }
   const again = async (change = (...given: Given) => given) => last && run(...change(...last))
-  return Object.assign(ask, { busy, refused, again, forget: () => void (refused.value = undefined) })
+  const next = async (...given: Given) => {
+    const at = project.peek()
+    await running
+    if (at === project.peek()) await ask(...given)
+  }
+  return Object.assign(ask, { busy, refused, again, next, forget: () => void (refused.value = undefined) })
 }
 
 /** The same for the open project: whoever opens another one meanwhile is told there how that one stands. */
@@ -60,6 +70,7 @@ export function actionHere<Given extends unknown[]>(...what: Parameters<typeof a
     busy: computed(() => of(project.value).busy.value),
     refused: computed(() => of(project.value).refused.value),
     again: (change?: (...given: Given) => Given) => here().again(change),
+    next: (...given: Given) => here().next(...given),
     forget: () => here().forget(),
   })
 }
