@@ -125,8 +125,8 @@ test('people, terminals and AI agents work on one project at once: no line is lo
   const lost = [...written].filter(([line]) => !kept.has(line))
   expect(lost, trail.last(60)).toEqual([])
   for (const { copy, window } of desks) {
-    // A question may still be open.
-    await window.page.press('Escape')
+    // A question may still be open. Without one, Escape would lead out of the project.
+    if (await window.page.run(`document.querySelector('dialog') !== null`)) await window.page.press('Escape')
     await window.page.press('End')
     await window.page.sees('Everything sent')
     // Copies of settled clashes, which no save takes, are still shown.
