@@ -4,6 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { sameBytes } from '../../base/file-sha256.ts'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { moveFolder, renameOver } from '../../base/replace-file.ts'
+import { savedPlace } from '../../base/stored-path.ts'
 import { numberedSibling } from '../copy/clashes/beside/names-beside.ts'
 import { dropTmp, exchange, leftBehind, tmpIn } from '../copy/files/scratch.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -63,12 +64,20 @@ async function placeHeld(project: string, at: string, id: string, taken: Taken):
   }
 }
 
-/** Puts back a folder whose link was being made by a process that was killed: the next save would delete it. */
+/**
+ * Puts back a folder whose link was being made by a process that was killed: the next save would delete it. The notes came
+ * with the project's folder, which may be somebody else's work: nothing is moved to or from a place outside it.
+ */
 export function putBackUnplaced(project: string): void {
   for (const note of leftBehind(project, TAG)) {
-    const { at = '', kept = '' } = readFields(note) as { at?: string; kept?: string }
-    const aside = join(project, kept)
-    if (!kept || !existsSync(aside) || movedBack(aside, join(project, at))) dropTmp(note)
+    const { at, kept } = readFields(note) as { at: string; kept: string }
+    try {
+      const aside = savedPlace(project, kept)
+      if (existsSync(aside) && !movedBack(aside, savedPlace(project, at))) continue
+    } catch {
+      // It names no places in the project.
+    }
+    dropTmp(note)
   }
 }
 

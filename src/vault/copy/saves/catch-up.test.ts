@@ -1,18 +1,29 @@
 import { createHash } from 'node:crypto'
-import { closeSync, mkdirSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
+import {
+  closeSync,
+  existsSync,
+  mkdirSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { duringFlush } from '../../../../test/support/during-flush.ts'
+import { writeAt } from '../../../../test/support/folder-with.ts'
 import { compileModule, runModule } from '../../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { putBackUnplaced } from '../../publishing/place-subproject.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { saveNow } from './asked-saves.ts'
 import { catchUp } from './catch-up.ts'
 import { restorePartialBackups } from './commit/files-in-part.ts'
 import { goneBack } from './commit/gone-back.ts'
-import { keepRewound, putBackRewound } from './commit/rewound-files.ts'
+import { keepRewound, putBackRewound, restoreRewound } from './commit/rewound-files.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
@@ -85,6 +96,26 @@ test('where a process is killed while the copy moves to the newest save, the nex
   copy.write({ 'a.md': 'newer' })
   expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
   expect(FILES.map(copy.saved)).toEqual(['newer', 'edited', 'g and more', 'x and more'])
+})
+
+test('what a folder from somebody else tells of a killed process moves nothing out of it, and nothing of others in', async () => {
+  const { root } = realCopy(ann, 'sent')
+  const around = dirname(root)
+  const noteOf = (tag: string) => join(root, `.quarn/velloran-tmp/${tag}-999999-1700000000000-a`)
+  const files = [
+    { rel: '../login.sh', kept: 'bad.sh' },
+    { rel: 'taken.txt', kept: '../../../../own.txt' },
+  ]
+  writeAt(join(around, 'own.txt'), 'own')
+  writeAt(join(root, 'bad/login.sh'), 'bad')
+  writeAt(noteOf('unplaced'), JSON.stringify({ at: '../autostart', kept: 'bad' }))
+  writeAt(join(noteOf('rewound'), 'bad.sh'), 'bad')
+  writeAt(join(noteOf('rewound'), 'files.json'), JSON.stringify({ from: '', files }))
+  const before = readdirSync(around)
+  putBackUnplaced(root)
+  await restoreRewound(root)
+  expect(readdirSync(around)).toEqual(before)
+  expect(existsSync(join(root, 'taken.txt'))).toBe(false)
 })
 
 test('what a program writes just as the newest save takes the place of its file is put back, too', async () => {

@@ -5,6 +5,7 @@ import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
 import { readJsonOr, writeJsonAtomic } from '../../../../base/json-file.ts'
 import { moveFolder } from '../../../../base/replace-file.ts'
 import { idAt, lstatAt } from '../../../../base/stat-at.ts'
+import { savedPlace } from '../../../../base/stored-path.ts'
 import { unstageAll } from '../../../engine/stage-all.ts'
 import { versionDiffQuiet } from '../../../history/diffs/version-diff.ts'
 import { readPositionNow } from '../../../history/position.ts'
@@ -119,10 +120,11 @@ async function uneditedHere(root: string, files: readonly RewoundFile[]): Promis
   return seen
 }
 
+/** The note came with the project's folder, which may be somebody else's work: neither place may lead out of it. */
 function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile, unedited = 'none'): boolean {
-  const file = join(root, rel)
-  const kept = name && join(folder, name)
   try {
+    const file = savedPlace(root, rel)
+    const kept = name && savedPlace(folder, name)
     if (kept === null) {
       if (fileStamp(file) === unedited) rmSync(file, { force: true })
     } else if (existsSync(kept) && !sameBytes(lastText(file, kept), file)) {
@@ -132,7 +134,7 @@ function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile,
     }
     return true
   } catch (error) {
-    console.error(`[vault] ${file} not put back (kept at ${kept}): ${(error as Error).message}`)
+    console.error(`[vault] ${rel} not put back (kept in ${folder}): ${(error as Error).message}`)
     return false
   }
 }
