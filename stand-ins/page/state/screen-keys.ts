@@ -22,8 +22,9 @@ export const held = signal<Record<string, boolean>>({})
 export async function settleScreenKeys(): Promise<void> {
   if (!mayHaveKeys) return
   velloran.onShortcutStatus(now => (held.value = now))
-  if (ownSettings.peek()?.keys) held.value = await velloran.getShortcutStatus()
-  else await setScreenKeys(OURS)
+  // Velloran forgets them at each update of its own, and takes the usual ones.
+  await velloran.setSettings({ captureShortcuts: ownKeys.peek() }).catch(() => {})
+  held.value = await velloran.getShortcutStatus()
 }
 
 export const setScreenKeys = action(async (changed: Partial<ScreenKeys>) => {
