@@ -10,4 +10,7 @@ test.each([
   ['Con', 'Project Con'],
   ['aux.old', 'Project aux.old'],
   ['Console', 'Console'],
+  // Others name the projects that they share: git would run what such a folder brings.
+  ['.Git', 'Project .Git'],
+  ['.gitea', '.gitea'],
 ])('a project named %j gets the folder "%s"', (name, folder) => expect(safeSegment(name)).toBe(folder))
