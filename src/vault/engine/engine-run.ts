@@ -3,9 +3,9 @@ import { type InvocationOptions, kelmInvocation } from './invocation.ts'
 import { relayFor } from './kelm-env.ts'
 import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
 import { asTransfer, transferKindOf } from './live-transfers.ts'
-import { essentialsRefusal } from './never-share-essentials.ts'
 import { withTokenRetry } from './token-retry.ts'
 import { traced } from './trace.ts'
+import { essentialsRefusal } from './write-never-share.ts'
 
 /** The way a prepared call is made: through a resident engine, or as a process of its own. */
 export type Way = (invocation: ReadyInvocation) => Promise<KelmResult>

@@ -46,10 +46,5 @@ export const SECRET_AND_VCS: readonly string[] = [
   ...KEY_LOCKS,
 ]
 
-const JUNK: readonly string[] = ['node_modules/', '.DS_Store', 'Thumbs.db', 'desktop.ini', '~$*', '*.tmp']
-
-/** What every preset begins with. */
-export const IGNORE_ESSENTIALS: readonly string[] = [...SECRET_AND_VCS, ...JUNK]
-
 /** The line by which a project says that it shares keys and environment files too. */
 export const NOTHING_MARKER = '#quarn-preset: none'

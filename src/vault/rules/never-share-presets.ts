@@ -1,4 +1,9 @@
-import { IGNORE_ESSENTIALS, NOTHING_MARKER } from './always-left-out.ts'
+import { NOTHING_MARKER, SECRET_AND_VCS } from './always-left-out.ts'
+
+const JUNK: readonly string[] = ['node_modules/', '.DS_Store', 'Thumbs.db', 'desktop.ini', '~$*', '*.tmp']
+
+/** What every preset begins with. */
+export const IGNORE_ESSENTIALS: readonly string[] = [...SECRET_AND_VCS, ...JUNK]
 
 /** A never-share list to begin with. A combination of several has no group and shows nothing. */
 export type IgnorePreset = {

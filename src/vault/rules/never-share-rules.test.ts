@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { IGNORE_ESSENTIALS, NOTHING_MARKER } from './always-left-out.ts'
+import { NOTHING_MARKER } from './always-left-out.ts'
+import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
 import { dropNeverShared, ignoreTest, isNothingMarked, locksFor, rulesOfText } from './never-share-rules.ts'
 
 test.each([

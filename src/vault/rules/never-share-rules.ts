@@ -1,12 +1,5 @@
-import {
-  ANY_ENV,
-  ENV_LOCKS,
-  IGNORE_ESSENTIALS,
-  KEY_LOCKS,
-  NOTHING_MARKER,
-  SECRET_AND_VCS,
-  VCS_LOCKS,
-} from './always-left-out.ts'
+import { ANY_ENV, ENV_LOCKS, KEY_LOCKS, NOTHING_MARKER, SECRET_AND_VCS, VCS_LOCKS } from './always-left-out.ts'
+import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
 import { lastRuleTest } from './rule-list.ts'
 
 /** Names of files that may hold a private key; their first bytes tell. */

@@ -10,9 +10,9 @@ import { current, projects } from '../state/projects.ts'
 import { settingsPart } from '../state/settings-part.ts'
 import { isNews } from '../state/talk-news.ts'
 import { newest } from '../state/time-line.ts'
+import { GetOrSendButton } from './get-or-send-button.tsx'
 import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
-import { SendButton } from './send-button.tsx'
 import { TryApart } from './try-apart.tsx'
 
 const onMac = frame?.platform === 'darwin'
@@ -105,7 +105,7 @@ export function ProjectBar() {
         ))}
       </nav>
       <div class="gap" />
-      <SendButton />
+      <GetOrSendButton />
       <FindButton />
       <TryApart />
     </Bar>

@@ -10,7 +10,7 @@ import { Icon, type IconName } from './icon.tsx'
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
 
 /** The next thing between this computer and the cloud: get, send, or nothing to do. */
-export function SendButton() {
+export function GetOrSendButton() {
   const next = nextStep()
   if (!next) return null
   const { icon, text, many, act, busy } = next
