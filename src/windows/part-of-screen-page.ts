@@ -60,7 +60,9 @@ function inPage(region: string, cancelled: string): void {
         outline.setAttribute(name, `${value}`)
     }
     size.hidden = !start
-    size.textContent = `${Math.round(width)} × ${Math.round(height)}`
+    // A browser draws this page as large as the person has all others.
+    const zoom = outerWidth / innerWidth
+    size.textContent = `${Math.round(width * zoom)} × ${Math.round(height * zoom)}`
     size.style.cssText = `left:${right + 8}px;top:${bottom - 20}px`
   }
 

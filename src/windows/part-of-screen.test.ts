@@ -109,3 +109,14 @@ test('the overlay has its picture before it is seen', async () => {
   await overlay.page.run('__paintBg', pictureAddress('png', Picture.fromBgra(pattern(1, 1), 1, 1).png()), 1, 1)
   overlay.act('destroy')
 }, 20_000)
+
+test('the size that is told is the one on the screen, however large pages are drawn', async () => {
+  const overlay = desktop.openWindow({ bounds: { width: WIDTH, height: HEIGHT }, look: 'overlay', shown: true })
+  await overlay.page.load(snipPage())
+  overlay.page.zoom = 1.25
+  page = await person.window('data:text/html;')
+  await expect.poll(() => page.run('innerWidth / outerWidth')).toBe(0.8)
+  await page.drag({ x: 80, y: 80 }, { x: 240, y: 160 })
+  await page.sees('200 × 100')
+  overlay.act('destroy')
+}, 20_000)
