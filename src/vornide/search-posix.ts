@@ -1,7 +1,6 @@
 import { isAbsolute } from 'node:path'
 import { withheldLabels } from './macos-access/protected-places.ts'
 import { liveGate, type SearchReadFilter } from './macos-access/read-filter.ts'
-import { scoreMatch } from './matching/best-match-first.ts'
 import { hasExtensionOf, isStructuralType } from './matching/file-types.ts'
 import {
   applyPosixFilters,
@@ -12,6 +11,7 @@ import {
   sortRows,
 } from './matching/filter-and-sort.ts'
 import { lookupWords, matchesAllQueryWords } from './matching/matches-query.ts'
+import { scoreMatch } from './matching/score-match.ts'
 import { isInScope, isSkipped, normalizeScopeParam } from './matching/where-to-search.ts'
 import { findFilesRawLinux } from './platform-tools/linux-search.ts'
 import type { Wanted } from './platform-tools/locate.ts'

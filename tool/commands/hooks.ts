@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
-import type { HookRow, HookStatusRow } from '../../src/vault/agents/apply-hooks.ts'
+import type { HookRow } from '../../src/vault/agents/apply-hooks.ts'
 import type { HooksDone } from '../../src/vault/agents/hooks.ts'
+import type { HookStatusRow } from '../../src/vault/agents/hooks-status.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
 import { traitsById } from '../../src/vault/plovertack/harness-traits.ts'
 import { answer, refuseCall, shown } from '../answers/answer.ts'

@@ -5,7 +5,7 @@ import { type FakeService, fakeService } from '../../../test/support/fake-servic
 import { become, newPerson } from '../../../test/support/person.ts'
 import { serviceFileIn } from '../service-calls/service-file.ts'
 import { hookOutput } from './hook-output.ts'
-import { hooksState, saveHooksState } from './hooks-state.ts'
+import { hooksState, saveHooksState } from './hooks-switch.ts'
 
 const cleo = newPerson('Cleo')
 become(cleo)

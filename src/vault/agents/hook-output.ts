@@ -5,7 +5,7 @@ import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { askPatiently } from '../service-calls/silence.ts'
 import { type AgentEvent, normalize, readsAnswer } from './agent-event.ts'
 import { hookDeadline } from './hook-time-limit.ts'
-import { hooksAreOff } from './hooks-state.ts'
+import { hooksAreOff } from './hooks-switch.ts'
 
 const ROUTE = '/v1/hook-cmd'
 /** So much sooner than the hook's end the service is waited for no longer. */

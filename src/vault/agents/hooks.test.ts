@@ -5,7 +5,7 @@ import { writeAt } from '../../../test/support/folder-with.ts'
 import { newPerson, type Person } from '../../../test/support/person.ts'
 import { hookCommand } from './hook-command.ts'
 import { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './hooks.ts'
-import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-state.ts'
+import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-switch.ts'
 import { httpRefused } from './managed-settings.ts'
 import { serviceHooks } from './service-hooks.ts'
 

@@ -1,9 +1,10 @@
 import { homedir } from 'node:os'
 import { type Refused, refused } from '../../base/refused.ts'
 import { serviceRescan } from '../service-calls/service-rescan.ts'
-import { applyHooks, type HookRow, type HookStatusRow, hooksStatus } from './apply-hooks.ts'
+import { applyHooks, type HookRow } from './apply-hooks.ts'
 import { hookCommand } from './hook-command.ts'
-import { hooksState, saveHooksState } from './hooks-state.ts'
+import { type HookStatusRow, hooksStatus } from './hooks-status.ts'
+import { hooksState, saveHooksState } from './hooks-switch.ts'
 import { claudeManaged } from './managed-settings.ts'
 
 type HooksOptions = { home?: string; port?: number }

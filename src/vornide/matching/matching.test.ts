@@ -1,9 +1,9 @@
 import { describe, expect, test } from 'vitest'
-import { scoreMatch } from './best-match-first.ts'
 import { hasExtensionOf } from './file-types.ts'
 import { applyPosixFilters, sortRows } from './filter-and-sort.ts'
 import { globToRegExp } from './glob.ts'
 import { lookupWords, matchesAllQueryWords } from './matches-query.ts'
+import { scoreMatch } from './score-match.ts'
 import { parseRelativeTime, resolveTimeFilter } from './time-bounds.ts'
 import { isInScope, isSkipped, normalizeScopeParam } from './where-to-search.ts'
 
