@@ -7,7 +7,7 @@ import { keepFocus } from './keep-focus.ts'
 import { hearRightClicks } from './parts/right-click.tsx'
 import { hearCaptures } from './state/captures.ts'
 import { followProjects } from './state/follow-projects.ts'
-import { followLook } from './state/look.ts'
+import { followLook, followZoom } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
 import { followMinutes } from './state/minute.ts'
 import { hearVersions } from './state/new-version.ts'
@@ -24,7 +24,7 @@ import { nameWindow } from './window-title.ts'
 
 /** Draws what was last seen at once, and asks for what is so now. */
 export async function start(): Promise<void> {
-  void readOwnSettings().then(settleScreenKeys)
+  void readOwnSettings().then(() => Promise.all([followZoom(), settleScreenKeys()]))
   followLook()
   hearKeys()
   hearClicks()

@@ -1,5 +1,5 @@
 import { computed, effect } from '@preact/signals'
-import { frame } from '../bridge.ts'
+import { frame, velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
 import { keepOwnSettings, type Look, ownSettings } from './own-settings.ts'
 
@@ -23,5 +23,14 @@ export function followLook(): void {
     if (!ownSettings.value) return
     document.documentElement.dataset.look = look.value
     tell()
+  })
+}
+
+/** Keeps how large everything is drawn, which Velloran forgets at each update of its own. */
+export async function followZoom(): Promise<void> {
+  const kept = ownSettings.peek()?.zoom
+  if (kept !== undefined && (await velloran.updater.justUpdated())) await velloran.zoomSet(kept)
+  velloran.onZoomChange(zoom => {
+    if (zoom !== ownSettings.peek()?.zoom) void keepOwnSettings({ zoom }).catch(() => {})
   })
 }
