@@ -5,7 +5,7 @@ import { hearDrops } from './hear-drops.ts'
 import { hearKeys } from './hear-keys.ts'
 import { keepFocus } from './keep-focus.ts'
 import { hearRightClicks } from './parts/right-click.tsx'
-import { hearCaptures } from './state/captures.ts'
+import { hearCaptures, settleLimit } from './state/captures.ts'
 import { followProjects } from './state/follow-projects.ts'
 import { followLook, followZoom } from './state/look.ts'
 import { refreshMe } from './state/me.ts'
@@ -24,7 +24,7 @@ import { nameWindow } from './window-title.ts'
 
 /** Draws what was last seen at once, and asks for what is so now. */
 export async function start(): Promise<void> {
-  void readOwnSettings().then(() => Promise.all([followZoom(), settleScreenKeys()]))
+  void readOwnSettings().then(() => Promise.all([followZoom(), settleScreenKeys(), settleLimit()]))
   followLook()
   hearKeys()
   hearClicks()

@@ -2,6 +2,7 @@ import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { action } from './button-action.ts'
+import { keepOwnSettings, ownSettings } from './own-settings.ts'
 import { taken } from './screen-picture.ts'
 
 export type Capture = Awaited<ReturnType<typeof velloran.vault.capturesPaginate>>['items'][number]
@@ -60,9 +61,15 @@ export async function deleteCapture(id: string): Promise<void> {
   await refreshCaptures()
 }
 
+/** Velloran forgets it at each update of its own. */
+export async function settleLimit(): Promise<void> {
+  if (ownSettings.peek()?.oldestGo) await velloran.setSettings({ captureCapPolicy: 'evict' })
+}
+
 /** From now on new ones take the place of the oldest. */
 export const keepWithinLimit = action(async () => {
-  await velloran.setSettings({ captureCapPolicy: 'evict' })
+  await keepOwnSettings({ oldestGo: true })
+  await settleLimit()
   await velloran.vault.runEviction()
   tooMuch.value = undefined
   await refreshCaptures()
