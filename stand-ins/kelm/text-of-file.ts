@@ -2,7 +2,7 @@ import { isMergeableText } from '../../src/base/text-of-bytes.ts'
 import type { FileEntry } from '../store/file-lists.ts'
 import { readPiece } from '../store/pieces.ts'
 import type { Copy } from './copy.ts'
-import { needPieces } from './missing.ts'
+import { needPieces } from './missing-pieces.ts'
 
 /** One side of a comparison. */
 export type Side = { hash: string; size: number; read(): Buffer | undefined }

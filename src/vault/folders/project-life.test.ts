@@ -34,7 +34,7 @@ import { getProjectsState } from './projects-state.ts'
 import { removeProject } from './remove-project.ts'
 import { renameProject } from './rename-project.ts'
 import { rootClash } from './root-clash.ts'
-import { setIdleThreshold } from './save-by-itself.ts'
+import { setIdleThreshold } from './switch-automatic-saves.ts'
 
 const ann = newPerson('Ann')
 

@@ -26,7 +26,7 @@ import { accessWords } from './files-to-get-words.ts'
 import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
 import { type SizeStop, type SizeWatch, watchSize, weighKept } from './size-watch.ts'
-import { type CloneView, givenView, keepingView, WHOLE_VIEW } from './view-file.ts'
+import { type CloneView, givenView, keepingView, WHOLE_VIEW } from './view-of-new-copy.ts'
 
 export type CloneOptions = {
   folderName?: string | undefined

@@ -3,7 +3,7 @@ import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
 import { stopDoorbell } from '../watching/project-bells.ts'
 import { isWatched } from '../watching/watched.ts'
-import { takeUpAgain } from './take-up-again.ts'
+import { watchAgain } from './watch-again.ts'
 
 type Disconnected =
   | { ok: true; wasPublished: boolean; cloudDeleted: boolean }
@@ -31,6 +31,6 @@ export async function disconnectFromCloud(given: string): Promise<Disconnected> 
   forgetProjectCaches(root)
   stopDoorbell(root)
   clearVaultJwt()
-  takeUpAgain(root, watched)
+  watchAgain(root, watched)
   return { ok: true, wasPublished, cloudDeleted: record.cloudDeletedAt !== undefined }
 }

@@ -23,7 +23,7 @@ import { deleteFolder } from './delete-folder.ts'
 import { accessWords } from './files-to-get-words.ts'
 import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
-import { keepingView, WHOLE_VIEW } from './view-file.ts'
+import { keepingView, WHOLE_VIEW } from './view-of-new-copy.ts'
 
 type InstallOptions = {
   /** Make another copy of a project that is here already. */

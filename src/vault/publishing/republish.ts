@@ -37,7 +37,7 @@ import { deleteFolder } from './delete-folder.ts'
 import { holdingFolder, TAKEN } from './hold-folder.ts'
 import { moveOut } from './move-out.ts'
 import { type Hosted, publishToHosted } from './publish-with-link.ts'
-import { takeUpAgain } from './take-up-again.ts'
+import { watchAgain } from './watch-again.ts'
 
 const LOCK_MS = 15_000
 
@@ -80,7 +80,7 @@ export async function republishFresh(
     const done = await holdingFolder(root, () => publishAnew(record, hasHistory, intent))
     return done === TAKEN ? refused(BUSY) : done
   } finally {
-    takeUpAgain(root, watched)
+    watchAgain(root, watched)
   }
 }
 

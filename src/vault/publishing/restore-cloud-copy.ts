@@ -9,7 +9,7 @@ import { recordAddress } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { isWatched } from '../watching/watched.ts'
 import { publishToHosted } from './publish-with-link.ts'
-import { takeUpAgain } from './take-up-again.ts'
+import { watchAgain } from './watch-again.ts'
 
 type CloudCopyRestored =
   | { ok: true; publicLink: boolean; url: string }
@@ -43,7 +43,7 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
   if (!kept.ok) return { ok: false, error: `the cloud copy is back, but not noted here: ${kept.error}` }
   forgetProjectCaches(root)
   clearVaultJwt()
-  takeUpAgain(root, isWatched(root))
+  watchAgain(root, isWatched(root))
   if (!hadLink) return { ok: true, publicLink: false }
   const served = await publishToHosted(root)
   return served.ok

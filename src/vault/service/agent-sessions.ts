@@ -4,7 +4,7 @@ import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
 import { traitsById } from '../plovertack/harness-traits.ts'
 import { filesOf } from '../plovertack/hook-event.ts'
 import { agentModels } from './agent-models.ts'
-import type { RunningService } from './service-parts.ts'
+import type { RunningService } from './service-types.ts'
 import { type TranscriptNews, transcripts } from './transcripts.ts'
 
 /** A session that nobody heard for this long has ended. */

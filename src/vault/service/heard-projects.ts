@@ -1,7 +1,7 @@
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { mergePresence, sayPresence } from './say-presence.ts'
 import type { RingNews, ServiceProject } from './service-host.ts'
-import type { HeldProject, RunningService } from './service-parts.ts'
+import type { HeldProject, RunningService } from './service-types.ts'
 import type { SubprojectLists } from './subproject-lists.ts'
 
 /** News that concerns presence alone: nothing else of the project has moved. */

@@ -6,7 +6,7 @@ import { DOT } from '../engine/vault-paths.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
 import type { ServiceHost } from './service-host.ts'
-import type { HeldProject, RunningService } from './service-parts.ts'
+import type { HeldProject, RunningService } from './service-types.ts'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'velloran-agents-'))
 const answer = vi.fn<NonNullable<ServiceHost['hook']>>()

@@ -23,7 +23,7 @@ import { type HeldContext, heldContext, joined } from './held-news.ts'
 import { checkClaims } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import { sayPresence, sayPresenceIn } from './say-presence.ts'
-import type { RunningService } from './service-parts.ts'
+import type { RunningService } from './service-types.ts'
 
 /** What the service's status tells of the agents it has heard. */
 export type AgentsHeard = {

@@ -1,7 +1,7 @@
 import { pathKey } from '../../install/path-key.ts'
 import { fine, otherBuild, type RouteAnswer, refusal } from './route-answer.ts'
 import type { ServicePushed } from './service-host.ts'
-import type { HeldProject, RunningService } from './service-parts.ts'
+import type { HeldProject, RunningService } from './service-types.ts'
 
 /** The pushes that other processes handed over: at most one a project, and at most one more behind it. */
 export type PushLine = {

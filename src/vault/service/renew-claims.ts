@@ -4,7 +4,7 @@ import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { familyOf, isHeard, sessionsHeard } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './service-parts.ts'
+import type { RunningService } from './service-types.ts'
 
 type KeptClaim = {
   root: string

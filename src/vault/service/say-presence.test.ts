@@ -5,7 +5,7 @@ import { projectAround } from './heard-projects.ts'
 import { answerHookCommand } from './hook-calls.ts'
 import { mergePresence, sayPresence, sayPresenceIn } from './say-presence.ts'
 import type { SaidSession, ServiceHost } from './service-host.ts'
-import type { HeldProject, RunningService, Subproject } from './service-parts.ts'
+import type { HeldProject, RunningService, Subproject } from './service-types.ts'
 
 let service: RunningService
 let links: Record<string, Subproject[] | null>

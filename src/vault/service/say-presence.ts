@@ -4,7 +4,7 @@ import type { AgentSession } from '../agents/agent-session.ts'
 import type { BellMessage } from '../cloud/bell-connection.ts'
 import { hasEndedQuietly, heardAgents, sessionKey, sessionsHeard } from './agent-sessions.ts'
 import type { SaidSession } from './service-host.ts'
-import type { HeldProject, PresenceRecord, RunningService, Subproject } from './service-parts.ts'
+import type { HeldProject, PresenceRecord, RunningService, Subproject } from './service-types.ts'
 
 const PAUSE_MS = 500
 

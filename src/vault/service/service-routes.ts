@@ -9,8 +9,8 @@ import { appNotOpen, type UiAsks } from './questions-in-app.ts'
 import { keepClaim } from './renew-claims.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import { bodyOf, hookAsked, keptOut, pathOf, send, sendJson } from './service-door.ts'
-import type { RunningService } from './service-parts.ts'
 import type { ServiceStatus } from './service-status.ts'
+import type { RunningService } from './service-types.ts'
 import { answerAgentRun } from './what-agent-did.ts'
 
 /** What the routes of a running service reach. */

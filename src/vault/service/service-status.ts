@@ -3,7 +3,7 @@ import { accountInForce } from '../cloud/credential.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { AgentsHeard } from './hook-calls.ts'
 import type { PushLine } from './pushes-in-turn.ts'
-import type { HeldProject, RunningService } from './service-parts.ts'
+import type { HeldProject, RunningService } from './service-types.ts'
 
 /** What `GET /v1/status` tells of the running service. */
 export type ServiceStatus = {

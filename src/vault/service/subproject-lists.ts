@@ -1,7 +1,7 @@
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import type { ServiceHost } from './service-host.ts'
-import type { Subproject } from './service-parts.ts'
+import type { Subproject } from './service-types.ts'
 
 const KEPT_MS = 60_000
 

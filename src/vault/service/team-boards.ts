@@ -1,4 +1,4 @@
-import type { RunningService } from './service-parts.ts'
+import type { RunningService } from './service-types.ts'
 
 /** The boards of the account's teams, as the service hears them. */
 type TeamBoards = { sweep(): Promise<void>; close(): void }

@@ -3,7 +3,7 @@ import { plainLine } from '../../base/plain-text.ts'
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { heardAgents, sessionKey } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './service-parts.ts'
+import type { RunningService } from './service-types.ts'
 import { isPrompt, lastLines, type TranscriptLine, timeOf } from './transcript-lines.ts'
 
 const RUN_HOURS = 6

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { keepAnswer } from './keep-answer.ts'
+import { keepChangedTags } from './keep-changed-tags.ts'
 import { batchedTagCall } from './tag-outbox.ts'
 import type { TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
@@ -20,7 +20,7 @@ export async function setTags(
   const ids = isChange && paths.length > 0 ? await io.fileIds(paths).catch(() => undefined) : undefined
   if (ids?.size) call.ids = Object.fromEntries(ids)
   const answer = await batchedTagCall(io, call)
-  if (answer.ok) keepAnswer(io.root, call, answer)
+  if (answer.ok) keepChangedTags(io.root, call, answer)
   return answer
 }
 

@@ -12,7 +12,7 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { lastPushOf } from '../projects/push-records.ts'
-import { keepAnswer } from './keep-answer.ts'
+import { keepChangedTags } from './keep-changed-tags.ts'
 import { noteMissing, noteRefused, refusedSince } from './refused-tags.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
@@ -222,7 +222,7 @@ function settle(root: string, spool: string, call: TagCall, answer: TagAnswer): 
   replaceFile(join(spool, `${call.op}.answer.json`), JSON.stringify(answer), { flush: false })
   if (existsSync(markOf(spool, call.op))) {
     if (answer.ok) {
-      keepAnswer(root, call, answer)
+      keepChangedTags(root, call, answer)
       keepMissing(root, spool, call, answer.missing)
     } else noteRefused(root, { ...call, account: callIn(join(spool, `${call.op}.call.json`))?.account }, answer.error)
     rmSync(join(spool, `${call.op}.answer.json`), { force: true })

@@ -9,7 +9,7 @@ import type { Offer, Offered, PushAnswer, Wanted } from '../../store/vault-asks.
 import { askVault, type Connection, VaultRefused } from '../../store/vault-client.ts'
 import type { Copy } from '../copy.ts'
 import { renewFromFolder } from '../disk/renew-from-folder.ts'
-import { isErased } from '../missing.ts'
+import { isErased } from '../missing-pieces.ts'
 import { Failure } from '../output/failure.ts'
 import { sizeWords } from '../output/size-words.ts'
 import type { Run } from '../run.ts'

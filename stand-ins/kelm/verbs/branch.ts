@@ -11,7 +11,7 @@ import { abortMerge, mergeInto } from '../merge-into.ts'
 import { latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { Failure } from '../output/failure.ts'
 import { tellFailure } from '../output/tell-failure.ts'
-import { tellMoved } from '../output/tell-moved.ts'
+import { tellProgress } from '../output/tell-progress.ts'
 import { positionOf, setPosition } from '../position.ts'
 import { isOnline, type Run } from '../run.ts'
 import { pushBranch } from '../vault/push-branch.ts'
@@ -108,7 +108,7 @@ async function switchTo(run: Run, copy: Copy): Promise<void> {
     stopAtStaged(copy)
     const save = latestSave(copy, target)
     if (run.call.flags.has('--bare')) atomically(copy.store, () => setPosition(copy, target, save?.id))
-    else moveCopy(copy, target, save, 'stop', tellMoved(run.out))
+    else moveCopy(copy, target, save, 'stop', tellProgress(run.out))
   })
   await fillLinks(run, copy)
   tellLeftOut(run.out, copy)

@@ -17,7 +17,7 @@ import { tellLeftOut } from '../left-out.ts'
 import { fillLinks } from '../links.ts'
 import { latestSave, moveCopy } from '../move-copy.ts'
 import { Failure } from '../output/failure.ts'
-import { tellMoved } from '../output/tell-moved.ts'
+import { tellProgress } from '../output/tell-progress.ts'
 import { positionOf, setPosition } from '../position.ts'
 import type { Run } from '../run.ts'
 import { answerIn, bringContent, talk } from '../vault/vault.ts'
@@ -42,7 +42,7 @@ export async function clone(run: Run): Promise<void> {
       const { on, save } = placeOf(copy, found, { ...first, remote: theirs?.latest }, revision)
       if (run.call.flags.has('--bare')) return
       if (view === undefined && save) await bringFiles(run, copy, vault, save)
-      await changing(run, copy, () => moveCopy(copy, on, save, 'clean', tellMoved(run.out)))
+      await changing(run, copy, () => moveCopy(copy, on, save, 'clean', tellProgress(run.out)))
       // A never-share list out of view must be here for runs without the vault.
       await changing(run, copy, () => contentRules(copy))
       await fillLinks(run, copy)

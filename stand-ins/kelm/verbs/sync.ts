@@ -9,7 +9,7 @@ import { fillLinks } from '../links.ts'
 import { type MergeResult, mergeInto } from '../merge-into.ts'
 import { type Edits, latestSave, moveCopy, stopAtStaged } from '../move-copy.ts'
 import { Failure } from '../output/failure.ts'
-import { tellMoved } from '../output/tell-moved.ts'
+import { tellProgress } from '../output/tell-progress.ts'
 import { positionOf } from '../position.ts'
 import { isOnline, type Run } from '../run.ts'
 import { bringIntoView, syncView } from '../sync-view.ts'
@@ -118,7 +118,7 @@ function forward(run: Run, copy: Copy): string {
 /** The working files become those of a save, whatever lies on disk. */
 function reset(run: Run, copy: Copy, named: string | undefined): string {
   const { branch, save: stood } = positionOf(copy)
-  const tell = tellMoved(run.out)
+  const tell = tellProgress(run.out)
   const moved = (files: Replacement[], save: Save | undefined) =>
     files.length === 0 && save?.id === stood?.id ? `${ALREADY} ${branch.name}` : movedTo(save)
   if (named !== undefined) {
@@ -139,7 +139,7 @@ function goTo(run: Run, copy: Copy, save: Save | undefined, edits: Edits): strin
   }
   const isThere = save?.id === position.save?.id && branch.id === position.branch.id
   if (isThere && branch.latest === position.branch.latest) return `${ALREADY} ${branch.name}`
-  moveCopy(copy, branch, save, edits, tellMoved(run.out))
+  moveCopy(copy, branch, save, edits, tellProgress(run.out))
   return isThere ? `${ALREADY} ${branch.name}` : movedTo(save)
 }
 

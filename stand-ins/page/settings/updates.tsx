@@ -3,7 +3,7 @@ import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/refusal.tsx'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
-import { said, waiting } from '../state/new-version.ts'
+import { said, waiting } from '../state/updates.ts'
 import { Option } from './option.tsx'
 
 const SAID: Record<string, string> = {

@@ -5,7 +5,7 @@ import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { isFollowed } from '../watching/retry-pushes.ts'
 import { isWatched } from '../watching/watched.ts'
-import { setAutoVersion, setIdleThreshold } from './save-by-itself.ts'
+import { setAutoVersion, setIdleThreshold } from './switch-automatic-saves.ts'
 
 test('a project saves itself as it is told to, after a quiet time within its bounds', () => {
   vi.stubEnv('VELLORAN_USER_DATA', tempFolder())

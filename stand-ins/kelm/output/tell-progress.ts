@@ -3,7 +3,7 @@ import type { Output } from './output.ts'
 import { sizeWords } from './size-words.ts'
 
 /** Says how far a run is with the working files. Callers end a run that is silent for long. */
-export function tellMoved(out: Output): (moved: Moved) => void {
+export function tellProgress(out: Output): (moved: Moved) => void {
   return ({ path, files, deleted, bytes, all }) => {
     out.record('revisionSyncFile', { path })
     out.record('revisionSyncProgress', {

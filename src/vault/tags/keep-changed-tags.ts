@@ -3,7 +3,7 @@ import { changeCopy, emptyCopy } from './tag-copy.ts'
 import type { TagAnswer, TagCall, TagChanges, TagCopy, TagItem } from './tag-records.ts'
 
 /** Puts what a call changed among the kept tags. */
-export function keepAnswer(root: string, call: TagCall, answer: TagAnswer & { ok: true }): void {
+export function keepChangedTags(root: string, call: TagCall, answer: TagAnswer & { ok: true }): void {
   changeCopy(root, copy => withAnswer(copy ?? emptyCopy(), call, answer))
 }
 
