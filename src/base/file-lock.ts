@@ -4,7 +4,6 @@ import {
   closeSync,
   constants,
   openSync,
-  readFileSync,
   renameSync,
   rmSync,
   statSync,
@@ -14,6 +13,7 @@ import {
 import { dirname } from 'node:path'
 import { paced } from './pace.ts'
 import { processAlive, thisComputer } from './process-alive.ts'
+import { readRegularFile } from './regular-file.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 /** After this long a holder of the short form counts as abandoned. */
@@ -172,7 +172,7 @@ function findLock(lock: string): FoundLock | undefined {
 /** The holder that a lock file names; nothing when it cannot be read, as after a crash while it was written. */
 function holderIn(lock: string): Partial<LockHolder> {
   try {
-    const { pid, at, token, on } = JSON.parse(readFileSync(lock, 'utf8')) as Record<string, unknown>
+    const { pid, at, token, on } = JSON.parse(readRegularFile(lock).toString()) as Record<string, unknown>
     return {
       ...(Number.isInteger(pid) && { pid: pid as number }),
       ...(typeof at === 'number' && { at }),

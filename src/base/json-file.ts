@@ -1,11 +1,11 @@
-import { readFileSync } from 'node:fs'
 import { asFields } from './json-of.ts'
+import { readRegularFile } from './regular-file.ts'
 import { type Replacing, replaceOrOverwrite } from './replace-file.ts'
 
 /** What a JSON file holds, or the fallback when it is missing or unreadable. */
 export function readJsonOr<Value>(file: string, fallback: Value): Value {
   try {
-    return JSON.parse(readFileSync(file, 'utf8')) as Value
+    return JSON.parse(readRegularFile(file).toString()) as Value
   } catch {
     return fallback
   }

@@ -1,5 +1,6 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { readRegularFile } from '../../src/base/regular-file.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
 import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, fact, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
@@ -45,7 +46,7 @@ export function openCopy(folder: string, open = openStore): Copy {
   const store = open(storeFile(dot), TABLES, VERSION)
   try {
     mendSmallFiles(dot, store)
-    const repository = readFileSync(join(dot, 'id')).subarray(0, 16).toString('hex')
+    const repository = readRegularFile(join(dot, 'id')).subarray(0, 16).toString('hex')
     return { folder, dot, repository, store, diskNames: namesOfDisk(dot) }
   } catch (error) {
     closeStore(store)
@@ -62,7 +63,7 @@ function mendSmallFiles(dot: string, store: Store): void {
     const file = join(dot, name)
     // An empty view is one that takes in everything.
     const isLost = (bytes: Buffer) => bytes.every(byte => byte === 0) && (bytes.length > 0 || name !== 'view')
-    if (!existsSync(file) || !isLost(readFileSync(file))) continue
+    if (!existsSync(file) || !isLost(readRegularFile(file))) continue
     const text = fact(store, known)
     if (text === undefined) throw new Failure(`${file} is damaged, and nothing tells what it held`)
     replaceFile(file, name === 'id' ? Buffer.from(text, 'hex') : text)
@@ -128,7 +129,7 @@ function storeFile(dot: string): string {
 /** The vault that this copy belongs to. */
 export function remoteUrl(copy: Copy): string | undefined {
   try {
-    return remotesInConfig(readFileSync(join(copy.dot, 'config.toml'), 'utf8'))?.[0]
+    return remotesInConfig(readRegularFile(join(copy.dot, 'config.toml')).toString())?.[0]
   } catch {
     return undefined
   }

@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { readRegularFile } from '../../base/regular-file.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
@@ -38,7 +39,7 @@ export function nameVaultInUse(root: string): void {
  */
 function remotesIn(file: string): (string | null)[] {
   try {
-    const text = readFileSync(file, 'utf8')
+    const text = readRegularFile(file).toString()
     if (!/^\0*$/.test(text)) return remotesInConfig(text) ?? [null]
     const { vault } = keptOrigins()
     writeFileAtomic(file, `remote_url = "${vault}"\n`)

@@ -1,6 +1,7 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { messageOf } from '../../base/message-of.ts'
+import { readRegularFile } from '../../base/regular-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { DOT, hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
@@ -14,7 +15,7 @@ export function viewRulesOf(root: string): ViewRules {
   if (!hasDot(root)) return { ...wholeView(), ok: false, error: NO_REPOSITORY }
   const file = viewFile(root)
   try {
-    return existsSync(file) ? readViewText(textOfBytes(readFileSync(file))) : wholeView()
+    return existsSync(file) ? readViewText(textOfBytes(readRegularFile(file))) : wholeView()
   } catch (error) {
     return { ...wholeView(), ok: false, error: messageOf(error).slice(0, 200) }
   }
@@ -49,7 +50,7 @@ export function isView(root: string, meaning: string[]): boolean {
 /** The whole text of the view file; empty when there is none. */
 export function viewFileText(root: string): string {
   try {
-    return textOfBytes(readFileSync(viewFile(root)))
+    return textOfBytes(readRegularFile(viewFile(root)))
   } catch {
     return ''
   }

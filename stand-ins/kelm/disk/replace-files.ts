@@ -1,5 +1,6 @@
-import { copyFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import { readRegularFile } from '../../../src/base/regular-file.ts'
 import { replaceFile } from '../../../src/base/replace-file.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'
 import { hasPiece, PieceDamaged } from '../../store/pieces.ts'
@@ -147,7 +148,7 @@ function forgetUndo(copy: Copy): void {
 
 function readView(copy: Copy): string | undefined {
   try {
-    return readFileSync(join(copy.dot, 'view'), 'utf8')
+    return readRegularFile(join(copy.dot, 'view')).toString()
   } catch {
     return undefined
   }

@@ -135,7 +135,7 @@ function pathOfBackup(name: string): string {
 function backupsIn(root: string): string[] {
   try {
     const names = readdirSync(join(root, BACKUPS), { recursive: true }) as string[]
-    return names.filter(name => !name.endsWith(DIGEST) && !name.endsWith(CUT))
+    return names.filter(name => !name.endsWith(DIGEST) && lstatAt(join(root, BACKUPS, name))?.isFile())
   } catch {
     return []
   }
