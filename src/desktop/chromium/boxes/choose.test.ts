@@ -42,6 +42,14 @@ test('several files of one kind, in the order that people count', async () => {
   expect(chosen).toEqual([join(folder, 'page 9.txt'), join(folder, 'page 10.txt')])
 })
 
+test('the last of very many files', async () => {
+  const start = tempFolder('many')
+  for (let i = 1; i <= 900; i++) writeFileSync(join(start, `${i}.txt`), '')
+  expect(await choosing({ what: 'file', start }, 'sees 1.txt', 'End', 'sees 900.txt', 'Enter')).toEqual([
+    join(start, '900.txt'),
+  ])
+})
+
 test('a folder that is made on the way', async () => {
   const chosen = choosing({ what: 'folder', make: true, button: 'Use it' }, 'sees Letters')
   const chooser = await person.window('Choose sees Letters')

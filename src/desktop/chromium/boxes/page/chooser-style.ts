@@ -1,3 +1,6 @@
+/** How high a file's line is. */
+export const ROW = 30
+
 export const STYLE = `
 main { height: 100%; display: grid; grid-template: auto auto auto 1fr auto / 150px 1fr; }
 nav { grid-row: 1 / 5; padding: 12px 8px; overflow: auto; border-right: 1px solid var(--line); }
@@ -17,7 +20,7 @@ main > .line { margin: 0 14px 10px; grid-column: 2; }
 .message { grid-column: 2; margin: 0 14px 10px; color: var(--soft); }
 .list { grid-column: 2; grid-row: 4; overflow: auto; background: var(--card); border-top: 1px solid var(--line); outline: none; }
 .list:focus-visible > .at { outline: 2px solid var(--now); outline-offset: -2px; }
-.list > div { display: grid; grid-template-columns: 18px 1fr 110px 70px; gap: 10px; align-items: center; height: 30px; padding: 0 14px; content-visibility: auto; contain-intrinsic-height: 30px; }
+.list > div { display: grid; grid-template-columns: 18px 1fr 110px 70px; gap: 10px; align-items: center; height: ${ROW}px; padding: 0 14px; }
 .list > div:hover { background: var(--sheet); }
 .list > div[aria-selected='true'] { background: var(--now-tint); }
 .list > div > span { color: var(--soft); white-space: nowrap; overflow: hidden; text-overflow: ellipsis; }

@@ -1,6 +1,7 @@
-import { useLayoutEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { formatBytes } from '../../../../base/sizes.ts'
 import type { Entry } from '../folder-listing.ts'
+import { ROW } from './chooser-style.ts'
 import { timeText } from './chooser-words.ts'
 import { Drawing } from './drawing.tsx'
 
@@ -22,6 +23,8 @@ type Props = {
 const MOVES: Record<string, number> = { ArrowDown: 1, ArrowUp: -1, PageDown: 12, PageUp: -12, Home: -1e9, End: 1e9 }
 /** Letters typed within this time of each other belong to one name. */
 const ONE_NAME_MS = 900
+/** More than any display has room for. */
+const DRAWN = 200
 
 /** What lies in a folder, to be picked with mouse or keys. */
 export function FolderList({ entries, empty, several, wanted, picked, pick, open, finish, up }: Props) {
@@ -30,7 +33,17 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
   const at = entries.findIndex(entry => entry.path === picked.at(-1))
   const current = entries[at]
 
-  useLayoutEffect(() => list.current?.querySelector('.at')?.scrollIntoView({ block: 'nearest' }), [current])
+  // A folder of photographs holds tens of thousands: only those near the ones in sight are drawn.
+  const [scrolled, setScrolled] = useState(0)
+  const first = Math.max(0, Math.min(Math.floor(scrolled / ROW) - DRAWN / 4, entries.length - DRAWN))
+  const drawn = entries.slice(first, first + DRAWN)
+  const roomFor = (rows: number) => <i style={{ display: 'block', height: `${rows * ROW}px` }} />
+
+  useLayoutEffect(() => {
+    const { scrollTop = 0, clientHeight = 0 } = list.current ?? {}
+    const top = Math.min(Math.max(scrollTop, (at + 1) * ROW - clientHeight), Math.max(0, at) * ROW)
+    if (current) list.current?.scrollTo({ top })
+  }, [current])
 
   const take = (entry: Entry | undefined, { add = false, upTo = false } = {}) => {
     if (!entry) return
@@ -77,14 +90,18 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
       tabIndex={0}
       ref={list}
       onKeyDown={press}
+      onScroll={event => setScrolled(event.currentTarget.scrollTop)}
     >
-      {entries.map(entry => (
+      {roomFor(first)}
+      {drawn.map((entry, place) => (
         // biome-ignore lint/a11y/useFocusableInteractive: the list has the focus for all of them
         // biome-ignore lint/a11y/useKeyWithClickEvents: the list hears the keys
         <div
           key={entry.path}
           id={entry === current ? 'current' : undefined}
           role="option"
+          aria-setsize={entries.length}
+          aria-posinset={first + place + 1}
           aria-selected={picked.includes(entry.path)}
           class={`${entry === current ? 'at' : ''} ${wanted(entry) || entry.folder ? '' : 'faint'}`}
           onClick={event => take(entry, { add: event.ctrlKey || event.metaKey, upTo: event.shiftKey })}
@@ -96,6 +113,7 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
           <span class="size">{entry.folder ? '' : formatBytes(entry.size)}</span>
         </div>
       ))}
+      {roomFor(entries.length - first - drawn.length)}
       {entries.length === 0 && <p>{empty}</p>}
     </div>
   )
