@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { isInFolder, realPlace } from '../../src/install/path-key.ts'
-import { IS_PROJECT } from '../../src/vault/folders/root-clash.ts'
+import { IS_PROJECT } from '../../src/vault/folders/folder-refusal.ts'
 import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'

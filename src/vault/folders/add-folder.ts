@@ -5,10 +5,10 @@ import { manifestName } from '../projects/manifest.ts'
 import { givenName } from '../projects/project-names.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import { importRoot } from './first-save.ts'
+import { rootClash } from './folder-refusal.ts'
 import { movedHere, movedInRegistry } from './moved-in-registry.ts'
 import type { Called } from './project-name-here.ts'
 import { registerProject } from './register-project.ts'
-import { rootClash } from './root-clash.ts'
 
 type Done = { ok: true } | { ok: false; error: string }
 

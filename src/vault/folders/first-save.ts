@@ -28,7 +28,7 @@ import { noteStatus, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { adoptByRepositoryId } from './adopt-from-cloud.ts'
-import { hasOwnFiles } from './root-clash.ts'
+import { hasOwnFiles } from './folder-refusal.ts'
 
 /** What a first save is called for which nobody gave any words. */
 export const FIRST_VERSION = 'initial version'

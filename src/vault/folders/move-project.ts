@@ -15,9 +15,9 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { copyForGood, deleteCopied } from './copy-whole.ts'
+import { isInside } from './folder-refusal.ts'
 import { renewProjectCaches } from './forget-caches.ts'
 import { movedInRegistry } from './moved-in-registry.ts'
-import { isInside } from './root-clash.ts'
 
 const OS_CLUTTER = new Set(['desktop.ini', 'thumbs.db', '.ds_store'])
 

@@ -7,8 +7,8 @@ import { pathKey, realPlace } from '../../install/path-key.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { addFolder } from './add-folder.ts'
 import { addToProject } from './add-to-project.ts'
+import { rootClash } from './folder-refusal.ts'
 import { renameProject } from './rename-project.ts'
-import { rootClash } from './root-clash.ts'
 
 /** `adopted` says that the folder was no project before; `error` is the first thing that could not be moved. */
 type FromPaths =

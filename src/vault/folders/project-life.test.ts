@@ -29,11 +29,11 @@ import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
 import { addFolder } from './add-folder.ts'
 import { createProject } from './create-project.ts'
+import { rootClash } from './folder-refusal.ts'
 import { relocateProject } from './move-project.ts'
 import { getProjectsState } from './projects-state.ts'
 import { removeProject } from './remove-project.ts'
 import { renameProject } from './rename-project.ts'
-import { rootClash } from './root-clash.ts'
 import { setIdleThreshold } from './switch-automatic-saves.ts'
 
 const ann = newPerson('Ann')

@@ -5,8 +5,8 @@ import { pruneSlugRows } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/new-project-folder.ts'
 import { loadProjects, type ProjectsSaved, saveProjects } from '../projects/projects-file.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
+import { isInside } from './folder-refusal.ts'
 import { forgetProjectCaches } from './forget-caches.ts'
-import { isInside } from './root-clash.ts'
 
 /** Takes a project off the list, and on request moves a folder that the system made to the trash. */
 export async function removeProject(path: string, trash = false): Promise<ProjectsSaved> {

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { vaultHost } from '../../install/vault-host.ts'
-import { isInside } from './root-clash.ts'
+import { isInside } from './folder-refusal.ts'
 
 /** The most folders that are suggested. */
 export const SUGGESTIONS_MOST = 6

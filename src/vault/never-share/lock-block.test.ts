@@ -2,7 +2,7 @@ import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:f
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { rootClash } from '../folders/root-clash.ts'
+import { rootClash } from '../folders/folder-refusal.ts'
 import { NOTHING_MARKER } from '../rules/always-left-out.ts'
 import { setIgnoreRules } from './edit-never-share.ts'
 import { heldKeysOf, writeHeldKeys } from './held-keys.ts'
