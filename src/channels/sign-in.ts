@@ -26,7 +26,7 @@ export const signInChannels = {
   shareAuthResetRequest: request('share:auth-reset-request', [trimmed]),
   shareAuthReset: request('share:auth-reset', [trimmed, textOrEmpty, textOrEmpty]),
   shareAuthSetName: request('share:auth-set-name', [textOrEmpty]),
-  shareAuthChangeEmail: request('share:auth-change-email', [trimmed]),
+  shareAuthChangeEmail: request('share:auth-change-email', [person, trimmed]),
   shareAuthSetLook: request('share:auth-set-look', [textOrEmpty, record]),
   shareAuthTwoFactorSubmit: request('share:auth-2fa-submit', [trimmed]),
   shareAuthTwoFactorCancel: request('share:auth-2fa-cancel', []),

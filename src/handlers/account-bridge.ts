@@ -40,12 +40,16 @@ export async function askAccount(person: Person, path: string, request: { method
   if (!ACCOUNT_API_ALLOWED.some(allowed => allowed.test(path))) {
     return refused('not_allowed', `the account bridge does not carry ${path}`)
   }
-  const words = request.method.toUpperCase() === 'GET' ? undefined : ACCOUNT_API_ASKED[path]
+  const refusal = request.method.toUpperCase() === 'GET' ? undefined : await changeRefusal(person, path)
+  return refusal ? refused('not_confirmed', refusal) : accountApi(path, request)
+}
+
+/** Asks the person about a request that is hard to undo; answers why it is not sent. */
+export async function changeRefusal(person: Person, path: string): Promise<string | undefined> {
+  const words = ACCOUNT_API_ASKED[path]
   const detail = 'Your account page in this app asked for it. If you did not just ask for this, choose Cancel.'
-  if (words && !(await allows(person, { text: `Allow Velloran to ${words}?`, detail, yes: 'Allow' }))) {
-    return refused('not_confirmed', `not sent: you did not allow Velloran to ${words}`)
-  }
-  return accountApi(path, request)
+  if (!words || (await allows(person, { text: `Allow Velloran to ${words}?`, detail, yes: 'Allow' }))) return undefined
+  return `not sent: you did not allow Velloran to ${words}`
 }
 
 function refused(error: string, message: string) {

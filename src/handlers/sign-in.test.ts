@@ -92,6 +92,8 @@ test('the account page turns on a second factor, but nothing that the person doe
   await expect(page.ask('vault:account-api', '/api/keys', { method: 5 })).rejects.toThrow('no text')
   const box = { text: 'Allow Velloran to turn off two-step sign-in?', cancel: 0 }
   expect(page.asked).toMatchObject([box, box])
+  // The page has another way to ask for this one.
+  expect(await page.ask('share:auth-change-email', BOB)).toMatchObject({ ok: false, code: 'not_confirmed' })
 })
 
 test('a password alone signs nobody in who has a second factor', async () => {

@@ -4,7 +4,7 @@ import type { signInChannels } from '../channels/sign-in.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import { clearVaultJwt } from '../vault/cloud/vault-tokens.ts'
 import { accountSummary } from '../vault/index.ts'
-import { askAccount } from './account-bridge.ts'
+import { askAccount, changeRefusal } from './account-bridge.ts'
 import type { OnTwoFactor, SignedIn, SignInModule } from './sign-in-module.ts'
 import { endPrompt, giveCode, twoFactorNeeded, withTwoFactor } from './two-factor-prompt.ts'
 
@@ -147,10 +147,11 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       await auth.setName({ name })
       return { ok: true }
     }),
-    shareAuthChangeEmail: withModule(['changeEmail'], async (auth, newEmail) => ({
-      ok: true,
-      ...(await auth.changeEmail({ newEmail })),
-    })),
+    shareAuthChangeEmail: withModule(['changeEmail'], async (auth, person, newEmail) => {
+      const refusal = await changeRefusal(person, '/api/auth/change-email')
+      if (refusal) return { ...refused(refusal), code: 'not_confirmed' }
+      return { ok: true, ...(await auth.changeEmail({ newEmail })) }
+    }),
 
     vaultAccountApi: askAccount,
     vaultAccountSummary: () => accountSummary(),
