@@ -29,7 +29,9 @@ export function useChoosing(side: PageSide, beginning: Beginning) {
     setProblem('')
     setReplacing('')
     setTyping(undefined)
-    if (what !== 'save') document.querySelector<HTMLElement>('.list')?.focus()
+    const list = document.querySelector<HTMLElement>('.list')
+    list?.scrollTo({ top: 0 })
+    if (what !== 'save') list?.focus()
   }
   const up = () => {
     const above = listing.parts.at(-2)
