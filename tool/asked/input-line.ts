@@ -4,6 +4,8 @@ import { Writable } from 'node:stream'
 /** One line of the standard input; at a terminal the question stands before it. */
 export async function inputLine(question: string, output: NodeJS.WritableStream = process.stderr): Promise<string> {
   const terminal = createInterface({ input: process.stdin, output, terminal: process.stdin.isTTY === true })
+  // A terminal that is read by the key sends no signal.
+  terminal.once('SIGINT', () => process.emit('SIGINT'))
   if (process.stdin.isTTY) terminal.setPrompt(question)
   if (process.stdin.isTTY) terminal.prompt()
   try {
