@@ -1,4 +1,6 @@
 import { Command } from 'commander'
+import { shellWord } from '../src/base/shell-word.ts'
+import { LOCAL_CLOUD } from '../src/install/local-cloud-address.ts'
 import { clientVersion } from '../src/vault/cloud/client-identity.ts'
 import { CALLED_WRONGLY, jsonText } from './answers/answer.ts'
 import { wordsAsked } from './asked/words-asked.ts'
@@ -52,8 +54,7 @@ export function meantBy(word: string | undefined): string | undefined {
   return how && `no command is called "${word}": ${how}`
 }
 
-const TO_OTHERS =
-  '`quarn visibility <project> public` opens it to whoever has its link. One person gets in by an invitation: `node bin/cloud invite <project> <address>` where your cloud runs on this computer, else on the page of your account'
+const TO_OTHERS = `\`quarn visibility <project> public\` opens it to whoever has its link. One person gets in by an invitation: \`node ${shellWord(LOCAL_CLOUD)} invite <project> <address>\` where your cloud runs on this computer, else on the page of your account`
 /** What people look for among the commands, and no single one does. */
 const DONE_OTHERWISE: Record<string, string> = {
   share: TO_OTHERS,

@@ -76,6 +76,10 @@ function problemLines(action: ActionRow): string[] {
 
 function check(root: string): void {
   const { actions } = projectActionsList(root)
+  if (actions.length === 0) {
+    list(root)
+    return
+  }
   const problems = actions.flatMap(problemLines)
   const checked = problems.length > 0 ? { ok: false, error: problems.join('\n'), actions } : { ok: true, actions }
   answer(checked, () => [

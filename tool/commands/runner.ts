@@ -2,6 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import type { Command } from 'commander'
 import { asFields, asList } from '../../src/base/json-of.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { LOCAL_CLOUD } from '../../src/install/local-cloud-address.ts'
 import { RUNNER_NEEDS_APP } from '../../src/vault/actions/runner.ts'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
@@ -69,7 +70,7 @@ async function start(place: Place, { name, enroll, once, hold }: Options): Promi
 async function adviseCode(place: Place): Promise<void> {
   const where = place.team === undefined ? shellWord(place.project ?? '') : `--team ${shellWord(place.team)}`
   const account = usesLocalCloud() ? await accountOf() : undefined
-  const code = account?.ok ? `$(bin/cloud enroll ${shellWord(account.email)})` : '<code>'
+  const code = account?.ok ? `$(node ${shellWord(LOCAL_CLOUD)} enroll ${shellWord(account.email)})` : '<code>'
   advise(`  quarn runner start ${where} --enroll ${code}`)
 }
 
