@@ -37,8 +37,8 @@ async function read(root: string): Promise<{ ok: true; publicLink: boolean } | {
 }
 
 function privateWords(root: string): string {
-  const link = isPublished(root) ? `, signed in, with ${shareLink(slugFor(root))}` : ''
-  return `private: only its team and whoever it is shared with can open it${link}`
+  if (!isPublished(root)) return 'private: it is on this computer only, and stays private when it is pushed'
+  return `private: only its team and whoever it is shared with can open it, signed in, with ${shareLink(slugFor(root))}`
 }
 
 function openWords(root: string): string {
