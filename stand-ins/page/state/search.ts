@@ -3,9 +3,9 @@ import { type Found, frame, type Save, velloran } from '../bridge.ts'
 import { isPdf, isPicture, isProse } from '../file-kinds.ts'
 import { insideOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
-import { filesOnlyInCloud } from './files-only-in-cloud.ts'
 import { project } from './place.ts'
 import { projects } from './projects.ts'
+import { savedFiles } from './saved-files.ts'
 
 /** What is looked for, in which places, and of which kind. */
 export const text = signal('')
@@ -37,16 +37,18 @@ export async function find(wanted: string): Promise<Finds> {
   const type = what.peek() === 'all' ? undefined : what.peek()
   const inEach = async (look: (root: string, wanted: string) => Promise<Found[]>) =>
     (await Promise.all(roots.map(root => look(root, wanted).catch(() => [])))).flat()
-  const [named, tagged, far, lines, saves] = await Promise.all([
+  const [named, tagged, saved, lines, saves] = await Promise.all([
     namedSo(wanted, type, roots),
     type ? [] : inEach(taggedSo),
-    inEach(filesOnlyInCloud),
+    inEach(savedFiles),
     type === 'image' ? [] : linesWith(wanted, roots),
     type ? [] : savesWith(wanted),
   ])
   const isOfType = ({ path }: Found) => !type || (type === 'image' ? isPicture(path) : isProse(path) || isPdf(path))
-  const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path)), ...far.filter(isOfType)]
-  return { files: [...new Map(files.map(row => [row.path, row])).values()], lines, saves }
+  const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path))]
+  const found = new Map(files.map(row => [row.path, row]))
+  for (const row of saved.filter(isOfType)) if (!found.has(row.path)) found.set(row.path, row)
+  return { files: [...found.values()], lines, saves }
 }
 
 const isOwn = (path: string) => /[/\\]\.(quarn|velloran|kelm)[/\\]/.test(path)

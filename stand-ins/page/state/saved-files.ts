@@ -1,17 +1,27 @@
 import { type Found, velloran } from '../bridge.ts'
-import { onDisk } from '../paths.ts'
+import { nameOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
 import { inTurn } from './in-turn.ts'
+import { project } from './place.ts'
 
 const MOST = 60
 
-/** The files of a project with these letters in their path that only the cloud has. What lies here is found on the disk. */
-export async function filesOnlyInCloud(root: string, wanted: string): Promise<Found[]> {
-  // Most copies are whole.
-  if ((await velloran.vaultViewOf(root)).whole) return []
-  const named = (await savedPaths(root)).filter(path => has(path, wanted)).slice(0, MOST)
+/**
+ * What the newest save tells beyond a search of the disk: files with these letters in their path that only the cloud has,
+ * and in the open project those that lie in folders which such a search passes over, as "build" and "references".
+ */
+export async function savedFiles(root: string, wanted: string): Promise<Found[]> {
+  const { whole } = await velloran.vaultViewOf(root)
+  // Most copies are whole, and asking for all of them would keep each letter waiting.
+  if (whole && root !== project.peek()) return []
+  const isNamed = (path: string) => has(nameOf(path), wanted)
+  const named = (await savedPaths(root)).filter(path => (whole ? isNamed(path) : has(path, wanted))).slice(0, MOST)
   const there = await Promise.all(named.map(path => inTurn(() => velloran.statFile(onDisk(root, path)))))
-  return named.filter((_, at) => !there[at]).map(path => ({ path: onDisk(root, path), isDir: false, isFar: true }))
+  return named.flatMap((path, at): Found[] => {
+    const found = { path: onDisk(root, path), isDir: false }
+    if (there[at]) return isNamed(path) ? [found] : []
+    return whole ? [] : [{ ...found, isFar: true }]
+  })
 }
 
 /** Of each project, as of its newest save then: with many files the question takes longer than all else in a search. */
