@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { Command } from 'commander'
 import { shellWord } from '../src/base/shell-word.ts'
 import { LOCAL_CLOUD } from '../src/install/local-cloud-address.ts'
@@ -42,6 +43,7 @@ function withUsage(text: string, command: Command): string {
   return text
     .replace(/missing required argument .*/, `something is missing: ${usage}`)
     .replace(/too many arguments .*/, `too many words: ${usage}${blanks}`)
+    .replace(/unknown option '(.+)'/, (all, word) => (existsSync(word) ? `${all}; the file is ./${word}` : all))
 }
 
 /** What to say of a word that is no command, when people often mean one by it. */

@@ -99,6 +99,8 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
   for (const command of ['diff', 'shared', 'show', 'restore', 'obliterate --yes'])
     expect(await ann.refused(`${command} plans ..`)).toBe('.. is not in the project plans\n')
+  writeAt(join(plans, '-dash.txt'), '')
+  expect(await ann.refused('diff -dash.txt', 'plans')).toContain('the file is ./-dash.txt')
 
   writeFileSync(join(plans, 'new.txt'), Buffer.from('\ufeffas PowerShell writes\n', 'utf16le'))
   expect(await ann.quarn('diff plans new.txt')).toContain('+as PowerShell writes')
