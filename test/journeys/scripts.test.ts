@@ -34,6 +34,8 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
     const { status, out } = await run(`${words} --json`)
     expect([words, status, JSON.parse(out)]).toMatchObject([words, 2, { ok: false }])
   }
+  writeAt(join(ann.home, '-dash.txt'), '')
+  expect((await run('diff -dash.txt')).err).toContain('the file is ./-dash.txt')
   writeAt(join(ann.home, 'plans/a.txt'), 'two\n')
   expect(JSON.parse((await run('commit plans --json')).out)).toMatchObject({ ok: true, saved: true, number: 2 })
   expect(await ann.refused('push nowhere')).toBe(
@@ -99,8 +101,6 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   expect(await ann.refused('diff plans nowhere.txt')).toBe('nowhere.txt is not here, and no save holds it\n')
   for (const command of ['diff', 'shared', 'show', 'restore', 'obliterate --yes'])
     expect(await ann.refused(`${command} plans ..`)).toBe('.. is not in the project plans\n')
-  writeAt(join(plans, '-dash.txt'), '')
-  expect(await ann.refused('diff -dash.txt', 'plans')).toContain('the file is ./-dash.txt')
 
   writeFileSync(join(plans, 'new.txt'), Buffer.from('\ufeffas PowerShell writes\n', 'utf16le'))
   expect(await ann.quarn('diff plans new.txt')).toContain('+as PowerShell writes')
