@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { markPending } from '../copy/transfer/accepted-push.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { piecesFromDump } from '../engine/file-pieces.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
@@ -52,6 +53,20 @@ test('of a large file the index names each piece that its versions share', async
   expect(pieces.length).toBeGreaterThan(5)
   expect(pieces.join('').length).toBe(large.length)
 })
+
+test.skipIf(process.platform === 'win32')(
+  'where a mark is a link in a folder that somebody sent, no file elsewhere is written over',
+  async () => {
+    const copy = realCopy(ann)
+    copy.save('first', { 'a.txt': 'one' })
+    const own = join(tempFolder(), 'own')
+    writeFileSync(own, 'own')
+    for (const mark of ['velloran-pieces-at', 'velloran-accepted']) symlinkSync(own, join(copy.root, '.quarn', mark))
+    await indexCopyPieces(tempFolder('index'), copy.root)
+    markPending(copy.root, null)
+    expect(readFileSync(own, 'utf8')).toBe('own')
+  },
+)
 
 test('what a narrower view left on disk is not taken for what the save holds', async () => {
   const copy = realCopy(ann)

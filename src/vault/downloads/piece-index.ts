@@ -1,7 +1,7 @@
-import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { isHash } from '../../base/ids.ts'
 import { readableText } from '../../base/readable-text.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { EngineRun } from '../engine/around-runs.ts'
@@ -87,7 +87,7 @@ export async function indexCopyPieces(index: string, root: string): Promise<void
     }
     await updatePieceIndex(index, root, found, at === 0 ? gone : [])
   }
-  writeFileSync(marker, save)
+  replaceFile(marker, save, { flush: false })
 }
 
 type StampedFile = Omit<IndexedFile, 'pieces'>

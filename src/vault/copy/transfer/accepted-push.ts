@@ -1,6 +1,7 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readableText } from '../../../base/readable-text.ts'
+import { replaceFile } from '../../../base/replace-file.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/output/kelm-rows.ts'
 
@@ -10,7 +11,7 @@ const PENDING_GIVE_UP_MS = 600_000
 /** Notes that the vault took this copy's push and has not merged it yet. Syncs only fast-forward meanwhile. */
 export function markPending(root: string, save: string | null): void {
   try {
-    writeFileSync(join(root, MARK), `${Date.now()} ${save ?? ''}\n`)
+    replaceFile(join(root, MARK), `${Date.now()} ${save ?? ''}\n`)
   } catch {}
 }
 
