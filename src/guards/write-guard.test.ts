@@ -67,6 +67,7 @@ test.each<[GuardOp, string, string]>([
   ['move-to', 'project/sub/.HG', 'ask'],
   ['trash', 'project/.svn', 'ask'],
   ['write', 'project/.quarn/velloran-tmp/x', 'ask'],
+  ['write', 'project/.kelm/config.toml', 'ask'],
   ['write', 'project/.gitignore', 'silent'],
   ['mkdir', 'project/.git/new', 'silent'],
   ['write', 'project/a:b.txt', 'silent'],

@@ -112,7 +112,7 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
  * own history, where notes tell what is to be moved where.
  */
 export function isVersionStore(real: string): boolean {
-  return /[\\/]\.(?:git|hg|svn|quarn)(?:[\\/]|$)/i.test(real)
+  return /[\\/]\.(?:git|hg|svn|quarn|kelm)(?:[\\/]|$)/i.test(real)
 }
 
 /** Why a name is refused wherever it leads, or nothing. */

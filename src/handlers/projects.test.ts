@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { copyFileSync, existsSync, mkdirSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -71,10 +71,12 @@ test('a history that was made elsewhere is opened only when the person says so',
   // Everybody on a project knows its id, and may send a history of their own making with it.
   const shared = realCopy(ann, 'shared').root
   await addFolder(shared, { awaitImport: true })
-  for (const id of ['its own', 'that of a project here', 'none', 'a pipe']) {
+  for (const id of ['its own', 'that of a project here', 'none', 'a pipe', 'in the other folder']) {
     if (id === 'none') rmSync(ids)
     // Nobody writes to it: read as a file, it would be waited for without end.
     else if (id === 'a pipe') process.platform === 'win32' || execFileSync('mkfifo', [ids])
+    // The engine takes that for its own, too.
+    else if (id === 'in the other folder') renameSync(join(root, '.quarn'), join(root, '.kelm'))
     else if (id !== 'its own') copyFileSync(join(shared, '.quarn/id'), ids)
     expect(await page.ask('vault:add-folder', '')).toEqual({ ok: false, error: 'canceled' })
     expect(page.asked.slice(-2)).toMatchObject([{ what: 'folder' }, question])

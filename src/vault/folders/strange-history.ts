@@ -1,12 +1,13 @@
 import { createHmac, randomBytes } from 'node:crypto'
-import { existsSync, readdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { entriesOf } from '../../base/folder-entries.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { writePrivate } from '../cloud/owner-only-files.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
-import { DOT, hasDot } from '../engine/vault-paths.ts'
+import { DOT, DOT_KELM } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
 /**
@@ -14,7 +15,8 @@ import { projectOf, projectsNow } from '../projects/projects-file.ts'
  * so nothing opens it before its person says yes. Everybody on a project knows its id: that alone tells nothing.
  */
 export function hasStrangeHistory(folder: string): boolean {
-  if (!hasDot(folder) || readdirSync(join(folder, DOT)).length === 0 || projectOf(projectsNow(), folder)) return false
+  const brought = [DOT, DOT_KELM].flatMap(dot => entriesOf(join(folder, dot)))
+  if (brought.length === 0 || projectOf(projectsNow(), folder)) return false
   const mark = markFor(folder)
   return mark === undefined || readableText(markFile(folder)) !== mark
 }
