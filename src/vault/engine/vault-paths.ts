@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path'
 import { readRegularFile } from '../../base/regular-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import { KELM_DIR, QUARN_DIR } from '../rules/always-left-out.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
+import { KELM_DIR, QUARN_DIR } from '../rules/own-folders.ts'
 
 /** The folder in a project that makes it a copy. */
 export const DOT = QUARN_DIR

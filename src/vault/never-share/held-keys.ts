@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { keyHeadAt } from './key-head.ts'
 import { unreadHeldOf } from './unread-held.ts'
 

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
 import { isNothingMarked } from '../rules/never-share-rules.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { ignoreText } from './never-share-list.ts'
 
 /** Lies in a copy whose own keys and environment files stay out of saves, whatever preset others gave the project. */

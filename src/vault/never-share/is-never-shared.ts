@@ -1,5 +1,5 @@
-import { KELM_OWN } from '../rules/always-left-out.ts'
 import { CONTENT_KEY_NAME, ignoreTest, locksFor, type PathTest, projectPath } from '../rules/never-share-rules.ts'
+import { KELM_OWN } from '../rules/own-folders.ts'
 import { holdsSecretsAt } from './holds-secrets.ts'
 import { keyHeadAt } from './key-head.ts'
 import { neverShareLines } from './never-share-list.ts'

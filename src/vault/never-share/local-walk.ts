@@ -1,8 +1,8 @@
 import { join, resolve } from 'node:path'
 import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
 import { inSteps } from '../../base/pause.ts'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
 import type { PathTest } from '../rules/never-share-rules.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedTest } from './is-never-shared.ts'
 import { DOT_IGNORE } from './never-share-list.ts'
 

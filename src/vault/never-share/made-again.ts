@@ -1,6 +1,7 @@
-import { KELM_OWN, SECRET_AND_VCS } from '../rules/always-left-out.ts'
 import { IGNORE_PRESETS } from '../rules/never-share-presets.ts'
 import { ignoreTest, type PathTest } from '../rules/never-share-rules.ts'
+import { KELM_OWN } from '../rules/own-folders.ts'
+import { SECRET_AND_VCS } from '../rules/secret-files.ts'
 import { neverShareLines } from './never-share-list.ts'
 
 /** What the programs of each preset leave behind; the secrets that each begins with are no such thing. */

@@ -1,7 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { droppedNeverShare, keepNeverShare } from './keep-never-share.ts'
 import { processLists, setProcessList } from './process-lists.ts'
 

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { readRegularFile } from '../../base/regular-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
 import { projectPath, rulesOfText } from '../rules/never-share-rules.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 
 /** The person's never-share list, in a project's root. */
 export const DOT_IGNORE = '.quarnignore'

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedTest } from './is-never-shared.ts'
 
 const LEVELS = 3

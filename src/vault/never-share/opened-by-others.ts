@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { exactLine } from './held-keys.ts'
 
 /**

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { QUARN_DIR } from '../rules/always-left-out.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
 import { processLists, setProcessList } from './process-lists.ts'
 
 /** Files that may hold a private key but could not be read are held out of the one save that met them. */

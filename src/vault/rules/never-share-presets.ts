@@ -1,4 +1,4 @@
-import { NOTHING_MARKER, SECRET_AND_VCS } from './always-left-out.ts'
+import { NOTHING_MARKER, SECRET_AND_VCS } from './secret-files.ts'
 
 const JUNK: readonly string[] = ['node_modules/', '.DS_Store', 'Thumbs.db', 'desktop.ini', '~$*', '*.tmp']
 

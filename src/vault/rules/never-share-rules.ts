@@ -1,6 +1,6 @@
-import { ANY_ENV, ENV_LOCKS, KEY_LOCKS, NOTHING_MARKER, SECRET_AND_VCS, VCS_LOCKS } from './always-left-out.ts'
 import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
 import { lastRuleTest } from './rule-list.ts'
+import { ANY_ENV, ENV_LOCKS, KEY_LOCKS, NOTHING_MARKER, SECRET_AND_VCS, VCS_LOCKS } from './secret-files.ts'
 
 /** Names of files that may hold a private key; their first bytes tell. */
 export const CONTENT_KEY_NAME = /\.(key|pem)$/i

@@ -9,7 +9,7 @@ import { projectStatusQuiet } from '../../history/project-status.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { QUARN_DIR } from '../../rules/always-left-out.ts'
+import { QUARN_DIR } from '../../rules/own-folders.ts'
 import { savedHashes } from '../view/file-hashes.ts'
 
 type FilesNamed =

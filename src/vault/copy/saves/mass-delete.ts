@@ -4,8 +4,8 @@ import { lstatAt } from '../../../base/stat-at.ts'
 import { type StageRun, unstageAll } from '../../engine/stage-all.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/never-share-list.ts'
-import { KELM_DIR, QUARN_DIR } from '../../rules/always-left-out.ts'
 import { ignoreTest, type PathTest } from '../../rules/never-share-rules.ts'
+import { KELM_DIR, QUARN_DIR } from '../../rules/own-folders.ts'
 import { compileViewLines, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
 
 /** A save that deletes more files than this is compared with what the last save holds here. */

@@ -13,8 +13,8 @@ import { keyHeadAt } from '../../../never-share/key-head.ts'
 import { walkFiles } from '../../../never-share/local-walk.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
 import { setUnreadHeld } from '../../../never-share/unread-held.ts'
-import { QUARN_DIR } from '../../../rules/always-left-out.ts'
 import { CONTENT_KEY_NAME } from '../../../rules/never-share-rules.ts'
+import { QUARN_DIR } from '../../../rules/own-folders.ts'
 
 const STATUS_MS = 1_800_000
 
