@@ -45,7 +45,7 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
 
   await page.click('Name')
   await page.press('Ctrl+a')
-  await page.type('Sea')
+  await page.type('Sea.png')
   await page.click('Put it there')
   await page.sees('Sea.jpg')
   expect(readdirSync(join(marsh, 'plates'))).toContain('Sea.jpg')

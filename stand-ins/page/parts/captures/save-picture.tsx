@@ -22,7 +22,8 @@ export function SavePicture({ picture, time }: { picture: string; time: number }
   useEffect(() => main.current?.focus(), [])
   const all = projects.value?.projects ?? []
   const to = target.value ?? (all[0] && { project: all[0].path, folder: '' })
-  const fileName = `${name.trim() || 'Screen'}.${/^data:image\/jpeg/.test(picture) ? 'jpg' : /\/(\w+)/.exec(picture)![1]}`
+  const plain = name.trim().replace(/\.(png|jpe?g|webp)$/i, '')
+  const fileName = `${plain || 'Screen'}.${/^data:image\/jpeg/.test(picture) ? 'jpg' : /\/(\w+)/.exec(picture)![1]}`
   const copy = async () => {
     await velloran.clipboardWriteImage(picture)
     setCopied(true)
