@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -18,3 +18,15 @@ test('what a dead process took out of the never-share list is back before the ne
   endNote()
   expect(readdirSync(notes)).toEqual([])
 })
+
+test.each(['velloran-moving-rules', 'unread-held'])(
+  'a link at %s in a folder that somebody sent has no other folder emptied',
+  async name => {
+    const [root, documents] = [tempFolder('copy'), tempFolder('documents')]
+    mkdirSync(join(root, '.quarn'))
+    writeFileSync(join(documents, 'years of work.txt'), 'mine')
+    symlinkSync(documents, join(root, '.quarn', name))
+    await expect(lockEssentials(root)).rejects.toThrow('a link to somewhere outside the project')
+    expect(readdirSync(documents)).toEqual(['years of work.txt'])
+  },
+)

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { savedPlace } from '../../base/stored-path.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { droppedNeverShare, keepNeverShare } from './keep-never-share.ts'
 import { processLists, setProcessList } from './process-lists.ts'
@@ -28,6 +29,7 @@ export function putBackMovingRules(root: string): void {
   })
 }
 
+/** Lists of dead processes are removed: a link in a folder that somebody sent could have any folder emptied. */
 function notesFolder(root: string): string {
-  return join(root, QUARN_DIR, MOVING_RULES_DIR)
+  return savedPlace(root, `${QUARN_DIR}/${MOVING_RULES_DIR}`)
 }

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { savedPlace } from '../../base/stored-path.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { processLists, setProcessList } from './process-lists.ts'
 
@@ -20,6 +21,7 @@ export function unreadHeldOf(root: string): string[] {
   return processLists(listsFolder(root))
 }
 
+/** Lists of dead processes are removed: a link in a folder that somebody sent could have any folder emptied. */
 function listsFolder(root: string): string {
-  return join(root, QUARN_DIR, UNREAD_HELD_DIR)
+  return savedPlace(root, `${QUARN_DIR}/${UNREAD_HELD_DIR}`)
 }
