@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { lastLine } from '../../base/last-line.ts'
+import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
@@ -30,7 +31,7 @@ export async function renewNeverShare(root: string, secretsStay: boolean): Promi
   if (!saved.ok) return saved.error
   if (saved.text === null) return null
   const brought = join(root, DOT, BROUGHT)
-  const before = new Set(existsSync(brought) ? rulesOfText(readFileSync(brought, 'utf8')) : [])
+  const before = new Set(rulesOfText(readableText(brought) ?? ''))
   const known = new Set(rulesOfText(saved.text))
   const own = rulesOfText(ignoreText(root) ?? '').filter(rule => !before.has(rule) && !known.has(rule))
   writeNeverShare(root, `${[saved.text.replace(/\n$/, ''), ...own].join('\n')}\n`)

@@ -1,11 +1,12 @@
 import { createHash } from 'node:crypto'
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { duringFlush } from '../../../../test/support/during-flush.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
+import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { onTreeChanged } from '../../engine/tree-changes.ts'
 import { diffBlocks } from '../../read-verbs.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
@@ -224,6 +225,15 @@ test('a save in part that was cut short is put back, unless the file was edited 
   const files = ['a.md', 'b.md', 'b.md.before-partial-save', 'b.md-2.before-partial-save']
   expect(files.map(file => onDisk(copy, `docs/${file}`))).toEqual(['whole', 'edited', 'older', 'whole'])
   expect(readdirSync(folder)).toEqual([])
+})
+
+test('a link among the texts of saves in part takes nothing from elsewhere into the project', async () => {
+  const { root } = realCopy(ann, 'sent')
+  const elsewhere = tempFolder('elsewhere')
+  writeFileSync(join(elsewhere, 'taxes.txt'), 'mine')
+  symlinkSync(elsewhere, join(root, '.quarn/velloran-partial'))
+  expect(await restorePartialBackups(root)).toEqual({ restored: [], kept: [] })
+  expect(readdirSync(elsewhere)).toEqual(['taxes.txt'])
 })
 
 test('a save of everything empties the staging list first', async () => {

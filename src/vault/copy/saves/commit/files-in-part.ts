@@ -1,7 +1,9 @@
 import { createHash } from 'node:crypto'
-import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, join, sep } from 'node:path'
 import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
+import { readableText } from '../../../../base/readable-text.ts'
+import { replaceFile } from '../../../../base/replace-file.ts'
 import { lstatAt } from '../../../../base/stat-at.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
 import { isMergeableText } from '../../../../base/text-of-bytes.ts'
@@ -69,11 +71,11 @@ async function writeOneInPart(
   if (missing.length > 0 || partial === undefined)
     return `${rel}: its staged block${missing.length > 1 ? 's' : ''} ${missing.join(', ')} changed since staged: ${STAGE_AGAIN}`
 
-  const backup = join(root, BACKUPS, nameOfBackup(rel))
+  const backup = backupOf(root, rel)
   mkdirSync(dirname(backup), { recursive: true })
   if (existsSync(backup))
     return `${rel}: its text from an earlier save in part still waits at ${backup}: look at it first`
-  writeFileSync(backup + DIGEST, createHash('sha256').update(partial).digest('hex'))
+  replaceFile(backup + DIGEST, createHash('sha256').update(partial).digest('hex'), { flush: false })
   writeUnedited(root, backup, working, 'none')
   chmodSync(backup, statSync(file).mode)
   const seen = fileStamp(file)
@@ -88,9 +90,9 @@ export function takeAway(root: string, paths: readonly string[] = []): void {
   try {
     for (const rel of paths) {
       const file = savedPlace(root, rel, 'a file that is shared no more')
-      const backup = join(root, BACKUPS, nameOfBackup(rel))
+      const backup = backupOf(root, rel)
       mkdirSync(dirname(backup), { recursive: true })
-      writeFileSync(backup + DIGEST, AWAY)
+      replaceFile(backup + DIGEST, AWAY, { flush: false })
       moveInto(file, backup, false)
     }
   } catch (error) {
@@ -124,8 +126,8 @@ export async function restorePartialBackups(root: string): Promise<{ restored: s
 /** Long names are cut into folders, since a name on disk holds 255 bytes. "+" is no part of an encoded path. */
 const CUT = '+'
 
-function nameOfBackup(rel: string): string {
-  return (encodeURIComponent(rel).match(/.{1,200}/g) ?? []).join(`${CUT}/`)
+function backupOf(root: string, rel: string): string {
+  return savedPlace(root, `${BACKUPS}/${(encodeURIComponent(rel).match(/.{1,200}/g) ?? []).join(`${CUT}/`)}`)
 }
 
 function pathOfBackup(name: string): string {
@@ -135,7 +137,8 @@ function pathOfBackup(name: string): string {
 function backupsIn(root: string): string[] {
   try {
     const names = readdirSync(join(root, BACKUPS), { recursive: true }) as string[]
-    return names.filter(name => !name.endsWith(DIGEST) && lstatAt(join(root, BACKUPS, name))?.isFile())
+    // In a folder that somebody sent, a link here could lead to a person's other files, which would be moved into the project.
+    return names.filter(name => !name.endsWith(DIGEST) && lstatAt(savedPlace(root, `${BACKUPS}/${name}`))?.isFile())
   } catch {
     return []
   }
@@ -162,7 +165,7 @@ function putBackAll(root: string, saveEnded: string): { restored: string[]; kept
 function putBackOne(root: string, rel: string, backup: string, saveEnded: string): boolean {
   const file = savedPlace(root, rel, 'a file saved in part')
   const seen = fileStamp(file)
-  const digest = existsSync(backup + DIGEST) ? readFileSync(backup + DIGEST, 'utf8') : undefined
+  const digest = readableText(backup + DIGEST)
   const isPartial = digest === AWAY ? !lstatAt(file) : digest !== undefined && fileSha256(file) === digest
   const isBack = (isPartial && replaceUnedited(root, backup, file, seen)) || sameBytes(backup, file)
   const beside = isBack ? undefined : placeForTextBefore(root, rel, 'partial-save')
