@@ -1,5 +1,6 @@
-import { existsSync, readdirSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
 import { isNothingMarked } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { ignoreText } from './never-share-list.ts'
@@ -24,7 +25,7 @@ export function keepsSecretsOut(root: string): boolean {
 export function keepSecretsOut(root: string): void {
   if (!holdsSecretsAt(root)) return
   const note = join(root, QUARN_DIR, STAY_OUT)
-  writeFileSync(note, '')
+  replaceFile(note, '', { flush: false })
   console.warn(
     `[never-share] ${root}: others set this project to share keys and environment files too; those of this copy stay out of its saves until you delete ${note}`,
   )

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
@@ -52,6 +52,15 @@ function spooled(root: string, calls: TagCall[]): void {
     utimesSync(file, 1000 + index, 1000 + index)
   }
 }
+
+test('a call that came with a folder names no place for its answer', async () => {
+  const { io, root } = scripted()
+  spooled(root, [call('sent')])
+  writeFileSync(join(root, '.quarn', SPOOL, 'sent.call.json'), JSON.stringify(call('../../mine')))
+  writeFileSync(join(root, 'mine.answer.json'), 'mine')
+  await drainTagSpool(io)
+  expect(readFileSync(join(root, 'mine.answer.json'), 'utf8')).toBe('mine')
+})
 
 test('of calls made at once each is sent once', async () => {
   const { io, batches } = scripted()

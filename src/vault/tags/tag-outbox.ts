@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, mkdirSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { byText } from '../../base/by-text.ts'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
@@ -297,7 +297,8 @@ function callIn(file: string): SpooledCall | null {
   const text = readableText(file)
   if (text === undefined) return null
   const call = jsonOf(text) as SpooledCall | null
-  if (typeof call?.op === 'string' && Array.isArray(call.paths)) return call
+  // Its answer is written, and removed, under the name that it gives itself.
+  if (call && `${call.op}.call.json` === basename(file) && Array.isArray(call.paths)) return call
   rmSync(file, { force: true })
   return null
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { basename, dirname, join } from 'node:path'
+import { mkdirSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
 import { isHash } from '../../../base/ids.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
+import { replaceFile } from '../../../base/replace-file.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { makerWord } from '../../../install/author.ts'
 import { machineId } from '../../../install/machine-id.ts'
@@ -265,8 +266,8 @@ async function saveSettled(
 
 function writeNote(root: string, against: string, paths: string[]): string {
   const note = `.velloran/settled/${machineId()}.json`
-  const file = join(root, note)
+  const file = insideCopy(root, note)
   mkdirSync(dirname(file), { recursive: true })
-  writeFileSync(file, `${JSON.stringify({ against, paths, at: new Date().toISOString() }, null, 2)}\n`)
+  replaceFile(file, `${JSON.stringify({ against, paths, at: new Date().toISOString() }, null, 2)}\n`)
   return note
 }
