@@ -29,7 +29,7 @@ import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window
 import { questionForPage } from '../windows/relayed-questions.ts'
 import { waysToCapture } from '../windows/ways-to-capture.ts'
 import { windowChanged } from '../windows/window-events.ts'
-import { setLoginItem } from './open-at-login.ts'
+import { setLoginItem } from './app-at-login.ts'
 import type { Run } from './run.ts'
 import { scriptPlaces, shareCliScript } from './where-installed.ts'
 

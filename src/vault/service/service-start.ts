@@ -21,7 +21,7 @@ import {
 } from '../service-calls/service-file.ts'
 import { withoutCaller } from './call-environment.ts'
 import { engineStamp, serviceAge } from './service-age.ts'
-import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './start-at-login.ts'
+import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './service-at-login.ts'
 
 const LOOK_MS = 250
 const START_MS = 15_000

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { setLoginItem } from './open-at-login.ts'
+import { setLoginItem } from './app-at-login.ts'
 
 test.each([
   [true, [[true, ['--hidden']]]],

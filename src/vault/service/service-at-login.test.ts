@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { loginEntryFor, type RunToEnd, setLoginEntry } from './start-at-login.ts'
+import { loginEntryFor, type RunToEnd, setLoginEntry } from './service-at-login.ts'
 
 beforeEach(() => {
   for (const name of ['VELLORAN_SERVICE_NO_LOGIN', 'VELLORAN_USER_DATA', 'XDG_CONFIG_HOME']) vi.stubEnv(name, '')

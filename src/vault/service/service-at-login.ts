@@ -10,7 +10,7 @@ import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/install-identity.ts'
 import { macAppTransient } from '../../install/mac-app-transient.ts'
 import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
-import { autostartEntry, type LoginEntry, launchAgentPlist, runValue, userUnit } from './start-at-login-texts.ts'
+import { autostartEntry, type LoginEntry, launchAgentPlist, runValue, userUnit } from './service-at-login-texts.ts'
 
 /** Runs a command of the operating system to its end. */
 export type RunToEnd = (command: string, args: string[]) => Promise<{ status: number | null; stderr: string }>
