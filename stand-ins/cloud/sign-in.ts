@@ -1,6 +1,5 @@
 import { isMailAddress } from '../../src/base/mail-address.ts'
 import { type Cloud, now } from './cloud-context.ts'
-import { writeLetter } from './letters-folder.ts'
 import { type Account, accountByEmail, accountById, claimedBy, proveAddress } from './state/accounts.ts'
 import {
   CODE_MINUTES,
@@ -16,6 +15,7 @@ import {
 import { newCredential } from './state/credentials.ts'
 import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
 import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
+import { writeLetter } from './write-letter.ts'
 
 const MANY_WRONG = `after ${WRONG_AN_HOUR} wrong ones, none counts for an hour`
 

@@ -3,7 +3,6 @@ import { now } from '../cloud-context.ts'
 import { type Answer, type Ask, text } from '../http/answer.ts'
 import { escaped, page } from '../http/page.ts'
 import { open, type Route } from '../http/routes.ts'
-import { lettersFolder } from '../letters-folder.ts'
 import {
   browserTicket,
   byCode,
@@ -17,6 +16,7 @@ import {
 } from '../sign-in.ts'
 import { accountByEmail, changeAccount } from '../state/accounts.ts'
 import { takeTicket } from '../state/codes-and-tickets.ts'
+import { lettersFolder } from '../write-letter.ts'
 
 /** The pages on which people sign in with their browser, for a program that waits on this computer. */
 export const signInPage: Route[] = [
