@@ -1,5 +1,5 @@
+import { ChangesAndClashes } from '../parts/changes/changes-and-clashes.tsx'
 import { SaveList } from '../parts/changes/save-list.tsx'
-import { UnsavedFiles } from '../parts/changes/unsaved-files.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { Overview } from '../parts/overview.tsx'
 import { TalkPanel } from '../parts/talk/talk-panel.tsx'
@@ -15,7 +15,7 @@ export function Changes() {
   return (
     <>
       <main class={path === undefined ? 'work' : 'work deep'}>
-        {shown.value ? <SaveList save={shown.value} /> : <UnsavedFiles />}
+        {shown.value ? <SaveList save={shown.value} /> : <ChangesAndClashes />}
         {path === undefined ? <Overview /> : <ChosenFile path={path} />}
         {isTalkOpen.value && <TalkPanel path={path} />}
       </main>

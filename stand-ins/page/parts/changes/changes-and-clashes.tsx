@@ -20,17 +20,17 @@ import { Empty, Ghosts } from '../nothing-to-list.tsx'
 import { Refusal } from '../refusal.tsx'
 import { SendingProgress } from '../sending-progress.tsx'
 import { useSteady } from '../steady.ts'
+import { IN_NO_SAVE, keyOf, ListRow, open, pathIn, rowsOf } from './change-or-clash-row.tsx'
 import { LatestSaves } from './latest-saves.tsx'
-import { NoFiles } from './no-files.tsx'
 import { SaveForm } from './save-form.tsx'
-import { IN_NO_SAVE, keyOf, ListRow, open, pathIn, rowsOf } from './unsaved-rows.tsx'
+import { StillInCloud } from './still-in-cloud.tsx'
 import { WaitingMerge } from './waiting-merge.tsx'
 import { Lines, WaysToMain } from './ways-to-main-line.tsx'
 
 const LIST = 'Changed files'
 
 /** What is not saved yet, and the files in two versions. */
-export function UnsavedFiles() {
+export function ChangesAndClashes() {
   const differing = apart.value?.files ?? []
   const { inPlace, round } = useSteady(LIST, ({ rel }: ChangedFile) => rel)
   const rows = useMemo(
@@ -59,7 +59,7 @@ export function UnsavedFiles() {
       <WaitingMerge />
       {isInTrouble() && <CannotSave />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
-      {isEmpty && (toGet.value ? <NoFiles /> : <LatestSaves />)}
+      {isEmpty && (toGet.value ? <StillInCloud /> : <LatestSaves />)}
       {rows.length > 0 && (
         <Rows
           label={LIST}

@@ -5,7 +5,7 @@ import { current, quietTime } from '../../state/projects.ts'
 import { message, save, setMessage } from '../../state/saving.ts'
 import { Icon } from '../icon.tsx'
 import { Refusal } from '../refusal.tsx'
-import { showGone } from './unsaved-rows.tsx'
+import { showGone } from './change-or-clash-row.tsx'
 
 /** Says what changed, and saves the ticked files. */
 export function SaveForm() {

@@ -4,7 +4,7 @@ import { Empty } from '../nothing-to-list.tsx'
 import { Refusal } from '../refusal.tsx'
 
 /** In place of the list while none of the project's files is here. */
-export function NoFiles() {
+export function StillInCloud() {
   const weight = size(toGet.value?.bytes ?? undefined)
   const isHeavy = getFiles.refused.value?.code === 'over_limit'
   return (
