@@ -194,7 +194,7 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     writeAt(notes, 'mind the gap\n')
     await bob.quarn(`commit pump -m "${FORGED}"`, '.', bobsAgent)
     await bob.quarn('push pump --wait', '.', bobsAgent)
-    expect(await bob.quarn('log pump -n 1')).toContain('Bob (agent, claude-code)')
+    expect(await bob.quarn('log pump -n 1')).toContain('Bob (agent, Claude Code)')
 
     let session = 0
     const start = () => heard('codex', ['SessionStart', { session_id: `n${++session}`, cwd: pump }])

@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
 import { localTime } from '../../src/base/local-time.ts'
 import { timeAsked } from '../../src/base/time-asked.ts'
+import { agentCalled } from '../../src/install/agents/agents.ts'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { branchesOf } from '../../src/vault/history/branches/branches.ts'
 import type { FileHistoryEntry } from '../../src/vault/history/files-at-saves/file-history.ts'
@@ -90,7 +91,7 @@ function saveLine(row: SaveRow, here?: string | false): string {
   const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
   // A number names a save of the branch itself; what a merge brought has its own numbers.
   const number = side || (here && branch !== here) ? undefined : version
-  const who = agent ? `${nameOf(author)} (agent, ${agent})` : nameOf(author)
+  const who = agent ? `${nameOf(author)} (agent, ${agentCalled(agent)})` : nameOf(author)
   return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${who}  ${shown(said)}`
 }
 

@@ -83,3 +83,8 @@ export const RUNNING_AGENTS: readonly With<'runs'>[] = [
   kilo,
   opencode,
 ]
+
+/** What people call the agent that a save names: "Qwen Code" for `qwen`. One that has no record keeps its own word. */
+export function agentCalled(id: string): string {
+  return [...HOOKED_AGENTS, ...MCP_AGENTS].find(agent => agent.id === id)?.name ?? id
+}
