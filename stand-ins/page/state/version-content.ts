@@ -1,4 +1,5 @@
 import { velloran } from '../bridge.ts'
+import { TEXT_MOST } from '../compare-texts.ts'
 import { isDrawn, isPdf, isPicture, isPlayed } from '../file-kinds.ts'
 import { onDisk } from '../paths.ts'
 import { project } from './place.ts'
@@ -17,7 +18,6 @@ export type Content =
 /** Why a version can't be read of which the save has none. */
 export const NOT_THERE = 'not in that version'
 
-const TEXT_MOST = 5_000_000
 const PICTURE_MOST = 50_000_000
 const PDF_MOST = 200_000_000
 const FIRST_BYTES = 4096
