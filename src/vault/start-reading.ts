@@ -5,7 +5,7 @@ import { joinStopVault } from './engine/stopping.ts'
 import { traceHttp } from './engine/trace.ts'
 import { needNeverShare } from './history/never-share-of-save.ts'
 import { addRowLayer } from './history/row-layers.ts'
-import { endProbes } from './projects/reachability.ts'
+import { endProbes } from './projects/wait-for-cloud.ts'
 import { withSaveTags } from './tags/tags-in-history.ts'
 
 /** Makes the vault ready in a process that only reads copies: enough for that, and a tenth of the code. */

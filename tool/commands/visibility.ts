@@ -5,7 +5,7 @@ import { SIGN_IN_FIRST } from '../../src/vault/cloud/vault-requests.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { vaultReachable } from '../../src/vault/projects/reachability.ts'
+import { vaultReachable } from '../../src/vault/projects/wait-for-cloud.ts'
 import { answer, refuseCall } from '../answers/answer.ts'
 import { inProject } from '../asked/project-named.ts'
 

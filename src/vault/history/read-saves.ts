@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { kelm } from '../engine/kelm.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { isPublished } from '../projects/projects-file.ts'
-import { vaultReachable } from '../projects/reachability.ts'
+import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { parseHistoryJson, type SaveRow, saveReader } from './save-row.ts'
 
 export type SavesAsked = {

@@ -1,7 +1,7 @@
 import { lacksPiece } from '../engine/output/missing-piece.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../engine/output/older-saves.ts'
 import { scrubKelm } from '../engine/output/scrub.ts'
-import { vaultReachable } from '../projects/reachability.ts'
+import { vaultReachable } from '../projects/wait-for-cloud.ts'
 
 /** One sentence for the person, from the engine's output. */
 export async function readableStoreError(runFolder: string, out: string): Promise<string> {

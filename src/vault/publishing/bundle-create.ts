@@ -8,7 +8,7 @@ import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { DOT, vaultBaseFor } from '../engine/vault-paths.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { unreachedRefusal } from '../projects/reachability.ts'
+import { unreachedRefusal } from '../projects/wait-for-cloud.ts'
 import {
   type BundleBranch,
   type BundleEntry,

@@ -5,13 +5,13 @@ import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { pushRun } from '../engine/output/push-output.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
-import { vaultReachable } from '../projects/reachability.ts'
+import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { followTick, resetForTests as forgetFollows, pushRetryAfter } from './retry-pushes.ts'
 
 // The push and the network answer what each case needs; both have their own tests against the real cloud.
 vi.mock('../copy/transfer/auto-push.ts', () => ({ autoPush: vi.fn() }))
-vi.mock('../projects/reachability.ts', () => ({ vaultReachable: vi.fn(async () => true) }))
+vi.mock('../projects/wait-for-cloud.ts', () => ({ vaultReachable: vi.fn(async () => true) }))
 
 const NOW = 1_000_000_000
 let entry: ProjectRuntime

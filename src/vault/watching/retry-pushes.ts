@@ -6,7 +6,7 @@ import { detailSaid } from '../engine/output/older-saves.ts'
 import type { LastPush, ProjectRecord } from '../projects/project-record.ts'
 import { projectsNow, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
-import { vaultReachable } from '../projects/reachability.ts'
+import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 

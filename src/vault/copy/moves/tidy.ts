@@ -2,8 +2,8 @@ import { resolve } from 'node:path'
 import { fieldsOf, words } from '../../../base/json-of.ts'
 import { answeredWords } from '../../cloud/answered-words.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
-import { unreachedRefusal } from '../../projects/reachability.ts'
 import { publishedId } from '../../projects/repo-id.ts'
+import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 3000, atMostMs: 15 * 60_000 }

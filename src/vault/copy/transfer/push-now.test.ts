@@ -5,7 +5,7 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
 import { markPendingVerdict } from '../../projects/push-records.ts'
-import { resetForTests as forgetReach } from '../../projects/reachability.ts'
+import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'

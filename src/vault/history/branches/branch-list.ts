@@ -5,7 +5,7 @@ import type { BranchEntry, BranchGraph, BranchNode } from '../../engine/history-
 import { kelm } from '../../engine/kelm.ts'
 import { kelmRows } from '../../engine/output/kelm-rows.ts'
 import { repoIdAt } from '../../engine/repo-id-at.ts'
-import { briefly } from '../../projects/reachability.ts'
+import { briefly } from '../../projects/wait-for-cloud.ts'
 import { readPosition } from '../position.ts'
 import { ZERO_HASH } from '../save-row.ts'
 import { vaultBranches } from './branches-asked.ts'

@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests as forgetOrigins } from '../cloud/origins.ts'
-import { briefly, endProbes, resetForTests, unreachableWhy, vaultReachable } from './reachability.ts'
+import { briefly, endProbes, resetForTests, unreachableWhy, vaultReachable } from './wait-for-cloud.ts'
 
 let server: Server
 let asked: string[]
