@@ -13,6 +13,7 @@ import {
   threadRemove,
   threadWrite,
 } from '../../src/vault/index.ts'
+import { THREAD_PINS } from '../../src/vault/team/board-records.ts'
 import { saidName } from '../../src/vault/team/news-lines.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { othersPostsWait, postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
@@ -110,7 +111,7 @@ async function work(asked: Asked, target: ThreadTarget, options: Options): Promi
   if (pin !== undefined) {
     return answer(await threadPin(root, target, pin, true), ({ unpinned }) => [
       'pinned',
-      unpinned && `${shown(unpinned)} is pinned no more: a thread has at most 3 pins`,
+      unpinned && `${shown(unpinned)} is pinned no more: a thread has at most ${THREAD_PINS} pins`,
     ])
   }
   if (unpin !== undefined) return answer(await threadPin(root, target, unpin, false), () => 'pinned no more')
