@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readRegularFile } from '../../src/base/regular-file.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
+import { savedPlace } from '../../src/base/stored-path.ts'
 import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, fact, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk/disk-names.ts'
@@ -122,8 +123,9 @@ export function closeCopy(copy: Copy): void {
   closeStore(copy.store)
 }
 
+/** In a folder that somebody sent, a link here could lead to another project's store, or to any other database. */
 function storeFile(dot: string): string {
-  return join(dot, 'store.db')
+  return savedPlace(dot, 'store.db')
 }
 
 /** The vault that this copy belongs to. */

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
@@ -128,6 +128,17 @@ test('a journal that came with a store deletes nothing', async () => {
   writeFileSync(`${file}-journal`, journalAgainst(precious, statSync(file).size / 8192))
   expect((await kelm(copy.root, ['status'], { env: {} })).status).toBe(0)
   expect(existsSync(precious)).toBe(true)
+})
+
+test("a link in place of a copy's store has no other database written to", async () => {
+  const copy = await forged('delete from undo')
+  const [store, other] = [join(copy.root, '.quarn/store.db'), join(copy.root, '../other')]
+  closeStore(openStore(other, '', 1))
+  const before = readFileSync(other)
+  rmSync(store)
+  symlinkSync(other, store)
+  expect((await kelm(copy.root, ['stage', '.'], { env: {} })).out).toContain('a link to somewhere outside')
+  expect(readFileSync(other).equals(before)).toBe(true)
 })
 
 test('of a store that becomes another project, the history alone is kept', async () => {
