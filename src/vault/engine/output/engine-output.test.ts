@@ -2,9 +2,8 @@ import { expect, test } from 'vitest'
 import { floorRefusal, refusedByFloor, resetForTests } from '../../cloud/update-required.ts'
 import { unsavedOf } from './diff-output.ts'
 import { kelmRows } from './kelm-rows.ts'
-import { lineTail } from './line-tail.ts'
+import { lineTail, realOutput } from './line-tail.ts'
 import { detailSaid, OLDER_COPY_STEP, OLDER_COPY_WORDS, OLDER_FORMAT_WORDS, olderFormatIn } from './older-saves.ts'
-import { realOutput } from './real-output.ts'
 import { cutKelm, scrubKelm } from './scrub.ts'
 
 test('rows of one kind are read out of mixed output', () => {
