@@ -38,7 +38,7 @@ const NAMES = `
   import { spawnSync } from 'node:child_process'
   import { usuallyTakes } from './bench/support/timed.mjs'
   import { findFilesOSRaw } from './src/vornide/find-files.ts'
-  import { refreshUserFileIndex, setMaintainOwnIndex } from './src/vornide/platform-tools/own-index.ts'
+  import { refreshUserFileIndex, setMaintainOwnIndex } from './src/vornide/platform-tools/linux-search.ts'
   setMaintainOwnIndex(true)
   const index = await usuallyTakes(1, () => refreshUserFileIndex(true))
   const find = await usuallyTakes(9, () => spawnSync('find', [process.env.HOME, '-iname', '*absent*']))

@@ -10,7 +10,7 @@ const DECLARED = /^export (?:declare )?(?:async )?(?:function\*?|const|let|class
 const LOADED_OTHERWISE = [
   /(^|\/)index\.ts$/,
   /^tool\/cli-auth\.ts$/,
-  /^src\/vornide\/answer-texts\.ts$/,
+  /^src\/vornide\/find-files\.ts$/,
   /^src\/bridge\/connector\.ts$/,
   /^src\/desktop\/bridge-for-tests\.ts$/,
   /^src\/desktop\/chromium\/boxes\/page\//,

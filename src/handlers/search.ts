@@ -2,8 +2,8 @@ import { searchChannels } from '../channels/search.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { benchAccessMethods } from '../vornide/bench-access.ts'
-import { allowFolders, allowFullDisk, declineAccess, searchAccessNow } from '../vornide/macos-access/choose-access.ts'
-import { quickSearch } from '../vornide/quick-search.ts'
+import { quickSearch } from '../vornide/find-files.ts'
+import { allowFolders, allowFullDisk, declineAccess, searchAccessNow } from '../vornide/macos-access.ts'
 import { applyScope } from '../vornide/service/apply-scope.ts'
 import {
   buildHobnarlIndex,
@@ -14,7 +14,7 @@ import {
 } from '../vornide/service/content-index.ts'
 import { findInFiles } from '../vornide/service/find-in-files.ts'
 import { repairSearchEngine, resetSearchEngine } from '../vornide/service/repair-and-reset.ts'
-import { getTypeCensus, getTypeCensusUnder } from '../vornide/service/type-census.ts'
+import { getTypeCensus, getTypeCensusUnder } from '../vornide/service/usage-census.ts'
 import { vornideStatus, vornideStatusTold } from '../vornide/service/vornide-status.ts'
 
 export const searchHandlers = (desktop: Pick<Desktop, 'shell' | 'relaunch' | 'exit'>) =>

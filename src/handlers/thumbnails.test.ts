@@ -10,7 +10,7 @@ import { velloranPaths } from '../install/base-data-folder.ts'
 import { resetForTests as endDecoder } from '../media/pictures/decoder-queue.ts'
 import * as micros from '../media/pictures/micro-previews.ts'
 import * as cache from '../media/pictures/thumb-cache.ts'
-import { thumbCacheFolder } from '../media/pictures/thumb-cache-folder.ts'
+import { thumbCacheFolder } from '../media/pictures/thumb-cache.ts'
 import { thumbnailsHandlers } from './thumbnails.ts'
 
 const folder = tempFolder()

@@ -5,8 +5,12 @@ import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { loadProjects, saveProjects } from '../vault/projects/projects-file.ts'
 import { findFilesOS, findFilesOSRaw } from './find-files.ts'
-import { resetForTests as forgetLinux } from './platform-tools/linux-search.ts'
-import { refreshUserFileIndex, resetForTests, setMaintainOwnIndex } from './platform-tools/own-index.ts'
+import {
+  resetForTests as forgetLinux,
+  refreshUserFileIndex,
+  resetForTests,
+  setMaintainOwnIndex,
+} from './platform-tools/linux-search.ts'
 import { findFilesRawWindows } from './platform-tools/windows-search.ts'
 import { searchPosix } from './search-posix.ts'
 

@@ -1,6 +1,5 @@
 import { isAbsolute } from 'node:path'
-import { withheldLabels } from './macos-access/protected-places.ts'
-import { liveGate, type SearchReadFilter } from './macos-access/read-filter.ts'
+import { liveGate, type SearchReadFilter, withheldLabels } from './macos-access.ts'
 import { hasExtensionOf, isStructuralType } from './matching/file-types.ts'
 import {
   applyPosixFilters,
@@ -8,14 +7,14 @@ import {
   filesToRaw,
   narrowStructural,
   type RowBounds,
+  scoreMatch,
   sortRows,
 } from './matching/filter-and-sort.ts'
 import { lookupWords, matchesAllQueryWords } from './matching/matches-query.ts'
-import { scoreMatch } from './matching/score-match.ts'
 import { isInScope, isSkipped, normalizeScopeParam } from './matching/where-to-search.ts'
 import { findFilesRawLinux } from './platform-tools/linux-search.ts'
-import type { Wanted } from './platform-tools/locate.ts'
 import { findFilesRawMacOS } from './platform-tools/macos-search.ts'
+import type { Wanted } from './platform-tools/tool-lines.ts'
 import { findFilesRawWindows } from './platform-tools/windows-search.ts'
 
 export type FileSearchQuery = RowBounds & {

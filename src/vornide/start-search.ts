@@ -1,6 +1,6 @@
 import { paced } from '../base/pace.ts'
 import { joinRecentFiles } from '../vault/folders/suggestions.ts'
-import { refreshUserFileIndex, setMaintainOwnIndex } from './platform-tools/own-index.ts'
+import { refreshUserFileIndex, setMaintainOwnIndex } from './platform-tools/linux-search.ts'
 import { vornideFindRecent } from './service/find-recent.ts'
 import { startVornide, stopVornide, type VornideStart } from './service/start-vornide.ts'
 import { startCensusLoop, stopCensusLoop } from './service/usage-census.ts'

@@ -1,5 +1,5 @@
 import type { FileSearchRow } from './matching/filter-and-sort.ts'
-import { resolveTimeFilter } from './matching/time-bounds.ts'
+import { resolveTimeFilter } from './matching/filter-and-sort.ts'
 import { normalizeScopeParam } from './matching/where-to-search.ts'
 import type { FileSearchQuery } from './search-posix.ts'
 

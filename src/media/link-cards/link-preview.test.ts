@@ -2,8 +2,7 @@ import { createServer, get, type IncomingMessage, type ServerResponse } from 'no
 import type { AddressInfo } from 'node:net'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { linkPreview, resetForTests } from './link-preview.ts'
-import { privateAddress } from './private-address.ts'
-import { internet, type Way } from './public-page.ts'
+import { internet, privateAddress, type Way } from './public-page.ts'
 
 const PUBLIC = '93.184.216.34'
 let serve: (request: IncomingMessage, response: ServerResponse) => void

@@ -5,8 +5,7 @@ import { type FilmOptions, type FilmRect, playerChannels } from '../../channels/
 import type { Change, Window } from '../../desktop/desktop.ts'
 import type { FilmMeans } from './film-means.ts'
 import type { FilmWindow } from './film-window.ts'
-import { loadCommands, startArguments, toControls } from './mpv-commands.ts'
-import { type MpvNews, type MpvPipe, mpvPipe } from './mpv-pipe.ts'
+import { loadCommands, type MpvNews, type MpvPipe, mpvPipe, startArguments, toControls } from './mpv-commands.ts'
 
 const TIME_EVERY_MS = 250
 /** A window that changes its size has its new one only after a moment. */

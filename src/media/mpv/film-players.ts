@@ -5,10 +5,9 @@ import type { Person } from '../../channels/person.ts'
 import type { FilmOptions, FilmRect } from '../../channels/player.ts'
 import type { Change, Desktop } from '../../desktop/desktop.ts'
 import { streamFor } from '../streaming/media-address.ts'
-import { type FilmMeans, filmMeans } from './film-means.ts'
+import { type FilmMeans, filmMeans, isOurStream, isShare, mayPlay } from './film-means.ts'
 import { FilmPlayer } from './film-player.ts'
 import { pageCommand, READABLE } from './mpv-commands.ts'
-import { isOurStream, isShare, mayPlay } from './playable.ts'
 import { windowsCalls } from './windows-calls.ts'
 
 /** For so long a player waits for the next film of its page. */

@@ -1,4 +1,7 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { FilmRect } from '../../channels/player.ts'
+import { velloranPaths } from '../../install/base-data-folder.ts'
 import type { Handle, PointerRule, WindowsCalls } from './windows-calls.ts'
 
 const CHILD_BEHIND_SIBLINGS = 0x44000000
@@ -118,4 +121,21 @@ function cutHoles(calls: WindowsCalls, window: Handle, { width, height }: Box, h
   }
   // Windows keeps a region that it took.
   if (!calls.SetWindowRgn(window, region, true)) calls.DeleteObject(region)
+}
+
+/** Beside mpv's own keys. In the film's own window, too, only the page's buttons end it. */
+const KEYS = `q ignore
+Q ignore
+ctrl+w ignore
+CLOSE_WIN ignore
+POWER ignore
+STOP ignore
+f cycle fullscreen
+`
+
+/** Writes the file by which mpv knows what keys do; answers its path. */
+export function writeFilmKeys(): string {
+  const file = join(velloranPaths().dataDir, 'mpv-input.conf')
+  writeFileSync(file, KEYS)
+  return file
 }

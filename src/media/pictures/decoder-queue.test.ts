@@ -4,7 +4,7 @@ import { afterAll, afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { velloranPaths } from '../../install/base-data-folder.ts'
 import { imageOp, JOB_TIMEOUT_MS, resetForTests } from './decoder-queue.ts'
-import { thumbCacheFolder } from './thumb-cache-folder.ts'
+import { thumbCacheFolder } from './thumb-cache.ts'
 
 const folder = tempFolder()
 process.env.XDG_DATA_HOME = join(folder, 'data')

@@ -7,7 +7,7 @@ import { statAt } from '../../base/stat-at.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { scriptEnvironment } from '../../install/run-as-script.ts'
 import type { FromDecoder, PictureWork } from './decoder-process.ts'
-import { thumbCacheFolder } from './thumb-cache-folder.ts'
+import { thumbCacheFolder } from './thumb-cache.ts'
 
 export const JOB_TIMEOUT_MS = 60_000
 /** More at once are no faster, and each of them is asked again by itself when one ends the decoder. */

@@ -5,7 +5,7 @@ import { addressBytes, pictureAddress } from '../../base/data-address.ts'
 import { fieldsOf } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { imageOp } from './decoder-queue.ts'
-import { thumbCacheFolder } from './thumb-cache-folder.ts'
+import { thumbCacheFolder } from './thumb-cache.ts'
 
 const MICRO_MAX = 20_000
 const FLUSH_MS = 1500

@@ -7,9 +7,9 @@ import { pictureAddress } from '../../base/data-address.ts'
 import { every } from '../../base/every.ts'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { GIB, MIB } from '../../base/sizes.ts'
+import { velloranPaths } from '../../install/base-data-folder.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { freeBytesFor } from '../../vault/engine/free-space.ts'
-import { thumbCacheFolder } from './thumb-cache-folder.ts'
 
 const THUMBNAIL_CACHE_MAX = Math.max(600, 20 * Math.floor(totalmem() / GIB))
 const THUMBCACHE_MAX_AGE_MS = 2160 * 3_600_000
@@ -136,3 +136,6 @@ export function resetForTests(): void {
   memory.clear()
   cap = undefined
 }
+
+/** Holds the thumbnails made so far, the micro previews and the list of pictures that are not read. */
+export const thumbCacheFolder = () => join(velloranPaths().dataDir, 'thumbcache')

@@ -3,7 +3,7 @@ import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { atSaveOf, copyOfPath, signedFileUrl, streamKey } from '../../vault/index.ts'
 import { cachedBytes } from './block-cache.ts'
-import { contentType } from './content-type.ts'
+import { contentType } from './media-answer.ts'
 import { addressOfStream, fileAddress } from './media-server.ts'
 import { checkStream, registerStream, streamId } from './streams.ts'
 

@@ -8,9 +8,7 @@ import { pipeline } from 'node:stream/promises'
 import { isId } from '../../base/ids.ts'
 import { sameToken } from '../../base/same-token.ts'
 import { holdsOwnSecret } from '../../install/files-with-tokens.ts'
-import { rangeAnswer, rangeAsked } from './byte-range.ts'
-import { contentType, typeHeaders } from './content-type.ts'
-import { refuse } from './plain-refusal.ts'
+import { contentType, rangeAnswer, rangeAsked, refuse, typeHeaders } from './media-answer.ts'
 import { serveStream } from './stream-relay.ts'
 
 /** In every address: who has one may ask for any file of this person, until the application ends. */

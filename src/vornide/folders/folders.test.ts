@@ -3,8 +3,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { eventList } from '../../base/event-list.ts'
-import { browseDir } from './browse-dir.ts'
-import { browseTree, type TreeNode } from './browse-tree.ts'
+import { browseDir, browseTree, type TreeNode } from './browse-tree.ts'
 import { unwatchDir, watchDir } from './watch-dir.ts'
 
 test('a folder is browsed by base letters, folders first, up to the page size', async () => {

@@ -1,4 +1,4 @@
-import { readdir, stat, statfs } from 'node:fs/promises'
+import { readdir, readFile, stat, statfs } from 'node:fs/promises'
 import { freemem, totalmem } from 'node:os'
 import { join } from 'node:path'
 import { powerShell } from '../../base/power-shell.ts'
@@ -8,7 +8,6 @@ import type { Facts } from '../../desktop/desktop.ts'
 import { engineDataDir, engineSystemDir } from '../../install/install-identity.ts'
 import { getHobnarlStatus } from '../service/content-index.ts'
 import { surroundings } from '../service/surroundings.ts'
-import { ownProcesses } from './own-processes.ts'
 
 const MOST_FILES = 20_000
 const PRIVATE_TTL_MS = 4000
@@ -101,4 +100,24 @@ async function refreshPrivateWorkingSetMB(ids: number[]): Promise<void> {
   measuring = false
   const ramMB = Number.parseInt(out.trim(), 10)
   if (status === 0 && ramMB > 0) privateSet = { ramMB, at: Date.now() }
+}
+
+const PAGE_BYTES = 4096
+
+/** This process and all that it started, as far as they run, with the memory that each holds. */
+async function ownProcesses(): Promise<{ id: number; bytes: number }[]> {
+  const own = { id: process.pid, bytes: process.memoryUsage.rss() }
+  // Only Linux tells all processes without another program.
+  const ids = process.platform === 'linux' ? (await readdir('/proc')).filter(name => /^\d+$/.test(name)) : []
+  const all = (await Promise.all(ids.map(readProcess))).flat()
+  const found = [own]
+  for (const { id } of found) found.push(...all.filter(one => one.parent === id))
+  return found.map(({ id, bytes }) => ({ id, bytes }))
+}
+
+async function readProcess(id: string) {
+  const text = await readFile(`/proc/${id}/stat`, 'utf8').catch(() => '')
+  // The program's name, in brackets, may hold anything.
+  const fields = text.slice(text.lastIndexOf(')') + 2).split(' ')
+  return text ? [{ id: Number(id), parent: Number(fields[1]), bytes: Number(fields[21]) * PAGE_BYTES }] : []
 }

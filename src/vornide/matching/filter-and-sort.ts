@@ -1,8 +1,7 @@
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
 import { byLetters } from '../by-letters.ts'
-import { fileName } from './matches-query.ts'
-import { resolveTimeFilter } from './time-bounds.ts'
+import { fileName, norm, queryWords } from './matches-query.ts'
 
 /** A file or folder that was found. A folder's size is -1, and so is one that cannot be read; times are in seconds. */
 export type FileSearchRow = { path: string; size: number; isDir: boolean; modified?: number; created?: number }
@@ -115,4 +114,41 @@ function isGone(path: string): boolean {
   } catch {
     return false
   }
+}
+
+const SECONDS = { s: 1, m: 60, h: 3600, d: 86_400, w: 604_800, M: 2_592_000, y: 31_536_000 }
+const ISO = /^\d{4}(-\d{2}(-\d{2}([T ]\d{2}:\d{2}(:\d{2}(\.\d+)?)?(Z|[+-]\d{2}:?\d{2})?)?)?)?$/i
+
+/** A bound as callers give it, in seconds since 1970. One that is no time is no bound. */
+export function resolveTimeFilter(value: unknown): number | undefined {
+  if (typeof value === 'number') return Number.isFinite(value) ? Math.floor(value) : undefined
+  return typeof value === 'string' ? parseRelativeTime(value) : undefined
+}
+
+/** Reads "7d" (an age; "m" are minutes and "M" months), a date, or seconds since 1970. */
+export function parseRelativeTime(text: string, now = Date.now()): number | undefined {
+  const word = text.trim()
+  const age = /^(\d+)\s*([smhdwMy])$/.exec(word)
+  if (age) return Math.floor(now / 1000) - Number(age[1]) * SECONDS[age[2] as keyof typeof SECONDS]
+  const date = ISO.test(word) ? Date.parse(word) : Number.NaN
+  if (!Number.isNaN(date)) return Math.floor(date / 1000)
+  return /^-?\d+(\.\d+)?$/.test(word) ? Math.floor(Number(word)) : undefined
+}
+
+/** How well a path answers a query: the whole name first, then its beginning, short names and shallow folders. */
+export function scoreMatch(path: string, query: string): number {
+  const name = norm(fileName(path))
+  const asked = norm(query).trim()
+  const joined = asked.replace(/\s+/g, '')
+  const words = queryWords(asked)
+  const bare = name.replace(/(?<=.)\.[^.]*$/, '')
+
+  let score = 0
+  if (bare === asked.replace(/\s+/g, '.') || bare === joined) score += 100
+  if (name.replace(/[._\-\s]/g, '').includes(joined)) score += 50
+  if (words[0] !== undefined && name.replace(/[._-]/g, '').startsWith(words[0])) score += 20
+  const covered = words.filter(word => name.includes(word)).reduce((sum, word) => sum + word.length, 0)
+  score += Math.min(30, Math.round((30 * covered) / name.length) || 0)
+  score += Math.max(0, 15 - Math.floor(name.length / 5))
+  return score - Math.min(10, path.split(/[\\/]/).length)
 }

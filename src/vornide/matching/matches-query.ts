@@ -1,5 +1,3 @@
-import { globToRegExp, isGlob } from './glob.ts'
-
 /** Tells of a path whether it is what a query asks for: a path word must match the path, each other word the name. */
 export function matchesAllQueryWords(query: string): (path: string) => boolean {
   const tests = queryWords(query).map(word => {
@@ -84,3 +82,46 @@ const isPathWord = (word: string) => /[\\/]/.test(word)
 /** The text that narrows a search most. */
 export const longest = (texts: string[]): string =>
   texts.reduce((best, text) => (text.length > best.length ? text : best), '')
+
+/** Whether a word of a query is a pattern. */
+function isGlob(word: string): boolean {
+  return /[*?]/.test(word)
+}
+
+/** The pattern that a whole name must match, in any letter case. A glob that makes no pattern stands for its own text. */
+export function globToRegExp(glob: string): RegExp {
+  try {
+    return new RegExp(`^${patternOf(glob)}$`, 'iu')
+  } catch {
+    return new RegExp(literal(glob), 'iu')
+  }
+}
+
+function patternOf(glob: string): string {
+  let pattern = ''
+  for (let at = 0; at < glob.length; at++) {
+    const sign = glob[at]!
+    const close = sign === '[' ? glob.indexOf(']', at + 1) : sign === '{' ? glob.indexOf('}', at + 1) : -1
+    if (close < 0) {
+      pattern += wild(sign)
+      continue
+    }
+    const inside = glob.slice(at + 1, close)
+    pattern += sign === '[' ? nameClass(inside) : `(?:${inside.split(',').map(part).join('|')})`
+    at = close
+  }
+  return pattern
+}
+
+const nameClass = (inside: string) => `[${inside.replace(/^!/, '^').replaceAll('\\', '\\\\')}]`
+
+/** A part between braces may hold a class of its own. */
+const part = (text: string) => [...text].map(sign => ('[]'.includes(sign) ? sign : wild(sign))).join('')
+
+function wild(sign: string): string {
+  if (sign === '*') return '[^/\\\\]*'
+  if (sign === '?') return '[^/\\\\]'
+  return literal(sign)
+}
+
+const literal = (text: string) => text.replace(/[.+^$()|\\[\]{}*?/]/g, '\\$&')

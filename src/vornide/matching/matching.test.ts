@@ -1,10 +1,7 @@
 import { describe, expect, test } from 'vitest'
 import { hasExtensionOf } from './file-types.ts'
-import { applyPosixFilters, sortRows } from './filter-and-sort.ts'
-import { globToRegExp } from './glob.ts'
-import { lookupWords, matchesAllQueryWords } from './matches-query.ts'
-import { scoreMatch } from './score-match.ts'
-import { parseRelativeTime, resolveTimeFilter } from './time-bounds.ts'
+import { applyPosixFilters, parseRelativeTime, resolveTimeFilter, scoreMatch, sortRows } from './filter-and-sort.ts'
+import { globToRegExp, lookupWords, matchesAllQueryWords } from './matches-query.ts'
 import { isInScope, isSkipped, normalizeScopeParam } from './where-to-search.ts'
 
 test.each([

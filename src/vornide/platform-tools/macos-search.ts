@@ -1,8 +1,7 @@
 import { homedir } from 'node:os'
-import { liveGate, type SearchReadFilter } from '../macos-access/read-filter.ts'
+import { liveGate, type SearchReadFilter } from '../macos-access.ts'
 import { longest } from '../matching/matches-query.ts'
-import { nameWith, type Wanted } from './locate.ts'
-import { toolLines } from './tool-lines.ts'
+import { nameWith, toolLines, type Wanted } from './tool-lines.ts'
 
 const CONTENT_TYPES: Record<string, string> = {
   video: 'public.movie',

@@ -10,7 +10,7 @@ import { within } from '../../base/within.ts'
 import { isInFolder } from '../../install/path-key.ts'
 import { projectsNow } from '../../vault/projects/projects-file.ts'
 import { isSkipped } from '../matching/where-to-search.ts'
-import type { Wanted } from './locate.ts'
+import type { Wanted } from './tool-lines.ts'
 
 const READS_AT_ONCE = 16
 /** Who types asks several times a second. */

@@ -3,7 +3,7 @@ import { rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type ElevatedRun, runElevatedPowerShell } from './elevated.ts'
-import { buildApplyScopeScript } from './maintenance-scripts.ts'
+import { buildApplyScopeScript } from './repair-and-reset.ts'
 
 const MOST_CHARACTERS = 256 * 1024
 

@@ -5,8 +5,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import type { Ended } from '../../base/run-hidden.ts'
 import { applyScope } from './apply-scope.ts'
 import { FILES_LEFT, runElevatedPowerShell } from './elevated.ts'
-import { getServiceCachePath, installScript, installVornideService } from './install-service.ts'
-import { serviceStateFrom } from './service-control.ts'
+import { getServiceCachePath, installScript, installVornideService, serviceStateFrom } from './service-control.ts'
 import { setSurroundings } from './surroundings.ts'
 
 afterEach(() => {

@@ -7,7 +7,6 @@ import { ensureMcpLauncher, ensureQuarnCli } from '../../install/commands-on-pat
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { setVornideHooks } from '../vornide-search.ts'
 import { getVornideExePath } from './engine-program.ts'
-import { getServiceCachePath, installVornideService } from './install-service.ts'
 import { type PhaseSink, setPhaseSink } from './phases.ts'
 import {
   connectVornidePipe,
@@ -18,7 +17,9 @@ import {
   wantService,
 } from './request-pipe.ts'
 import {
+  getServiceCachePath,
   getVornideServiceExePath,
+  installVornideService,
   isLegacyTaskInstalled,
   isVornideProcessRunning,
   isVornideServiceInstalled,

@@ -2,14 +2,25 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { withheldNote } from '../answer-texts.ts'
-import { macHomeWalk, spotlightPredicate } from '../platform-tools/macos-search.ts'
-import { searchPosix } from '../search-posix.ts'
-import { allowFolders, allowFullDisk, declineAccess, searchAccessNow } from './choose-access.ts'
-import { sayList, withheldLabels } from './protected-places.ts'
-import { makeGate } from './read-filter.ts'
-import { accessFile, currentAccess, readAccess, resetForTests, withFolders, writeAccess } from './search-access.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { withheldNote } from './find-files.ts'
+import {
+  accessFile,
+  allowFolders,
+  allowFullDisk,
+  currentAccess,
+  declineAccess,
+  makeGate,
+  readAccess,
+  resetForTests,
+  sayList,
+  searchAccessNow,
+  withFolders,
+  withheldLabels,
+  writeAccess,
+} from './macos-access.ts'
+import { macHomeWalk, spotlightPredicate } from './platform-tools/macos-search.ts'
+import { searchPosix } from './search-posix.ts'
 
 const HOME = '/Users/ann'
 const gateWith = (...folders: string[]) =>
