@@ -11,7 +11,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import { eventList } from '../base/event-list.ts'
 import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
-import { setActionsConsent } from '../vault/actions/ask-before-sending-actions.ts'
+import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
 import { runProjectOf } from '../vault/actions/runner-place.ts'
 import {
   createBranch,

@@ -5,7 +5,7 @@ import { refused } from '../base/refused.ts'
 import type { actionsChannels } from '../channels/actions.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import { actionAskBox, firstCommand } from '../vault/actions/question-before-action.ts'
+import { actionAskBox, firstCommand } from '../vault/actions/ask-before-action.ts'
 import type { AskedPlace } from '../vault/actions/runner-place.ts'
 import type { ApproveOptions, StartOptions } from '../vault/actions/start-action.ts'
 import {

@@ -26,23 +26,32 @@ export {
 } from '../install/author.ts'
 export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/detected-agent.ts'
 export { machineId } from '../install/machine-id.ts'
-export { ACTION_SCRIPT_MAX, projectActionRead, projectActionSave, projectActionsList } from './actions/action-files.ts'
-export { actionScriptOf, actionScriptPath } from './actions/action-script.ts'
+export {
+  ACTION_SCRIPT_MAX,
+  actionScriptOf,
+  actionScriptPath,
+  projectActionRead,
+  projectActionSave,
+  projectActionsList,
+} from './actions/action-files.ts'
 export {
   actionSecretSet,
   actionSecrets,
   actionSecretUnset,
   secretNameRefusal,
 } from './actions/action-secrets.ts'
-export { setRunnerConsent } from './actions/ask-before-runner.ts'
 export { runnerRunOne } from './actions/carry-out-run.ts'
-export { runsOfProject } from './actions/live-runs.ts'
 export { runnerClaim, runnerFinish } from './actions/run-claim.ts'
-export { projectRunLog } from './actions/run-log.ts'
-export { runnerResume, runnerStart, runnerStatus, runnerStop, runnerTeamShown } from './actions/runner.ts'
+export {
+  runnerResume,
+  runnerStart,
+  runnerStatus,
+  runnerStop,
+  runnerTeamShown,
+  setRunnerConsent,
+} from './actions/runner.ts'
 export { runnerMachine } from './actions/runner-machine.ts'
-export { projectRunsAll } from './actions/runs.ts'
-export { projectSaveRunLog, projectSaveRuns } from './actions/runs-of-saves.ts'
+export { projectRunLog, projectRunsAll, projectSaveRunLog, projectSaveRuns, runsOfProject } from './actions/runs.ts'
 export { projectActionApprove, projectActionStart } from './actions/start-action.ts'
 export { agentRun, agentSay, agentSessions } from './agents/ask-agents.ts'
 export { hookDeadline as hookCommandDeadline } from './agents/hook-time-limit.ts'

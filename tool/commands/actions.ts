@@ -4,7 +4,7 @@ import { asFields, recordsWith } from '../../src/base/json-of.ts'
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
-import { commandsOfRun } from '../../src/vault/actions/run-commands.ts'
+import { commandsOfRun } from '../../src/vault/actions/start-action.ts'
 import {
   problemLine,
   projectActionApprove,

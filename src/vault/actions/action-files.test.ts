@@ -2,8 +2,13 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSyn
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { projectActionRead, projectActionSave, projectActionsList } from './action-files.ts'
-import { actionScriptOf, actionScriptPath } from './action-script.ts'
+import {
+  actionScriptOf,
+  actionScriptPath,
+  projectActionRead,
+  projectActionSave,
+  projectActionsList,
+} from './action-files.ts'
 
 const GOOD = 'on: push\nsteps:\n  - run: bash .velloran/actions/tools/build.sh --fast\n'
 let root: string

@@ -15,7 +15,6 @@ import {
   definitionFile,
 } from '../rules/action-fields.ts'
 import { triggersOf } from '../rules/action-triggers.ts'
-import { actionScriptOf, actionScriptPath } from './action-script.ts'
 
 /** The largest script that is written or read with a definition, in bytes. */
 export const ACTION_SCRIPT_MAX = 262_144
@@ -178,4 +177,30 @@ function idNamed(name: string): string | null {
 
 function withLineEnd(text: string): string {
   return text.endsWith('\n') ? text : `${text}\n`
+}
+
+const LONGEST_SCRIPT_PATH = 200
+const RUN_LINE = /^\s*(?:-\s*)?run\s*:/
+const NAMED = /(?:^|[\s'"=])(?:\.\/)?(\.velloran\/actions\/[A-Za-z0-9_][A-Za-z0-9._/-]*)/m
+
+/** The script that a definition's run lines start; nothing when they name none in the actions folder. */
+export function actionScriptOf(text: string): string | null {
+  const lines = text.split(/\r?\n/).filter(line => RUN_LINE.test(line))
+  const named = NAMED.exec(lines.join('\n'))?.[1]
+  return named === undefined ? null : actionScriptPath(named)
+}
+
+/** A script's path in its project, however it was written; nothing when it can't be an action's script. */
+export function actionScriptPath(path: string): string | null {
+  const rest = String(path)
+    .trim()
+    .replaceAll('\\', '/')
+    .replace(/^\.\//, '')
+    .replace(/^\.velloran\/actions\//, '')
+  const isScript =
+    rest.length <= LONGEST_SCRIPT_PATH &&
+    rest.split('/').every(part => /^[A-Za-z0-9_][A-Za-z0-9._-]*$/.test(part)) &&
+    // Where letter case doesn't count, "deploy.YML" is the definition of `deploy`.
+    !/\.ya?ml$/i.test(rest)
+  return isScript ? `${ACTIONS_DIR}/${rest}` : null
 }

@@ -15,9 +15,9 @@ import { startVault } from '../start.ts'
 import { actionSecretSet } from './action-secrets.ts'
 import { type RunCalls, runClaimed, runOne } from './carry-out-run.ts'
 import { claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
-import { runLogOf } from './run-log.ts'
 import { askVault, type CloudAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
+import { runLogOf } from './runs.ts'
 import { startAction } from './start-action.ts'
 
 const cloud = await startCloud()

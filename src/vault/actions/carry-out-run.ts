@@ -5,19 +5,25 @@ import { removeWhole } from '../../base/remove-whole.ts'
 import { isDriveFull } from '../engine/free-space.ts'
 import type { ActionStep } from '../rules/action-fields.ts'
 import { timeoutOf } from '../rules/action-timeout.ts'
-import { whileAway } from './ask-cloud-again.ts'
-import { endProgramsIn } from './end-programs-in.ts'
-import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
+import {
+  beatRun,
+  claimRun,
+  finishRun,
+  guardRun,
+  leaseLeftMs,
+  type RunClaim,
+  type RunGuards,
+  type RunReport,
+  type StopReason,
+} from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
+import { type RunEnd, type RunLogBook, runLogBook } from './run-log.ts'
 import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
-import { runStep, type StepRun } from './run-step.ts'
-import type { CloudAnswer } from './runner-cloud.ts'
+import { endProgramsIn, hasTool, runStep, type StepRun, shellOf } from './run-step.ts'
+import { type CloudAnswer, whileAway } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { saveResults, writableFolders } from './save-results.ts'
 import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
-import { hasTool, shellOf } from './step-shell.ts'
-import { guardRun, leaseLeftMs, type RunGuards, type StopReason } from './when-a-run-stops.ts'
-import { type RunEnd, type RunLogBook, runLogBook } from './write-run-log.ts'
 
 export type RunResult =
   ({ ran: true; run: number; seconds: number } & RunEnd) | { ran: false; why: string; code?: string }

@@ -2,10 +2,10 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { projectRuns } from './live-runs.ts'
 import { askVault } from './runner-cloud.ts'
 import type { RunnerHost } from './runner-host.ts'
 import { machineOf, runnerName } from './runner-machine.ts'
+import { projectRuns } from './runs.ts'
 import { startAction } from './start-action.ts'
 
 const ID = 'a'.repeat(32)

@@ -1,6 +1,7 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
 import { answeredWords, tryLater } from '../cloud/answered-words.ts'
-import { textOfAnswer } from '../cloud/ask-cloud.ts'
+import { isBusyStatus, textOfAnswer } from '../cloud/ask-cloud.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
 import { fetchFromCloud } from '../cloud/fetch-from-cloud.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
@@ -99,4 +100,25 @@ function request(host: RunnerHost, address: string, headers: Record<string, stri
 export function failureWords(error: unknown): string {
   const { message, cause } = error as Error
   return (cause instanceof Error && cause.message) || message || String(error)
+}
+
+/** The cloud gives a run whose machine says nothing for about as long to another. */
+const AWAY_MS = 120_000
+const FIRST_MS = 500
+const MOST_MS = 15_000
+
+type Answer = { ok: boolean; status?: unknown; code?: unknown }
+
+/** Asks again, ever more slowly, while the cloud gives no answer or says that it has none now. */
+export async function whileAway<Given extends Answer>(
+  ask: () => Promise<Given>,
+  isWanted: () => boolean = () => true,
+): Promise<Given> {
+  const end = performance.now() + AWAY_MS
+  for (let pause = FIRST_MS; ; pause = Math.min(2 * pause, MOST_MS)) {
+    const answer = await ask()
+    const isAway = !answer.ok && (answer.code === 'offline' || isBusyStatus(Number(answer.status)))
+    if (!isAway || !isWanted() || performance.now() + pause > end) return answer
+    await wait(pause)
+  }
 }

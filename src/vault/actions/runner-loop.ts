@@ -1,11 +1,11 @@
 import { isId } from '../../base/ids.ts'
 import { words } from '../../base/json-of.ts'
 import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-connection.ts'
-import { whileAway } from './ask-cloud-again.ts'
 import { type RunResult, runOne } from './carry-out-run.ts'
-import { projectRuns } from './live-runs.ts'
+import { whileAway } from './runner-cloud.ts'
 import type { RunnerHost } from './runner-host.ts'
 import { machineOf } from './runner-machine.ts'
+import { projectRuns } from './runs.ts'
 
 /** How often in a row a run is claimed whose branch moves on meanwhile. */
 const MOST_IN_A_ROW = 5

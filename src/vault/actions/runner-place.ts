@@ -1,5 +1,8 @@
-import { resolve } from 'node:path'
+import { mkdirSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
+import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
+import { asFields, asList } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { repoIdAt } from '../engine/repo-id-at.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -39,4 +42,46 @@ export function runProjectOf(project: string): string | null {
 /** The place in an address of the account API. */
 export function placeQuery(place: RunnerPlace): string {
   return 'team' in place ? `team=${encodeURIComponent(place.team)}` : `project=${place.project}`
+}
+
+/** The places that this machine serves from start to start, in the order in which they were switched on. */
+export function heldPlaces(dataDir: string): RunnerPlace[] {
+  const { places } = readFields(fileIn(dataDir))
+  return asList(places).flatMap((place: unknown): RunnerPlace[] => {
+    const { project, team } = asFields(place)
+    if (typeof project === 'string') return [{ project }]
+    return typeof team === 'string' ? [{ team }] : []
+  })
+}
+
+export function holdPlace(dataDir: string, place: RunnerPlace): void {
+  write(dataDir, [...others(dataDir, place), place])
+}
+
+export function releasePlace(dataDir: string, place: RunnerPlace): void {
+  const left = others(dataDir, place)
+  if (left.length < heldPlaces(dataDir).length) write(dataDir, left)
+}
+
+/** By which one place is known: a team's key never looks like a repository id. */
+export function runnerKey(place: RunnerPlace): string {
+  return 'team' in place ? `team:${place.team}` : place.project
+}
+
+function others(dataDir: string, place: RunnerPlace): RunnerPlace[] {
+  return heldPlaces(dataDir).filter(held => runnerKey(held) !== runnerKey(place))
+}
+
+function write(dataDir: string, places: RunnerPlace[]): void {
+  const file = fileIn(dataDir)
+  try {
+    mkdirSync(dirname(file), { recursive: true })
+    writeJsonAtomic(file, { v: 1, places })
+  } catch {
+    // The place is served all the same, until this process ends.
+  }
+}
+
+function fileIn(dataDir: string): string {
+  return join(dataDir, 'runner', 'held.json')
 }

@@ -9,8 +9,15 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { accountApi } from '../cloud/account-api.ts'
 import { showInApp } from '../service-calls/show-in-app.ts'
 import { startVault } from '../start.ts'
-import { type RunnerAsk, setRunnerConsent } from './ask-before-runner.ts'
-import { resetForTests, runnerResume, runnerStart, runnerStatus, runnerStop } from './runner.ts'
+import {
+  type RunnerAsk,
+  resetForTests,
+  runnerResume,
+  runnerStart,
+  runnerStatus,
+  runnerStop,
+  setRunnerConsent,
+} from './runner.ts'
 import { runnerMachine } from './runner-machine.ts'
 import { projectActionStart } from './start-action.ts'
 

@@ -2,16 +2,22 @@ import { basename, resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { asFields } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
+import { showInApp } from '../service-calls/show-in-app.ts'
 import { boardOfTeam } from '../team/team-board.ts'
-import { askRunnerConsent } from './ask-before-runner.ts'
-import { whileAway } from './ask-cloud-again.ts'
-import type { CloudAnswer, CloudRefusal } from './runner-cloud.ts'
+import { type CloudAnswer, type CloudRefusal, whileAway } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import { type RunnerLoop, runnerLoop, type ServedTeam } from './runner-loop.ts'
-import { machineOf } from './runner-machine.ts'
-import { type AskedPlace, NOT_PUBLISHED, type RunnerPlace, runnerPlaceOf } from './runner-place.ts'
-import { isListed, listRunners, registerRunner, runnerWarning, unregisterRunner } from './runners.ts'
-import { heldPlaces, holdPlace, releasePlace, runnerKey } from './served-places.ts'
+import { isListed, listRunners, machineOf, registerRunner, runnerWarning, unregisterRunner } from './runner-machine.ts'
+import {
+  type AskedPlace,
+  heldPlaces,
+  holdPlace,
+  NOT_PUBLISHED,
+  type RunnerPlace,
+  releasePlace,
+  runnerKey,
+  runnerPlaceOf,
+} from './runner-place.ts'
 
 export const RUNNER_NEEDS_APP =
   "switching this machine on needs the person's yes: open Velloran on this machine and ask again, or, on a machine with no app, make a one-time code on the website (Account, Keys: Switch on a machine) and run `quarn runner start --enroll <code>`"
@@ -94,6 +100,34 @@ async function shownPlace(place: RunnerPlace, asked: AskedPlace): Promise<string
 export async function runnerTeamShown(team: string): Promise<string> {
   const header = await boardOfTeam(team).catch(() => undefined)
   return plainLine(asFields(asFields(header).team).name) || team
+}
+
+/** What a person is asked before this machine becomes a runner. */
+export type RunnerAsk = {
+  confirm: 'runner-on'
+  /** The place by its name. */
+  place: string
+  kind: 'team' | 'project'
+  /** Under which name this machine will run. */
+  machine: string
+  warning: string
+}
+
+type RunnerConsent = 'yes' | 'no' | 'unavailable'
+
+let dialog: ((ask: RunnerAsk) => Promise<'yes' | 'no'>) | undefined
+
+/** The dialog of this process, which only the desktop application has; every other one asks through that. */
+export function setRunnerConsent(ask: typeof dialog): void {
+  dialog = ask
+}
+
+async function askRunnerConsent(ask: RunnerAsk): Promise<RunnerConsent> {
+  if (dialog) return (await dialog(ask)) === 'yes' ? 'yes' : 'no'
+  const answer = await showInApp(ask)
+  if (answer.shown) return answer.yes === true ? 'yes' : 'no'
+  // Shown to somebody who did not answer: that is no yes.
+  return answer.timedOut ? 'no' : 'unavailable'
 }
 
 function listen(place: RunnerPlace, { hold, once, say }: RunnerOptions): RunnerLoop {

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { runLogOf } from './run-log.ts'
 import type { RunnerHost } from './runner-host.ts'
-import { laidTogether, type RunRow, runsOf } from './runs.ts'
+import { laidTogether, type RunRow, runLogOf, runsOf } from './runs.ts'
 
 const ID = 'a'.repeat(32)
 const row = (run: number | undefined, state: string, more: Partial<RunRow> = {}): RunRow => ({

@@ -1,6 +1,14 @@
-import { recordsWith, words } from '../../base/json-of.ts'
-import { type EndedRun, type LiveEntry, type LiveRun, projectRuns } from './live-runs.ts'
-import { askAccount, type CloudRefusal } from './runner-cloud.ts'
+import { isHash, isId } from '../../base/ids.ts'
+import { asFields, recordsWith, words } from '../../base/json-of.ts'
+import { plainLine } from '../../base/plain-text.ts'
+import { type Refused, refused } from '../../base/refused.ts'
+import { tryLater } from '../cloud/answered-words.ts'
+import { textOfAnswer } from '../cloud/ask-cloud.ts'
+import { fieldsAnswered, projectFetch, threadError } from '../cloud/team-requests.ts'
+import { tagsRoot } from '../projects/hosted-project.ts'
+import { isActionId } from '../rules/action-fields.ts'
+import { runRoute } from './run-claim.ts'
+import { askAccount, askVault, type CloudAnswer, type CloudRefusal, unreached, vaultAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
 
@@ -165,4 +173,164 @@ function inOrder(a: RunRow, b: RunRow): number {
     (b.run ?? NO_NUMBER) - (a.run ?? NO_NUMBER) ||
     (a.action < b.action ? -1 : a.action > b.action ? 1 : 0)
   )
+}
+
+const MOST_PAGES = 100
+
+/** What the vault has in flight for one action on one branch. Times are in ms. */
+type LiveEntry = {
+  action: string
+  branch: string
+  branch_name?: string
+  current?: LiveRun
+  /** The run that waits behind the current one; it may have no number yet. */
+  waiting?: LiveRun
+  ended?: EndedRun
+}
+
+type LiveRun = {
+  run?: number
+  state: string
+  save?: string
+  number?: number
+  made?: string | null
+  machine?: string | null
+  at?: number
+  approval?: unknown
+}
+
+type EndedRun = {
+  run?: number
+  outcome?: string
+  save?: string
+  number?: number
+  made?: string | null
+  why?: string | null
+  machine?: string | null
+  attempts?: number
+  seconds?: number | null
+  queued_at?: number
+  started_at?: number
+  finished_at?: number
+}
+
+/** Also after a failure `runs` has what was read until then. */
+type LiveRuns = CloudAnswer & { runs?: LiveEntry[] }
+
+/** A repository's live runs, from every page. */
+export async function projectRuns(host: RunnerHost, repository: string): Promise<LiveRuns> {
+  const runs: LiveEntry[] = []
+  let next: string | undefined
+  for (let page = 1; page <= MOST_PAGES; page++) {
+    const answer = await askVault(host, repository, next === undefined ? '/runs' : `/runs?after=${next}`)
+    if (!answer.ok) return page === 1 ? (answer as LiveRuns) : { ...answer, runs }
+    runs.push(...recordsWith<LiveEntry>(answer.runs, 'action', 'branch'))
+    next = words(answer.next)
+    if (next === undefined) return { ...answer, runs, next: null }
+  }
+  return { ok: true, runs }
+}
+
+export function runsOfProject(repository: string): Promise<LiveRuns> {
+  return projectRuns(runnerHost(), repository)
+}
+
+type LogOptions = { action?: string | undefined; branch?: string | undefined }
+type RunLog = { ok: true; project: string; run: RunRow; log: string }
+type NoRunLog = CloudRefusal & { run?: RunRow; runs?: RunRow[] }
+
+export async function projectRunLog(project: string, run: number, options?: LogOptions): Promise<RunLog | NoRunLog> {
+  const repository = runProjectOf(project)
+  return repository ? runLogOf(runnerHost(), repository, run, options) : { ...NOT_PUBLISHED }
+}
+
+/** What a run's steps printed. Runs are numbered by action and branch, so a number alone may name several. */
+export async function runLogOf(
+  host: RunnerHost,
+  repository: string,
+  number: number,
+  { action, branch }: LogOptions = {},
+): Promise<RunLog | NoRunLog> {
+  if (!Number.isInteger(number) || number < 1)
+    return { ok: false, code: 'bad_request', error: 'name the run by its number: `quarn runs log 3`' }
+  const all = await runsOf(host, repository)
+  if (!all.ok) return all
+  const found = all.runs.filter(
+    row => row.run === number && (!action || row.action === action) && (!branch || isOnBranch(row, branch)),
+  )
+  const run = found[0]
+  if (!run) {
+    const narrowed = `${action ? ` of ${action}` : ''}${branch ? ` on ${branch}` : ''}`
+    return {
+      ok: false,
+      code: 'not_found',
+      error: `no run ${number}${narrowed} in this project's runs (\`quarn runs\` lists them; a run shows there once it is offered)`,
+    }
+  }
+  if (found.length > 1) {
+    const rows = found.map(row => `${row.action} on ${row.branch_name ?? row.branch}`).join(', or ')
+    const error = `run ${number} is ${rows}: say which, by its action or its branch`
+    return { ok: false, code: 'ambiguous', error, runs: found }
+  }
+  return keptLog(host, repository, run)
+}
+
+function isOnBranch(row: RunRow, branch: string): boolean {
+  const wanted = branch.toLowerCase()
+  return [row.branch, row.branch_name].some(name => name?.toLowerCase() === wanted)
+}
+
+async function keptLog(host: RunnerHost, repository: string, run: RunRow): Promise<RunLog | NoRunLog> {
+  const route = `${runRoute(run.action, run.branch)}/${run.run}/log`
+  const answer = await vaultAnswer(host, repository, route, 'open')
+  if (!(answer instanceof Response)) return answer
+  if (answer.status === 404) {
+    const error = isGoing(run)
+      ? `${run.action} run ${run.run} is still going: its log is kept when its machine reports`
+      : `${run.action} run ${run.run} kept no log (${run.state}${run.why ? `: ${plainLine(run.why)}` : ''})`
+    return { ok: false, code: 'no_log', error, run }
+  }
+  if (!answer.ok)
+    return { ok: false, error: `the vault answered ${answer.status} for that log${tryLater(answer.status)}`, run }
+  try {
+    return { ok: true, project: repository, run, log: await textOfAnswer(answer) }
+  } catch (error) {
+    return unreached(error)
+  }
+}
+
+const SAVES_MOST = 100
+
+/** The action runs of some saves, by save, as the vault tells them. */
+export async function projectSaveRuns(
+  folder: string,
+  signatures: string[],
+): Promise<{ ok: true; saves: Record<string, unknown> } | Refused> {
+  const project = tagsRoot(folder, 'runs live on a hosted project: push it first (`quarn push`)')
+  if (!project.ok) return project
+  const asked = signatures.map(signature => String(signature).toLowerCase()).filter(isHash)
+  const distinct = [...new Set(asked)].slice(0, SAVES_MOST)
+  if (distinct.length === 0) return { ok: true, saves: {} }
+  const query = new URLSearchParams({ s: distinct.join(',') })
+  const read = await fieldsAnswered(projectFetch(project.id, { route: 'runs/saves', query }))
+  return read.ok ? { ok: true, saves: asFields(read.said.saves) } : read
+}
+
+/** The log of one action run. */
+export async function projectSaveRunLog(
+  folder: string,
+  action: string,
+  branch: string,
+  number: number,
+): Promise<{ ok: true; log: string } | Refused> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  const isRun = isActionId(action) && isId(branch) && Number.isSafeInteger(number) && number >= 1
+  if (!isRun) return refused("a run's log is named by its action, its branch's id and its number")
+  try {
+    const answer = await projectFetch(project.id, { route: `runs/${action}/${branch}/${number}/log` })
+    return answer.status === 200 ? { ok: true, log: answer.text } : refused(threadError(answer))
+  } catch (error) {
+    return refused((error as Error).message)
+  }
 }

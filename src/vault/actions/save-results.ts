@@ -12,11 +12,11 @@ import { DOT_IGNORE } from '../never-share/never-share-list.ts'
 import { ignoredIn } from '../never-share/never-shared-in.ts'
 import type { ActionDefinition } from '../rules/action-fields.ts'
 import { nodeOf } from '../rules/action-paths.ts'
-import { whileAway } from './ask-cloud-again.ts'
 import type { RunClaim } from './run-claim.ts'
 import { tipOf } from './run-folder.ts'
+import type { RunEnd } from './run-log.ts'
+import { whileAway } from './runner-cloud.ts'
 import type { RunnerHost } from './runner-host.ts'
-import type { RunEnd } from './write-run-log.ts'
 
 const MINUTE_MS = 60_000
 const HOUR_MS = 60 * MINUTE_MS

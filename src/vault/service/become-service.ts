@@ -1,5 +1,5 @@
 import { vaultHost } from '../../install/vault-host.ts'
-import { setActionsConsent } from '../actions/ask-before-sending-actions.ts'
+import { setActionsConsent } from '../actions/ask-before-action.ts'
 import { serviceHooks } from '../agents/service-hooks.ts'
 import { joinServicePushing } from '../copy/transfer/await-our-push.ts'
 import { keepPieceIndex } from '../downloads/piece-index.ts'

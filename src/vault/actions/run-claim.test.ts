@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import type { RunClaim } from './run-claim.ts'
-import { guardRun, leaseLeftMs } from './when-a-run-stops.ts'
+import { guardRun, leaseLeftMs, type RunClaim } from './run-claim.ts'
 
 test('on a computer whose clock is hours ahead a run has its time, too', () => {
   const claim = { expires_at: Date.now() / 1000 - 7200, ask: { def: { timeout: 5 } } } as RunClaim

@@ -3,7 +3,7 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { newPerson } from '../../../test/support/person.ts'
 import { vaultSaves } from '../copy/moves/vault-saves.ts'
-import { commandsOfRun } from './run-commands.ts'
+import { commandsOfRun } from './start-action.ts'
 
 const cloud = await startCloud()
 

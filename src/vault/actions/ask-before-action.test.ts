@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { actionAskBox, firstCommand } from './question-before-action.ts'
+import { actionAskBox, firstCommand } from './ask-before-action.ts'
 
 test.each([
   ['steps:\n  - run: |\n\n      make build\n', 'make build'],

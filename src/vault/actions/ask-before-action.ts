@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
-import { plainLine } from '../../base/plain-text.ts'
+import { plainLine, visibleText } from '../../base/plain-text.ts'
 import type { EngineRun } from '../engine/around-runs.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
@@ -12,14 +12,12 @@ import { fileAtRevisionQuiet } from '../history/files-at-saves/file-at-revision.
 import { readPosition } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
+import { parseAction } from '../rules/action-definition.ts'
 import { ACTIONS_DIR } from '../rules/action-fields.ts'
 import { projectActionsList } from './action-files.ts'
-import { firstCommand } from './question-before-action.ts'
 import { runnerHost } from './runner-host.ts'
-import { wasRunner } from './runner-machine.ts'
-import { type RunnerPlace, runProjectOf } from './runner-place.ts'
-import { isListed, listRunners } from './runners.ts'
-import { heldPlaces, runnerKey } from './served-places.ts'
+import { isListed, listRunners, wasRunner } from './runner-machine.ts'
+import { heldPlaces, type RunnerPlace, runnerKey, runProjectOf } from './runner-place.ts'
 
 /** A push waits no longer for the person; it holds up the saves of its project meanwhile. */
 const ANSWER_MS = 60_000
@@ -119,4 +117,57 @@ function questionOf(root: string, files: ActionFile[]): Question {
     detail: `${[...lines.slice(0, SHOWN), ...more].join('\n')}\n\nThis computer runs them once they are sent, with what your account may do. If you did not just write them, choose Cancel.`,
     yes: 'Send',
   }
+}
+
+/** The most characters of a command that the box shows. */
+const COMMAND_SHOWN = 200
+
+/** What a box says that asks before an action is started, or saved with a script that its next run starts. */
+export function actionAskBox(
+  verb: 'start' | 'save',
+  project: string,
+  action: string,
+  command?: string | null,
+  script = '',
+): { text: string; detail: string; yes: string } {
+  const starts = verb === 'start'
+  const first = command ? `Its first command: ${command}` : 'It names no command Velloran could read.'
+  const caution = starts
+    ? 'It runs with what your account may do. If you did not just ask for this, choose Cancel.'
+    : 'The next run starts what this script says. If you did not just write it, choose Cancel.'
+  return {
+    text: starts
+      ? `Run the action ${action} in ${project} now?`
+      : `Save the action ${action} in ${project} with its script ${script}?`,
+    detail: `${first}\n\n${caution}`,
+    yes: starts ? 'Run' : 'Save',
+  }
+}
+
+/** The first command of a definition, cut to what the box shows. */
+export function firstCommand(text: unknown): string | null {
+  const written = typeof text === 'string' ? text : ''
+  const command = visibleText(definedCommand(written) ?? commandWritten(written) ?? '')
+  if (command === '') return null
+  return command.length > COMMAND_SHOWN ? `${command.slice(0, COMMAND_SHOWN)}...` : command
+}
+
+/** What a valid definition runs first: a line that only looks like a step, as in its title, is none. */
+function definedCommand(text: string): string | undefined {
+  const parsed = parseAction(text, 'action.yml')
+  return parsed.ok ? parsed.def.steps[0]?.run.trim().split('\n')[0]?.trim() : undefined
+}
+
+/** The same found without reading the YAML, so that a broken definition shows it too. */
+function commandWritten(text: string): string | undefined {
+  const lines = text.split(/\r?\n/)
+  for (const [at, line] of lines.entries()) {
+    const written = /^\s*(?:-\s+)?run:(.*)$/.exec(line)?.[1]?.trim()
+    if (written === undefined) continue
+    const isBlock = /^[|>][+-]?$/.test(written)
+    const command = isBlock ? (lines.slice(at + 1).find(next => next.trim() !== '') ?? '').trim() : written
+    const bare = /^(["'])(.*)\1$/.exec(command)?.[2] ?? command
+    if (bare !== '') return bare
+  }
+  return undefined
 }
