@@ -1,6 +1,6 @@
 // Runs chosen tests as on Windows, in a Windows build of Node.js under Wine. It is run by hand, and takes some minutes:
 //   node tasks/wine.mjs                       those that could go differently there
-//   node tasks/wine.mjs src/base tool/asked   these
+//   node tasks/wine.mjs src/base src/guards   these
 //   node tasks/wine.mjs -- bin/quarn --help   or one of our programs
 import { spawn, spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
@@ -29,7 +29,7 @@ const CHOSEN = [
   'src/vault/team/claims',
   'src/vornide/service/client',
   'stand-ins/kelm/resident',
-  'tool/asked/spelled-as-saved',
+  'tool/path-named',
   'tool/commands.test',
   'tool/commands/delete',
   'test/two-people',

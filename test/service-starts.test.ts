@@ -3,7 +3,7 @@ import { appendFileSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } fro
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { processAlive } from '../src/base/process-alive.ts'
-import { THROUGH_SERVICE } from '../tool/ask-service.ts'
+import { THROUGH_SERVICE } from '../tool/run-in-service.ts'
 import { writeAt } from './support/folder-with.ts'
 import { compileModule, startModule } from './support/module-process.ts'
 import { atTerminal, ended, type Terminal } from './support/quarn.ts'

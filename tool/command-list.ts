@@ -344,3 +344,10 @@ export type ChangingName = Exclude<Listed['name'], ReadingName>
 export type SavingName = Extract<Listed, { quick: true }>['name']
 
 export const COMMANDS: readonly ListedCommand[] = LISTED
+
+/** What the person typed after the tool's name. Login entries and hooks put "share" before a command; messages leave it out. */
+export function wordsAsked(): string[] {
+  const [first, second = '', ...more] = process.argv.slice(2)
+  const isBefore = first === 'share' && (second === 'hook' || COMMANDS.some(({ name }) => name === second))
+  return isBefore ? [second, ...more] : process.argv.slice(2)
+}

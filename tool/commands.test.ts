@@ -7,7 +7,7 @@ import { list } from './commands/list.ts'
 import { log } from './commands/log.ts'
 import { show } from './commands/show.ts'
 import { status } from './commands/status.ts'
-import { quarn, wordsToParse } from './program.ts'
+import { quarn, wordsToParse } from './run.ts'
 
 const EVERY = { ...CHANGING_COMMANDS, diff, list, log, show, status }
 const commands = commandsInMessages(['src', 'tool', 'stand-ins'])

@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
 import { actionSecretSet, actionSecretUnset, actionSecrets as listSecrets } from '../../src/vault/index.ts'
-import { answer, refuseCall, shown } from '../answers/answer.ts'
-import { atPlace, cutAtVerb } from '../asked/action-place.ts'
-import { hiddenText } from '../asked/input-line.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
+import { hiddenText } from '../ask-person.ts'
+import { atPlace, cutAtVerb } from '../project-named.ts'
 
 export function actionSecrets(command: Command): void {
   command

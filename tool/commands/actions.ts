@@ -12,10 +12,9 @@ import {
   projectActionsList,
   projectRunsAll,
 } from '../../src/vault/index.ts'
-import { advise, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
-import { agreed } from '../asked/agreed.ts'
-import { inProject } from '../asked/project-named.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
+import { agreed } from '../ask-person.ts'
+import { cutAtVerb, inActionProject, inProject } from '../project-named.ts'
 
 /** Whoever set a secret chose what the steps find in it. */
 type SecretSet = { name: string; set_by?: string }

@@ -4,8 +4,7 @@ import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import { hasEndedQuietly, isHeard } from '../../src/vault/service/agent-sessions.ts'
 import type { AgentRun } from '../../src/vault/service/what-agent-did.ts'
-import { answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { rows } from '../answers/cut-long-lists.ts'
+import { answer, count, refuseCall, rows, shown } from '../answer.ts'
 
 export function agents(command: Command): void {
   command

@@ -2,9 +2,9 @@ import { resolve } from 'node:path'
 import { type Command, Option } from 'commander'
 import { formatBytes } from '../../src/base/sizes.ts'
 import { archiveLink, archiveProject } from '../../src/vault/index.ts'
-import { answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { drawProgress } from '../answers/progress-line.ts'
-import { inProject } from '../asked/project-named.ts'
+import { answer, count, refuseCall, shown } from '../answer.ts'
+import { drawProgress } from '../progress.ts'
+import { inProject } from '../project-named.ts'
 
 type Options = { remote?: string; output: string; save?: string; format?: 'zip' | 'tar' }
 

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { isMailAddress } from '../../src/base/mail-address.ts'
-import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { hiddenLine, inputLine } from '../asked/input-line.ts'
+import { answer, refuse, refuseCall, shown } from '../answer.ts'
+import { hiddenLine, inputLine } from '../ask-person.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { accountOf, signInWith, signOut } from '../sign-in/key-sign-in.ts'
 

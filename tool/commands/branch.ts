@@ -6,10 +6,10 @@ import { readPosition } from '../../src/vault/history/position.ts'
 import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { type Answer, advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { type Asked, inProject } from '../asked/project-named.ts'
-import { tellingOfRules } from '../steps/dropped-rules.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
+import { type Answer, advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { type Asked, inProject } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+import { tellingOfRules } from '../what-came.ts'
 
 type Options = { message?: string; yes?: true }
 type Work = (asked: Asked, name: string, options: Options) => Promise<void>

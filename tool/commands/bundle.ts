@@ -2,11 +2,10 @@ import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
-import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { drawProgress } from '../answers/progress-line.ts'
-import { someOption } from '../asked/list-option.ts'
-import { inProject } from '../asked/project-named.ts'
-import { wholeNumber } from '../asked/whole-number.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { someOption, wholeNumber } from '../option-values.ts'
+import { drawProgress } from '../progress.ts'
+import { inProject } from '../project-named.ts'
 
 type Options = {
   output?: string

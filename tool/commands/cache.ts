@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { fmtSize, formatBytes } from '../../src/base/sizes.ts'
 import { cacheLimits, dropPartialDownload, partialDownloads } from '../../src/vault/index.ts'
-import { answer, count, shown } from '../answers/answer.ts'
+import { answer, count, shown } from '../answer.ts'
 
 export function cache(command: Command): void {
   command

@@ -4,8 +4,8 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { isInFolder } from '../../src/install/path-key.ts'
 import { claimLine, projectClaim, projectClaims } from '../../src/vault/index.ts'
-import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { type Asked, inProject, inProjectAt, placeAsked, projectPaths } from '../asked/project-named.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
+import { type Asked, inProject, inProjectAt, placeAsked, projectPaths } from '../project-named.ts'
 
 type Options = { for?: string; release?: true }
 

@@ -5,9 +5,9 @@ import { fmtSize } from '../../src/base/sizes.ts'
 import { onTransfers } from '../../src/vault/engine/live-transfers.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { managedRoot } from '../../src/vault/projects/new-project-folder.ts'
-import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { leftOutWords } from '../answers/left-out-words.ts'
-import { someOption } from '../asked/list-option.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
+import { leftOutWords } from '../left-out-words.ts'
+import { someOption } from '../option-values.ts'
 
 type Options = {
   into?: string

@@ -17,8 +17,8 @@ import {
 } from '../../src/vault/index.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { type Answer, answer, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { type Asked, onlyProject } from '../asked/project-named.ts'
+import { type Answer, answer, refuse, refuseCall, shown } from '../answer.ts'
+import { type Asked, onlyProject } from '../project-named.ts'
 
 /** One setting: how it reads, and how a text sets it. Those of a project get the one around the current folder. */
 type Setting = { does: string; read(asked: Asked): string; set(text: string, asked: Asked): Answer }

@@ -5,10 +5,10 @@ import { isInFolder } from '../../src/install/path-key.ts'
 import { dayOf } from '../../src/vault/cloud/gone-or-signed-out-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answers/answer.ts'
-import { agreed } from '../asked/agreed.ts'
-import { type Asked, inProject } from '../asked/project-named.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
+import { answer, refuse, shown } from '../answer.ts'
+import { agreed } from '../ask-person.ts'
+import { type Asked, inProject } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
 
 type Options = { local?: true; yes?: true }
 

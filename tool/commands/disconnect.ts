@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { disconnectFromCloud } from '../../src/vault/index.ts'
-import { answer, shown } from '../answers/answer.ts'
-import { inProject } from '../asked/project-named.ts'
+import { answer, shown } from '../answer.ts'
+import { inProject } from '../project-named.ts'
 
 export function disconnect(command: Command): void {
   command

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import type { Command } from 'commander'
 import { removeProject } from '../../src/vault/index.ts'
-import { answer, shown } from '../answers/answer.ts'
-import { inListedProject } from '../asked/project-named.ts'
+import { answer, shown } from '../answer.ts'
+import { inListedProject } from '../project-named.ts'
 
 export function forget(command: Command): void {
   command

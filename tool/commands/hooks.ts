@@ -4,7 +4,7 @@ import type { HooksDone } from '../../src/vault/agents/hooks.ts'
 import type { HookStatusRow } from '../../src/vault/agents/hooks-status.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
 import { traitsById } from '../../src/vault/plovertack/harness-traits.ts'
-import { answer, refuseCall, shown } from '../answers/answer.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
 
 export function hooks(command: Command): void {
   command

@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { stopSharing } from '../../src/vault/copy/moves/stop-sharing.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
 
 export function ignore(command: Command): void {
   command

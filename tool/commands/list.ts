@@ -3,7 +3,7 @@ import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
-import { advise, answer, projectShown, shown } from '../answers/answer.ts'
+import { advise, answer, projectShown, shown } from '../answer.ts'
 
 export function list(command: Command): void {
   command

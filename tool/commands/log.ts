@@ -10,13 +10,10 @@ import { saveAtTime } from '../../src/vault/history/save-at-time.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/read-verbs.ts'
-import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { rows } from '../answers/cut-long-lists.ts'
-import { mergedBelow } from '../answers/merged-below.ts'
-import { isFolder } from '../asked/is-folder-inside.ts'
-import { inProjectAt, projectPaths } from '../asked/project-named.ts'
-import { spelledAsSaved } from '../asked/spelled-as-saved.ts'
-import { wholeNumber } from '../asked/whole-number.ts'
+import { answer, refuse, refuseCall, rows, shown } from '../answer.ts'
+import { wholeNumber } from '../option-values.ts'
+import { isFolder, spelledAsSaved } from '../path-named.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { number: number; before?: string; all?: true }
 
@@ -80,6 +77,17 @@ async function numberBefore(root: string, text: string): Promise<number | null> 
 async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
   if (await isFolder(root, path)) return `${shown(path)} is a folder: name one of its files`
   return before ? `no save before #${before} changed ${shown(path)}` : `no save holds ${shown(path)}`
+}
+
+type Row = { signature: string; merge?: string; side?: true }
+
+/** The rows of a list with what its last save merged below that save, as it stands below every other one. */
+export function mergedBelow<T extends Row>(rows: readonly T[]): T[] {
+  const last = rows.at(-1)
+  const at = rows.findIndex(row => row.side && row.signature === last?.merge)
+  // What a newer merge brought too stands below that one, above saves that are newer than the last.
+  const isAbove = at >= 0 && rows.slice(at, -1).every(row => row.side)
+  return last && isAbove ? [...rows.slice(0, at), last, ...rows.slice(at, -1)] : [...rows]
 }
 
 /** `here` is the branch that the copy is on, where the saves of all are listed. */

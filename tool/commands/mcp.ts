@@ -3,7 +3,7 @@ import { type Refused, refused } from '../../src/base/refused.ts'
 import type { McpChosen } from '../../src/vault/agents/mcp-entries.ts'
 import { chooseMcp, mcpStates, setMcpAutoConnect } from '../../src/vault/index.ts'
 import type { ClientState } from '../../src/wexlar-mcp/index.ts'
-import { answer, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
+import { answer, type Lines, refuse, refuseCall, shown } from '../answer.ts'
 
 export function mcp(command: Command): void {
   command

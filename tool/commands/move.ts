@@ -1,8 +1,8 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { relocateProject } from '../../src/vault/index.ts'
-import { advise, answer, shown } from '../answers/answer.ts'
-import { inProject } from '../asked/project-named.ts'
+import { advise, answer, shown } from '../answer.ts'
+import { inProject } from '../project-named.ts'
 
 export function move(command: Command): void {
   command

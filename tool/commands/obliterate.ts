@@ -1,13 +1,13 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
-import { fileHistoryPage, obliterateFile, tidyProject } from '../../src/vault/index.ts'
+import { fileHistoryPage, obliterateFile } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { drawProgress } from '../answers/progress-line.ts'
-import { agreed } from '../asked/agreed.ts'
-import { inProject, inProjectAt, projectPaths } from '../asked/project-named.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
+import { agreed } from '../ask-person.ts'
+import { drawProgress } from '../progress.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
 
 export function obliterate(command: Command): void {
   command
@@ -44,30 +44,4 @@ async function firstUnknown(root: string, paths: string[]): Promise<string | und
     if (entries.length === 0) return path
   }
   return undefined
-}
-
-export function tidy(command: Command): void {
-  command
-    .argument('[project]')
-    .option('--dry', 'only tell what would go')
-    .addHelpText('after', '\nExample:\n  quarn tidy plans --dry')
-    .action((project: string | undefined, { dry }: { dry?: true }) =>
-      inProject([project], async asked => {
-        drawProgress('the vault looks what no save needs')
-        const tidied = await tidyProject(asked.root, { dry: dry === true, wait: true })
-        answer(tidied, done => {
-          if (done.off) return done.message ?? 'tidying is switched off for this project'
-          if (done.status === 'running') return 'the vault is still at it'
-          return done.dry ? wouldGo(done.report) : 'the vault keeps only what saves need'
-        })
-        adviseOn(tidied, asked)
-      }),
-    )
-}
-
-/** The vault's own report, whose fields this tool does not choose. */
-function wouldGo(report: Record<string, unknown> = {}): string {
-  const pieces = Array.isArray(report.found) ? report.found.length : 0
-  if (pieces === 0) return 'nothing would go: the vault keeps only what saves need'
-  return `${count(pieces, 'piece')} of files would go, which no save needs: \`quarn tidy\` deletes ${pieces === 1 ? 'it' : 'them'}`
 }

@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import { threadAuthor } from '../../src/install/agent-names.ts'
 import { changeProjectPins, projectPins, saveAt, savesNamed } from '../../src/vault/index.ts'
 import type { Pin, PinChange, PinsAnswer } from '../../src/vault/tags/save-pins.ts'
-import { answer, refuse, shown } from '../answers/answer.ts'
-import { inProjectWith } from '../asked/project-named.ts'
+import { answer, refuse, shown } from '../answer.ts'
+import { inProjectWith } from '../project-named.ts'
 
 type Options = { note?: string; remove?: true; replace?: true }
 

@@ -9,16 +9,13 @@ import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/inde
 import { accessWords } from '../../src/vault/publishing/files-to-get-words.ts'
 import type { TakeRequest } from '../../src/vault/publishing/take-download.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
-import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { erasedWords } from '../answers/erased-words.ts'
-import { keptWords } from '../answers/kept-words.ts'
-import { leftOutWords } from '../answers/left-out-words.ts'
-import { someOption } from '../asked/list-option.ts'
-import { type Asked, inProjectWith } from '../asked/project-named.ts'
-import { tellingOfClashes } from '../steps/new-clashes.ts'
-import { tellOfFilled } from '../steps/own-files-filled.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
-import { tellOfGoneBack } from '../steps/tell-of-gone-back.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
+import { erasedWords, leftOutWords } from '../left-out-words.ts'
+import { someOption } from '../option-values.ts'
+import { type Asked, inProjectWith } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+import { keptWords, tellingOfClashes, tellOfGoneBack } from '../what-came.ts'
+import { tellOfFilled } from './subprojects.ts'
 
 type Options = {
   all?: true

@@ -1,16 +1,38 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { bringBackNow, pushNow, pushTo, settleFirstPush, waitForVerdict } from '../../src/vault/index.ts'
+import { startEnvironment } from '../../src/install/start-environment.ts'
+import type { PublishIntent } from '../../src/vault/cloud/publish-intent.ts'
+import { shareLink } from '../../src/vault/cloud/share-links.ts'
+import {
+  bringBackNow,
+  hostedAccess,
+  isRegion,
+  lastPushOf,
+  placementNames,
+  publishToHosted,
+  publishToVault,
+  pushNow,
+  pushQueued,
+  pushTo,
+  regionRefusal,
+  settleFirstPush,
+  waitForVerdict,
+} from '../../src/vault/index.ts'
+import { slugFor, takeAddress } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, type Lines, refuseCall, shown } from '../answers/answer.ts'
-import { someOption } from '../asked/list-option.ts'
-import { type Asked, inProject } from '../asked/project-named.ts'
-import { tellingOfClashes } from '../steps/new-clashes.ts'
-import { tellOfFilled } from '../steps/own-files-filled.ts'
-import { type Placing, publish } from '../steps/publish.ts'
-import { pushThroughService } from '../steps/push-through-service.ts'
-import { adviseOn } from '../steps/refusal-advice.ts'
+import { advise, answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
+import { someOption } from '../option-values.ts'
+import { type Asked, inProject } from '../project-named.ts'
+import { adviseOn } from '../refusal-advice.ts'
+import { readAccount } from '../sign-in/key-sign-in.ts'
+import { signInIdentity } from '../sign-in/sign-in-identity.ts'
+import { tellingOfClashes } from '../what-came.ts'
+import { tellOfFilled } from './subprojects.ts'
+
+/** What a person may choose for a project's new cloud copy. */
+export type Placing = { team?: string; public?: true; region?: string; as?: string }
 
 type Options = Placing & {
   wait?: true
@@ -63,6 +85,73 @@ function unfitOptions({ root, project }: Asked, options: Options): string | unde
   return `${listed(ofFirstPush)} only at the first push, and ${shown(project.name)} is in the cloud already: \`quarn visibility ${shellWord(project.name)}\` tells and sets who can open it`
 }
 
+async function sendTo(asked: Asked, to: string, { only, message, revert }: Options): Promise<void> {
+  const sent = await pushTo(asked.root, to, {
+    only,
+    message,
+    revert,
+  })
+  answer(sent, ({ branch, created, files, number }) => {
+    const where = created ? `the new branch ${shown(branch)}` : shown(branch)
+    return `${count(files.length, 'file')} saved onto ${where}${number ? `, as #${number}` : ''}`
+  })
+  const left = sent.ok && revert ? sent.files.filter(file => !sent.reverted.includes(file)) : []
+  if (left.length > 0) advise(`not taken back here: ${firstFew(left.map(shown))}`)
+  adviseOn(sent, asked)
+}
+
+/** Makes a project's cloud copy and sends everything there. */
+async function publish(asked: Asked, placing: Placing): Promise<void> {
+  const { root, project } = asked
+  const intent = await intentOf(placing)
+  if (typeof intent === 'string') return refuse(intent)
+  const placement = await placementNames(root)
+  if (!intent.team && placement?.choose) {
+    return refuse(`which team does it go to? Say --team with one of ${placement.choose.map(shown).join(', ')}`)
+  }
+  if (placing.as) takeAddress(root, placing.as)
+  const isPublic = intent.publicLink ?? placement?.publicLink === true
+  const published = await (isPublic ? publishToHosted : publishToVault)(root, intent)
+  // An address that is this project's already keeps who may open it.
+  const access = published.ok ? await hostedAccess(root) : null
+  answer(published, () => [
+    `${shown(project.name)} is in the cloud now`,
+    `${access?.publicLink ? 'anyone' : 'only its team'} can open it with ${shareLink(slugFor(root))}`,
+  ])
+  adviseOn(published, asked)
+}
+
+/** The choices as the cloud takes them, or why they are none. */
+export async function intentOf({ team, public: open, region }: Placing): Promise<PublishIntent | string> {
+  if (region !== undefined && !isRegion(region)) return regionRefusal(region)
+  const asked = team === undefined ? undefined : await teamNamed(team)
+  if (typeof asked === 'string') return asked
+  return { ...(asked && { team: asked.id }), ...(open && { publicLink: true }), region }
+}
+
+async function teamNamed(named: string): Promise<{ id: string } | string> {
+  const { teams, message } = (await readAccount('/api/teams')) as {
+    teams?: { id: string; name: string }[]
+    message?: string
+  }
+  if (!teams) return `your teams could not be read: ${message ?? 'the cloud did not list them'}`
+  const team = teams.find(({ id, name }) => id === named || name.toLowerCase() === named.toLowerCase())
+  return team ?? `you are in no team named ${shown(named)}`
+}
+
+async function settleFirst(asked: Asked): Promise<void> {
+  const ended = await settleFirstPush(asked.root)
+  answer(
+    ended,
+    ({ settled, push }): Lines => [
+      settled.length > 0 ? `settled ${settled.map(shown).join(', ')}` : undefined,
+      sentWords(push),
+    ],
+  )
+  if (!ended.ok && 'clashes' in ended) advise(ended.clashes.map(path => `  ${shown(path)}`))
+  adviseOn(ended, asked)
+}
+
 async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   const forUs = wait || bringBack ? undefined : await pushThroughService(asked.root)
   if (forUs) {
@@ -85,6 +174,39 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   adviseOn(sent, asked)
 }
 
+/** So long a person waits to hear how the push went; the service goes on without them. */
+const HEAR_MS = 10_000
+const LOOK_MS = 100
+
+type PushedForUs =
+  | { ok: true; queued: true; outcome?: string; pushed?: number }
+  | { ok: false; queued: true; outcome?: string; error: string }
+
+/**
+ * Has the background service push a project, and tells how that went when it is known soon. Undefined when the push is
+ * to be made here.
+ */
+async function pushThroughService(root: string): Promise<PushedForUs | undefined> {
+  const { identity, source } = signInIdentity(startEnvironment())
+  // The service would keep the saves for a sign-in that never comes back.
+  if (source === 'none') return undefined
+  if (!(await pushQueued(root, { identity, source })).queued) return undefined
+  for (const end = Date.now() + HEAR_MS; Date.now() < end; await wait(LOOK_MS)) {
+    const { lastPush, unsentSince } = lastPushOf(root)
+    const { outcome = 'nothing', pushed, state } = lastPush ?? {}
+    // How it went is noted a moment after nothing is unsent any more.
+    if (unsentSince === null && state !== 'queued')
+      return { ok: true, queued: true, outcome, ...(pushed !== undefined && { pushed }) }
+    // What keeps a push here, such as unsaved changes, waits for the person; only a silent cloud comes back by itself.
+    if (state === 'refused' || (state === 'failed' && outcome === 'failed')) {
+      return { ok: false, queued: true, outcome, error: lastPush?.error ?? 'the vault refused the push' }
+    }
+    // It is tried again for as long as it takes.
+    if (state !== undefined && state !== 'queued') break
+  }
+  return { ok: true, queued: true }
+}
+
 /** Whether a push also brought what others had sent. */
 function broughtOthers({ outcome }: { outcome?: string }): boolean {
   return outcome === 'merged' || outcome === 'fast-forwarded'
@@ -95,32 +217,4 @@ function sentWords({ outcome, pushed, accepted }: { outcome: string; pushed?: nu
   const saves = pushed ? `sent ${count(pushed, 'save')}` : 'sent'
   if (accepted) return `${saves}; the vault merges it with what others sent`
   return outcome === 'merged' ? `${saves}, merged with what others sent` : saves
-}
-
-async function sendTo(asked: Asked, to: string, { only, message, revert }: Options): Promise<void> {
-  const sent = await pushTo(asked.root, to, {
-    only,
-    message,
-    revert,
-  })
-  answer(sent, ({ branch, created, files, number }) => {
-    const where = created ? `the new branch ${shown(branch)}` : shown(branch)
-    return `${count(files.length, 'file')} saved onto ${where}${number ? `, as #${number}` : ''}`
-  })
-  const left = sent.ok && revert ? sent.files.filter(file => !sent.reverted.includes(file)) : []
-  if (left.length > 0) advise(`not taken back here: ${firstFew(left.map(shown))}`)
-  adviseOn(sent, asked)
-}
-
-async function settleFirst(asked: Asked): Promise<void> {
-  const ended = await settleFirstPush(asked.root)
-  answer(
-    ended,
-    ({ settled, push }): Lines => [
-      settled.length > 0 ? `settled ${settled.map(shown).join(', ')}` : undefined,
-      sentWords(push),
-    ],
-  )
-  if (!ended.ok && 'clashes' in ended) advise(ended.clashes.map(path => `  ${shown(path)}`))
-  adviseOn(ended, asked)
 }

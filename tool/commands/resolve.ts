@@ -9,8 +9,8 @@ import {
   settleSuperposition,
   waitingMerge,
 } from '../../src/vault/index.ts'
-import { answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { type Asked, inProject, projectFor, projectPaths } from '../asked/project-named.ts'
+import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
+import { type Asked, inProject, projectFor, projectPaths } from '../project-named.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
 

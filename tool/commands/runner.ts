@@ -6,9 +6,9 @@ import { LOCAL_CLOUD } from '../../src/install/local-cloud-address.ts'
 import { RUNNER_NEEDS_APP } from '../../src/vault/actions/runner.ts'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
-import { advise, answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
-import { atPlace } from '../asked/action-place.ts'
+import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
+import { atPlace } from '../project-named.ts'
 import { accountOf } from '../sign-in/key-sign-in.ts'
 
 const SOON_MS = 200

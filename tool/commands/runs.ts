@@ -4,9 +4,8 @@ import { plainText } from '../../src/base/plain-text.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { commandsOfRun } from '../../src/vault/actions/start-action.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
-import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { rows } from '../answers/cut-long-lists.ts'
-import { cutAtVerb, inActionProject } from '../asked/action-place.ts'
+import { advise, answer, refuseCall, rows, shown } from '../answer.ts'
+import { cutAtVerb, inActionProject } from '../project-named.ts'
 
 type Options = { action?: string; branch?: string }
 

@@ -4,9 +4,8 @@ import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import { hangsWords } from '../../src/vault/service/service-start.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
-import { answer, count, type Lines, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { comparedEnvironment } from '../compared-environment.ts'
-import { runCall } from '../run-call.ts'
+import { answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
+import { comparedEnvironment, runCall } from '../run-in-service.ts'
 import { signInIdentity } from '../sign-in/sign-in-identity.ts'
 
 export function service(command: Command): void {

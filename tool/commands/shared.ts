@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
 import { neverShareVerdict } from '../../src/vault/index.ts'
-import { answer, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { isKnown } from '../asked/is-known.ts'
-import { inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { answer, refuse, refuseCall, shown } from '../answer.ts'
+import { isKnown } from '../path-named.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
 
 export function shared(command: Command): void {
   command

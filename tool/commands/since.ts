@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import { projectSince } from '../../src/vault/index.ts'
 import { sinceLines } from '../../src/vault/team/news-lines.ts'
 import type { ProjectNews } from '../../src/vault/team/since.ts'
-import { answer, refuseCall, shown } from '../answers/answer.ts'
-import { inProjectWith } from '../asked/project-named.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
+import { inProjectWith } from '../project-named.ts'
 
 type Options = { mine?: true; first?: string }
 

@@ -4,9 +4,9 @@ import { fmtSize } from '../../src/base/sizes.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
 import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
 import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'
-import { advise, answer, shown } from '../answers/answer.ts'
-import { listOption } from '../asked/list-option.ts'
-import { inProject, projectPaths } from '../asked/project-named.ts'
+import { advise, answer, shown } from '../answer.ts'
+import { listOption } from '../option-values.ts'
+import { inProject, projectPaths } from '../project-named.ts'
 
 type Mode = 'keep' | 'exclude' | 'whole'
 type Options = {

@@ -1,25 +1,32 @@
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Command, Option } from 'commander'
+import { endTogether } from '../../src/base/end-together.ts'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
+import { plainLine } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { userName } from '../../src/base/user-name.ts'
 import { identity } from '../../src/install/install-identity.ts'
 import { realPlace } from '../../src/install/path-key.ts'
+import { startEnvironment } from '../../src/install/start-environment.ts'
+import { NO_WINDOW } from '../../src/main/without-window.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
+import { saved } from '../../src/vault/copy/saves/save-events.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
 import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
-import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { projectOf, projectsNow, recordAt } from '../../src/vault/projects/projects-file.ts'
 import { forgetCaller } from '../../src/vault/service/call-environment.ts'
 import { autostartScript } from '../../src/vault/service/hand-over-push.ts'
-import { advise, answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
-import { keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
+import { runtime } from '../../src/vault/turns/runtime.ts'
+import { advise, answer, count, projectShown, refuse, shown } from '../answer.ts'
+import { unheldWords } from '../left-out-words.ts'
+import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { signedInAs, signInWith } from '../sign-in/key-sign-in.ts'
-import { makeProject } from '../steps/make-project.ts'
-import { runWithWindow } from '../steps/run-with-window.ts'
-import { tellSaves } from '../steps/tell-saves.ts'
+import { makeProject } from './init.ts'
 
 /** How the address of an account of the cloud on this machine ends. */
 const HERE = '@localhost'
@@ -48,17 +55,6 @@ export function start(command: Command): void {
     })
 }
 
-async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; error: string }> {
-  if (!existsSync(path)) {
-    return { ok: false, error: `there is no folder ${shown(path)}: \`quarn init ${shellWord(path)}\` makes a new one` }
-  }
-  if (hasStrangeHistory(path)) {
-    const how = `\`quarn init ${shellWord(path)}\` takes it up`
-    return { ok: false, error: `${shown(path)} brings a history that was made elsewhere: ${how}` }
-  }
-  return projectOf(projectsNow(), path) ? { ok: true } : makeProject(path)
-}
-
 /** A new person gets an account of the cloud on this machine, and so does one whose account went with an earlier cloud. */
 async function startOwnCloud(): Promise<void> {
   await keepLocalCloud()
@@ -74,6 +70,50 @@ async function startOwnCloud(): Promise<void> {
 /** All but sending and getting works without a cloud. */
 function goOnWithout({ message }: Error): void {
   advise(`${message}; everything else goes on, and it is tried again`)
+}
+
+async function takeFolder(path: string): Promise<{ ok: true } | { ok: false; error: string }> {
+  if (!existsSync(path)) {
+    return { ok: false, error: `there is no folder ${shown(path)}: \`quarn init ${shellWord(path)}\` makes a new one` }
+  }
+  if (hasStrangeHistory(path)) {
+    const how = `\`quarn init ${shellWord(path)}\` takes it up`
+    return { ok: false, error: `${shown(path)} brings a history that was made elsewhere: ${how}` }
+  }
+  return projectOf(projectsNow(), path) ? { ok: true } : makeProject(path)
+}
+
+/** Built programs lie three folders deep in a checkout. */
+const APPLICATION = join(import.meta.dirname, '../../../bin/velloran.cjs')
+/** With this it ends to be started again. */
+const AGAIN = 75
+
+/**
+ * Runs the application of this checkout until somebody ends it, with words of its own at first. Answers false where it
+ * can't have a window.
+ */
+async function runWithWindow(words: string[]): Promise<boolean> {
+  let code = await runApplication(words)
+  while (code === AGAIN) code = await runApplication([])
+  return code !== NO_WINDOW
+}
+
+async function runApplication(words: string[]): Promise<number> {
+  const running = spawn(process.execPath, [APPLICATION, ...words], {
+    stdio: 'inherit',
+    env: {
+      VELLORAN_LOCAL_UI: '1',
+      ...startEnvironment(),
+      ...cloudAddresses(),
+      VELLORAN_STARTER: `${process.pid}`,
+      VELLORAN_NODE: process.execPath,
+      VELLORAN_AGAIN: `${AGAIN}`,
+    },
+  })
+  const leaveOff = endTogether(running)
+  const [code] = await once(running, 'exit')
+  leaveOff()
+  return code
 }
 
 async function untilStopped(): Promise<void> {
@@ -99,4 +139,33 @@ async function untilStopped(): Promise<void> {
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
   })
   stopTelling()
+}
+
+const LOOK_MS = 2000
+
+/** Tells each save that projects make by themselves, and what keeps them from it. Answers what ends it. */
+function tellSaves(): () => void {
+  tellTroubles()
+  const timer = setInterval(tellTroubles, LOOK_MS)
+  const unheard = saved.on((root, number) => tell(recordAt(root)?.name, number ? `saved #${number}` : 'saved'))
+  return () => {
+    clearInterval(timer)
+    unheard()
+  }
+}
+
+const told = new Map<string, string>()
+
+/** Says once what keeps a project, or some file of it, from being saved or sent. */
+function tellTroubles(): void {
+  for (const { path, name } of projectsNow().projects) {
+    const { status, detail = '', unheld } = runtime.get(path) ?? { status: 'ready' }
+    const trouble = status === 'error' || status === 'conflict' ? detail : (unheldWords(unheld) ?? '')
+    if (trouble !== '' && trouble !== told.get(path)) tell(name, trouble)
+    told.set(path, trouble)
+  }
+}
+
+function tell(name = 'a project', what: string): void {
+  console.log(`${new Date().toTimeString().slice(0, 5)}  ${projectShown(name)}: ${plainLine(what)}`)
 }

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { Command } from 'commander'
 import { sameBytes } from '../../src/base/file-sha256.ts'
+import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { heldOutOfSaves } from '../../src/vault/copy/clashes/beside/held-out-of-saves.ts'
 import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
@@ -8,22 +9,22 @@ import { waitingMerge } from '../../src/vault/copy/clashes/waiting-merge.ts'
 import { goneBack } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
 import { type HeldOut, heldOutWhy } from '../../src/vault/copy/saves/commit/why-held-out.ts'
+import { pathKinds } from '../../src/vault/copy/view/file-hashes.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { unheldWhy } from '../../src/vault/engine/output/unsavable.ts'
 import { type Freshness, projectFreshness } from '../../src/vault/history/cloud-status.ts'
 import { takeObeyedWords } from '../../src/vault/history/files-programs-obey.ts'
+import { neverShareChange } from '../../src/vault/history/never-share-of-save.ts'
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { unreadHistory } from '../../src/vault/history/unread-history.ts'
-import { answer, count, projectShown, refuse, shown } from '../answers/answer.ts'
-import { rows } from '../answers/cut-long-lists.ts'
-import { goneBackWords } from '../answers/gone-back-words.ts'
-import { leftOutWords } from '../answers/left-out-words.ts'
-import { neverShareWords } from '../answers/never-share-words.ts'
-import { outsideWords } from '../answers/outside-words.ts'
-import { waitingMergeWords } from '../answers/waiting-merge-words.ts'
-import { inProject } from '../asked/project-named.ts'
+import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'
+import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
+import { leftOutWords, outsideWords } from '../left-out-words.ts'
+import { inProject } from '../project-named.ts'
+import { waitingMergeWords } from '../refusal-advice.ts'
+import { goneBackWords } from '../what-came.ts'
 
 export function status(command: Command): void {
   command
@@ -91,6 +92,33 @@ async function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open
     root,
     paths.filter(path => held.has(path)),
   )
+}
+
+const LOOKED_AT = 100
+
+/** What a changed never-share list says now, as nobody sees it among the changed files. */
+async function neverShareWords(root: string, name: string): Promise<string[]> {
+  const { added, removed } = await neverShareChange(root)
+  const parts = [
+    added.length > 0 ? `names ${firstFew(added.map(shown))}` : '',
+    removed.length > 0 ? `no longer names ${firstFew(removed.map(shown))}` : '',
+  ].filter(Boolean)
+  const changes = parts.length > 0 ? `: it ${parts.join(', and ')}` : ''
+  const still = await stillSaved(root)
+  return [
+    `the never-share list has changed, which the next save tells the others${changes}`,
+    ...(still.length > 0
+      ? [
+          `it names what earlier saves share, and later ones still do: ${firstFew(still.map(shown))}`,
+          `  \`quarn ignore ${shellWord(name)} ${shellWord(still[0]!)}\` takes it out, and keeps it here`,
+        ]
+      : []),
+  ]
+}
+
+async function stillSaved(root: string): Promise<string[]> {
+  const saved = await pathKinds(root, ignoredIn(root).slice(0, LOOKED_AT))
+  return [...(saved?.keys() ?? [])]
 }
 
 function place(

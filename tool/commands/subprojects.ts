@@ -1,13 +1,14 @@
 import type { Command } from 'commander'
+import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { repoIdAt } from '../../src/vault/engine/repo-id-at.ts'
 import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
-import type { ProjectLink } from '../../src/vault/projects/links.ts'
+import { linkedHere, type ProjectLink } from '../../src/vault/projects/links.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { type Asked, inProject, projectPaths } from '../asked/project-named.ts'
-import { ownFilesWords } from '../steps/own-files-filled.ts'
+import { projectStatus } from '../../src/vault/read-verbs.ts'
+import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answer.ts'
+import { type Asked, inProject, projectPaths } from '../project-named.ts'
 
 type Options = { source?: string; pin?: string }
 type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>
@@ -70,4 +71,19 @@ function line({ path, project, source, pin, locked }: ProjectLink): string {
   const name = known ? projectShown(known.name) : project
   const from = source === '/' ? name : `${name} ${shown(source)}`
   return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: nothing new comes)' : ''}`
+}
+
+/** Others may have had another project fill a folder in which this person has files. */
+export async function tellOfFilled(root: string): Promise<void> {
+  if ((await linkedHere(root)).length > 0) advise(await ownFilesWords(root))
+}
+
+/** Names the files that lay in such a folder before: saves of this project pass them by, and the other one has none. */
+async function ownFilesWords(root: string, folder?: string): Promise<string | undefined> {
+  const status = await projectStatus(root)
+  const isMeant = (path: string) => folder === undefined || path.startsWith(`${folder}/`)
+  const own = status.ok ? status.unheld.filter(({ path, why }) => why === 'filled' && isMeant(path)) : []
+  if (own.length === 0) return undefined
+  const named = firstFew(own.map(({ path }) => shown(path)))
+  return `in no save, as another project fills their folder: ${named}`
 }

@@ -3,8 +3,8 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { mergesCleanly } from '../../src/vault/copy/clashes/merges-cleanly.ts'
 import type { OpenClash } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
-import { answer, shown } from '../answers/answer.ts'
-import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { answer, shown } from '../answer.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 
 const TRIED_MOST = 5
 

@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
+import { localTime } from '../../src/base/local-time.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import {
   expandTagTargets,
@@ -13,11 +14,10 @@ import {
 import { missingBy } from '../../src/vault/tags/refused-tags.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
-import { advise, answer, count, refuse, refuseCall, shown } from '../answers/answer.ts'
-import { callFor } from '../answers/call-for.ts'
-import { tagWords } from '../answers/tag-lines.ts'
-import { listOption } from '../asked/list-option.ts'
-import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import type { ParentedTags } from '../../src/vault/tags/tag-records.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
+import { listOption } from '../option-values.ts'
+import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = {
   add?: string[]
@@ -114,6 +114,16 @@ async function tellTags(root: string, paths: string[]): Promise<void> {
   answer({ ok: true, ...(found.length === 1 ? found[0] : { paths: found }) }, () =>
     found.map(one => `${shown(one.path)}: ${tagWords(one) || 'no words'}`),
   )
+}
+
+/** The words of something tagged: "draft, status:done; ai / claude-code: reviewed (until 31 Jan 2027)". */
+export function tagWords({ tags, parented = [] }: { tags: string[]; parented?: ParentedTags[] }): string {
+  const groups = parented.map(({ parents, tags, expires }) => {
+    const until = expires === undefined ? '' : ` (until ${localTime(expires)})`
+    const filed = parents.length > 0 ? `${parents.map(shown).join(' / ')}: ` : ''
+    return `${filed}${tags.map(shown).join(', ')}${until}`
+  })
+  return [...(tags.length > 0 ? [tags.map(shown).join(', ')] : []), ...groups].join('; ')
 }
 
 async function tagSaves(root: string, options: Options): Promise<void> {

@@ -16,11 +16,10 @@ import type { TagQuery } from '../../src/vault/tags/find-tagged-files.ts'
 import { takeRefusedWords } from '../../src/vault/tags/refused-tags.ts'
 import type { TagCount } from '../../src/vault/tags/tag-counts.ts'
 import { pendingTagCalls } from '../../src/vault/tags/tag-outbox.ts'
-import { advise, answer, count, refuseCall, shown } from '../answers/answer.ts'
-import { callFor } from '../answers/call-for.ts'
-import { tagWords } from '../answers/tag-lines.ts'
-import { listOption } from '../asked/list-option.ts'
-import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { listOption } from '../option-values.ts'
+import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
+import { tagWords } from './tag.ts'
 
 type Options = Omit<TagQuery, 'prefix'> & {
   fresh?: true

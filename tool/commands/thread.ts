@@ -17,12 +17,11 @@ import { THREAD_PINS } from '../../src/vault/team/board-records.ts'
 import { saidName } from '../../src/vault/team/news-lines.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { othersPostsWait, postsNotSent, sendWaitingPosts } from '../../src/vault/team/waiting-posts.ts'
-import { advise, answer, refuseCall, shown } from '../answers/answer.ts'
-import { entryLines, postedLines, threadLine } from '../answers/board-lines.ts'
-import { isKnown } from '../asked/is-known.ts'
-import { type Asked, inProjectAt, projectPaths } from '../asked/project-named.ts'
-import { wholeNumber } from '../asked/whole-number.ts'
-import { waitForPosts } from '../steps/wait-for-posts.ts'
+import { advise, answer, refuseCall, shown } from '../answer.ts'
+import { wholeNumber } from '../option-values.ts'
+import { isKnown } from '../path-named.ts'
+import { entryLines, postedLines, threadLine, waitForPosts } from '../posts.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = {
   project?: true

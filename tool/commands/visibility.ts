@@ -6,8 +6,8 @@ import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { vaultReachable } from '../../src/vault/projects/wait-for-cloud.ts'
-import { answer, refuseCall } from '../answers/answer.ts'
-import { inProject } from '../asked/project-named.ts'
+import { answer, refuseCall } from '../answer.ts'
+import { inProject } from '../project-named.ts'
 
 export function visibility(command: Command): void {
   command

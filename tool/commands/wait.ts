@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
-import { refuseCall } from '../answers/answer.ts'
-import { inProjectAt, projectPaths } from '../asked/project-named.ts'
-import { waitForPosts } from '../steps/wait-for-posts.ts'
+import { refuseCall } from '../answer.ts'
+import { waitForPosts } from '../posts.ts'
+import { inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { project?: true; for?: string }
 

@@ -1,10 +1,9 @@
 import type { Command } from 'commander'
 import { watchProject } from '../../src/vault/index.ts'
 import { waitMs } from '../../src/vault/team/how-long-to-wait.ts'
-import { answer, meanwhile, refuseCall, shown } from '../answers/answer.ts'
-import { whileWaiting } from '../answers/while-waiting.ts'
-import { inProject } from '../asked/project-named.ts'
-import { NO_WAIT_TIME } from '../steps/wait-for-posts.ts'
+import { answer, meanwhile, refuseCall, shown } from '../answer.ts'
+import { NO_WAIT_TIME, whileWaiting } from '../posts.ts'
+import { inProject } from '../project-named.ts'
 
 export function watch(command: Command): void {
   command

@@ -1,10 +1,9 @@
 // What `quarn` loads first. What people ask for all the time has two small programs, one for commands that only read and one
 // for those that save: they start sooner than the one with all commands.
 import { join } from 'node:path'
-import { askService, THROUGH_SERVICE } from '../ask-service.ts'
-import { wordsAsked } from '../asked/words-asked.ts'
-import { COMMANDS, type ListedCommand } from '../command-list.ts'
+import { COMMANDS, type ListedCommand, wordsAsked } from '../command-list.ts'
 import { importProgram, loadProgram } from '../load-program.ts'
+import { askService, THROUGH_SERVICE } from '../run-in-service.ts'
 
 /** The script that this is a part of, whichever program has loaded it. */
 process.argv[1] = join(__dirname, 'share-cli.js')

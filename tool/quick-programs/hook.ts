@@ -4,8 +4,8 @@ import { type AnswerHere, hookOutput } from '../../src/vault/agents/hook-output.
 import { hookDeadline } from '../../src/vault/agents/hook-time-limit.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
-import { withQuarnInFull } from '../answers/quarn-in-full.ts'
-import { wordsAsked } from '../asked/words-asked.ts'
+import { wordsAsked } from '../command-list.ts'
+import { withQuarnInFull } from '../quarn-in-full.ts'
 import type * as HookHere from './hook-here.ts'
 
 const [, client = '', event = ''] = wordsAsked()

@@ -6,7 +6,7 @@ import { list } from '../commands/list.ts'
 import { log } from '../commands/log.ts'
 import { show } from '../commands/show.ts'
 import { status } from '../commands/status.ts'
-import type { Commands } from '../program.ts'
+import type { Commands } from '../run.ts'
 import { run } from '../run.ts'
 
 void run({ diff, list, log, show, status } satisfies Record<ReadingName, Commands[string]>, startReading)

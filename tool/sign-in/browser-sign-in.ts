@@ -8,8 +8,7 @@ import type { BrowserSignIn, SignedIn } from '../../src/handlers/sign-in-module.
 import { askCloud } from '../../src/vault/cloud/ask-cloud.ts'
 import { isOnThisMachine } from '../../src/vault/cloud/fetch-from-cloud.ts'
 import { keptOrigins } from '../../src/vault/cloud/origins.ts'
-import { askSignIn, SignInError } from './ask-sign-in.ts'
-import { keepSignedIn } from './password-sign-in.ts'
+import { askSignIn, keepSignedIn, SignInError } from './password-sign-in.ts'
 
 const WAIT_MS = 30 * 60_000
 const BACK = '/signed-in'

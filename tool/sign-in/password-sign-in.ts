@@ -1,6 +1,8 @@
-import { asFields, words } from '../../src/base/json-of.ts'
+import { asFields, jsonOf, words } from '../../src/base/json-of.ts'
 import type { OnTwoFactor, SignedIn } from '../../src/handlers/sign-in-module.ts'
-import { askSignIn, SignInError } from './ask-sign-in.ts'
+import { askCloud, textOfAnswer } from '../../src/vault/cloud/ask-cloud.ts'
+import { bearerHeader, clientHeaders } from '../../src/vault/cloud/client-identity.ts'
+import { keptOrigins } from '../../src/vault/cloud/origins.ts'
 import { keepLogin } from './logins.ts'
 
 type Password = { email: string; password: string; onTwoFactor: OnTwoFactor }
@@ -39,4 +41,42 @@ export function keepSignedIn(said: Record<string, unknown>): SignedIn {
   const user = { name: words(name) ?? '', email: words(email) ?? '' }
   keepLogin({ token, ...user, userId: words(id) ?? '' })
   return { email: user.email, user }
+}
+
+const ANSWER_MS = 20_000
+
+/** Why a sign-in did not work, as the person reads it; `code` and `status` are the site's. */
+export class SignInError extends Error {
+  readonly code: string | undefined
+  readonly status: number | undefined
+
+  constructor(message: string, code?: string, status?: number) {
+    super(message)
+    this.code = code
+    this.status = status
+  }
+}
+
+/** Asks the site about a sign-in; without a token in nobody's name. */
+export async function askSignIn(
+  path: string,
+  body: object,
+  { token }: { token?: string } = {},
+): Promise<Record<string, unknown>> {
+  const { auth } = keptOrigins()
+  const answer = await askCloud(auth + path, {
+    method: 'POST',
+    headers: {
+      ...clientHeaders(),
+      ...(token && bearerHeader(token)),
+      origin: auth,
+      'content-type': 'application/json',
+    },
+    body: JSON.stringify(body),
+    signal: AbortSignal.timeout(ANSWER_MS),
+  })
+  const said = asFields(jsonOf(await textOfAnswer(answer)))
+  if (answer.ok && said.ok === true) return said
+  const error = words(said.error) ?? `the site answered ${answer.status}`
+  throw new SignInError(error, words(said.code), answer.status)
 }

@@ -1,0 +1,41 @@
+import { firstFew } from '../src/base/first-few.ts'
+import { shellWord } from '../src/base/shell-word.ts'
+import { outsideTold } from '../src/vault/copy/view/outside-told.ts'
+import { type Unheld, unheldAt, unheldWhy } from '../src/vault/engine/output/unsavable.ts'
+import { leftOutHere } from '../src/vault/history/position.ts'
+import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
+import { filledTest } from '../src/vault/projects/links.ts'
+import { shown } from './answer.ts'
+
+/** Names the files that exist only in a partial copy and that its saves leave out, as it does not keep their place. */
+export async function outsideWords(root: string, name: string): Promise<string | undefined> {
+  // What no save takes anywhere isn't left out for its place.
+  const isNeverShared = neverSharedTest(root)
+  const outside = (await outsideTold(root)).filter(path => !unheldAt(root, path) && !isNeverShared(path, false))
+  if (outside.length === 0) return undefined
+  const isFilled = await filledTest(root)
+  const unsaved = outside.filter(path => !isFilled(path))
+  const [first] = unsaved
+  if (first === undefined) return undefined
+  return `in no save, as this copy keeps only a part of the project: ${firstFew(unsaved.map(shown))} (\`quarn sparse-checkout ${shellWord(name)} add ${shellWord(first)}\` has it saved)`
+}
+
+/** Names what no save can hold, beside a save that was made. */
+export function unheldWords(unheld: Unheld[] = []): string | undefined {
+  if (unheld.length === 0) return undefined
+  const named = unheld.map(one => `${shown(one.path)} (${unheldWhy(one)})`)
+  return `left out, since no save can hold it: ${firstFew(named)}`
+}
+
+/** Names the files that did not come with a save, as this disk has no such names or takes two of them for one. */
+export async function leftOutWords(root: string): Promise<string> {
+  const paths = await leftOutHere(root)
+  return paths.length === 0 ? '' : `not in this folder, since its disk can't hold them: ${firstFew(paths.map(shown))}`
+}
+
+/** Names the files that a save lists and nobody can bring back. */
+export function erasedWords({ erased = [] }: { erased?: string[] }): string | undefined {
+  return erased.length > 0
+    ? `erased from the history, so left as it is here: ${firstFew(erased.map(shown))}`
+    : undefined
+}

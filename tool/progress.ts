@@ -1,0 +1,43 @@
+import { plainLine } from '../src/base/plain-text.ts'
+import { onSwitchProgress } from '../src/vault/copy/moves/switch-progress.ts'
+import { onPushProgress, type PushProgress } from '../src/vault/copy/transfer/push-progress.ts'
+import { onTransferLine } from '../src/vault/engine/live-transfers.ts'
+import { onPublishProgress, type PublishProgress } from '../src/vault/publishing/publish-progress.ts'
+import { onWait } from '../src/vault/turns/waits.ts'
+
+let drawn = false
+
+/** Shows how far long work is, on a terminal only; each line takes the place of the one before. */
+export function drawProgress(text: string): void {
+  if (!process.stderr.isTTY) return
+  process.stderr.write(`\r\x1b[K${plainLine(text).slice(0, (process.stderr.columns || 80) - 1)}`)
+  drawn = true
+}
+
+export function clearProgress(): void {
+  if (drawn) process.stderr.write('\r\x1b[K')
+  drawn = false
+}
+
+const PHASES: Record<string, string> = {
+  saving: 'saving',
+  pushing: 'sending',
+  sending: 'sending',
+  linking: 'setting the link',
+  checking: 'reading the link back',
+}
+
+/** Draws the progress of every push, pull, clone and switch that this process makes, and what it waits for. */
+export function showTransfers(): void {
+  onPublishProgress(draw)
+  onPushProgress(draw)
+  onSwitchProgress(({ files, total }) => drawProgress(`writing ${files} of ${total} files`))
+  onWait(what => (what ? drawProgress(what) : clearProgress()))
+  // A push is told by the two first.
+  onTransferLine(({ verb, line }) => verb === 'push' || drawProgress(`${verb}: ${line}`))
+}
+
+function draw({ phase, complete, count, bytesDone, bytesTotal }: PublishProgress | PushProgress): void {
+  const sizes = bytesTotal ? ` ${bytesDone} of ${bytesTotal}` : count ? ` ${complete} of ${count} pieces` : ''
+  if (PHASES[phase]) drawProgress(PHASES[phase] + sizes)
+}
