@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
-import { clock, dayInName } from './dates.ts'
-import { minute } from './state/minute.ts'
+import { clock, dayInName, minute } from './dates.ts'
 
 test('whoever travels is soon told times as the clocks there show them', () => {
   const before = process.env.TZ

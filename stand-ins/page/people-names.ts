@@ -1,4 +1,5 @@
-import type { Save } from './bridge.ts'
+import { signal } from '@preact/signals'
+import { type Save, velloran } from './bridge.ts'
 
 /** The name in an author line such as "Ben Ode <ben@example.org>". */
 export function nameIn(author: string | undefined): string {
@@ -67,3 +68,19 @@ export const capital = (word: string) => word.charAt(0).toUpperCase() + word.sli
 
 /** What somebody wrote, for a line of ours: between these two signs, Arabic and Hebrew keep their order. */
 export const inOwnOrder = (written: string): string => written && `\u2068${written}\u2069`
+
+/** The name in the person's saves. */
+const me = signal('')
+
+export async function refreshMe(): Promise<void> {
+  const line = await velloran.vaultWhoAmI()
+  me.value = line.split('<', 1)[0]!.trim().toLowerCase()
+}
+
+export const isMe = (name: string): boolean => me.value !== '' && name.trim().toLowerCase() === me.value
+
+/** Whether a word in a clash is the person's: it may have their first name alone, or more after it. */
+export function isMyWord(label: string): boolean {
+  const [first = ''] = me.value.split(' ')
+  return first !== '' && label.toLowerCase().startsWith(first)
+}

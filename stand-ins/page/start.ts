@@ -1,23 +1,22 @@
 import { velloran } from './bridge.ts'
+import { followMinutes } from './dates.ts'
+import { hearDoubleClicks } from './double-clicks.ts'
 import { enlargePictures } from './enlarge.ts'
-import { hearClicks } from './hear-clicks.ts'
-import { hearDrops } from './hear-drops.ts'
+import { keepFocus } from './focus.ts'
 import { hearKeys } from './hear-keys.ts'
-import { keepFocus } from './keep-focus.ts'
 import { hearRightClicks } from './parts/right-click.tsx'
-import { hearCaptures, settleLimit } from './state/captures.ts'
-import { followProjects } from './state/follow-projects.ts'
+import { insideOf } from './paths.ts'
+import { refreshMe } from './people-names.ts'
+import { addFolder, hearDrops } from './state/add-project.ts'
+import { followProgress } from './state/get-and-send.ts'
 import { followLook, followZoom } from './state/look.ts'
-import { refreshMe } from './state/me.ts'
-import { followMinutes } from './state/minute.ts'
-import { openPath } from './state/open-path.ts'
-import { enter, isNowhere, openProject, refreshProject } from './state/open-project.ts'
+import { showInFolder } from './state/open-in-program.ts'
+import { enter, followProjects, isNowhere, openProject, refreshProject } from './state/open-project.ts'
 import { readOwnSettings } from './state/own-settings.ts'
-import { place, project } from './state/place.ts'
+import { go, place, project } from './state/place.ts'
 import { projects, refreshProjects } from './state/projects.ts'
 import { settleScreenKeys } from './state/screen-keys.ts'
-import { hearScreen } from './state/screen-picture.ts'
-import { followProgress } from './state/sending-progress.ts'
+import { hearScreen, settleLimit } from './state/screen-picture.ts'
 import { refreshAccount, secondProof } from './state/sign-in.ts'
 import { hearVersions } from './state/updates.ts'
 import { nameWindow } from './window-title.ts'
@@ -27,7 +26,7 @@ export async function start(): Promise<void> {
   void readOwnSettings().then(() => Promise.all([followZoom(), settleScreenKeys(), settleLimit()]))
   followLook()
   hearKeys()
-  hearClicks()
+  hearDoubleClicks()
   hearDrops()
   hearRightClicks()
   enlargePictures()
@@ -47,7 +46,6 @@ export async function start(): Promise<void> {
 function hearVelloran(): void {
   followProgress()
   hearScreen()
-  hearCaptures()
   hearVersions()
   velloran.onShareAuthTwoFactorNeeded(asked => (secondProof.value = asked))
   velloran.onDeepLinkProject(({ path }) => openProject(path))
@@ -61,4 +59,18 @@ function hearVelloran(): void {
   }
   velloran.onOpenPathReady(take)
   void take()
+}
+
+/** Shows what was opened with Velloran from outside: a file or folder of a project, or a folder that may become one. */
+async function openPath({ path, isDir }: { path: string; isDir: boolean }): Promise<void> {
+  const owner = projects.peek()?.projects.find(one => insideOf(one.path, path) !== undefined)
+  if (owner) {
+    openProject(owner.path)
+    const inside = insideOf(owner.path, path)!
+    if (inside !== '') go(isDir ? 'files' : 'changes', isDir ? { folder: inside } : { file: inside })
+  } else if (isDir) {
+    await addFolder([path])
+  } else {
+    showInFolder(path)
+  }
 }

@@ -1,9 +1,8 @@
 import { count } from '../counts-and-sizes.ts'
 import { keyName } from '../key-names.ts'
 import { authorsOf } from '../people-names.ts'
-import { get, incoming, send, standing } from '../state/get-and-send.ts'
+import { get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current } from '../state/projects.ts'
-import { progress } from '../state/sending-progress.ts'
 import { newest } from '../state/time-line.ts'
 import { Icon, type IconName } from './icon.tsx'
 

@@ -1,6 +1,6 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
-import { focusSoon } from '../focus-soon.ts'
+import { focusSoon } from '../focus.ts'
 import { pointedAt } from './steady.ts'
 
 type Given<T> = {

@@ -1,4 +1,4 @@
-import { progress } from '../state/sending-progress.ts'
+import { progress } from '../state/get-and-send.ts'
 
 const PHASES: Record<string, string> = {
   saving: 'Saving what is new',

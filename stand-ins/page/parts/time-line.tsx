@@ -1,13 +1,12 @@
 import { useMemo, useRef } from 'preact/hooks'
 import { count } from '../counts-and-sizes.ts'
-import { day, exactly } from '../dates.ts'
+import { day, exactly, minute } from '../dates.ts'
 import { nameOf } from '../paths.ts'
 import { inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../save-title.ts'
 import { apart, line } from '../state/apart.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/file-versions.ts'
-import { minute } from '../state/minute.ts'
 import { file } from '../state/place.ts'
 import {
   at,

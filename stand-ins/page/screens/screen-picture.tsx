@@ -4,8 +4,7 @@ import { TakenBefore } from '../parts/captures/taken-before.tsx'
 import { Empty } from '../parts/nothing-to-list.tsx'
 import { Refusal } from '../parts/refusal.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
-import { copyCaptures, keepWithinLimit } from '../state/captures.ts'
-import { taken, takePicture } from '../state/screen-picture.ts'
+import { copyCaptures, keepWithinLimit, taken, takePicture } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
 export function ScreenPicture() {

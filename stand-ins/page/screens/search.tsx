@@ -19,10 +19,8 @@ import { opening, showInFolder } from '../state/open-in-program.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
-import { find, KINDS, text, what, where } from '../state/search.ts'
+import { find, KINDS, SHOWN, text, what, where } from '../state/search.ts'
 import { timeOf, toSave } from '../state/time-line.ts'
-
-const SHOWN = 60
 
 /** Files by their name, tag and content, and saves by what they say. */
 export function Search() {

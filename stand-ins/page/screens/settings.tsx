@@ -12,10 +12,9 @@ import { ScreenKeySettings } from '../settings/screen-keys.tsx'
 import { Updates } from '../settings/updates.tsx'
 import { You } from '../settings/you.tsx'
 import { useAnswer } from '../state/answer.ts'
-import { project } from '../state/place.ts'
+import { project, RUNS, settingsPart, UPDATES } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { mayHaveKeys } from '../state/screen-keys.ts'
-import { RUNS, settingsPart, UPDATES } from '../state/settings-part.ts'
 
 type Part = [label: string, Shown: () => preact.VNode | null]
 

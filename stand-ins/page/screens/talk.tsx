@@ -17,9 +17,8 @@ import { Thumbnail } from '../parts/thumbnail.tsx'
 import { nameOf } from '../paths.ts'
 import { agentOf, capital, inOwnOrder } from '../people-names.ts'
 import { has } from '../sort-and-find-names.ts'
-import { isNarrow } from '../state/narrow.ts'
-import { order } from '../state/next-file.ts'
-import { choose, file } from '../state/place.ts'
+import { isNarrow } from '../state/look.ts'
+import { choose, file, order } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import {
   type AtWork,

@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { isMe } from './me.ts'
+import { isMe } from '../people-names.ts'
 
 type Runs = Extract<Awaited<ReturnType<typeof velloran.vaultRuns>>, { runs: unknown }>
 /** One run of an action. */

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
-import { getFiles } from './get-files.ts'
+import { getFiles } from './get-and-send.ts'
 import { tell } from './just-done.ts'
 import { openProject } from './open-project.ts'
 import { go, place, project, screen } from './place.ts'
@@ -26,6 +26,23 @@ export const addFolder = action(async (folders?: string[]) => {
   else if (wanted.length > 0) go('projects')
   return refused
 })
+
+/** Folders that are dropped where projects are listed become some. Elsewhere the mouse shows that nothing takes them. */
+export function hearDrops(): void {
+  addEventListener('dragover', event => {
+    event.preventDefault()
+    if (event.dataTransfer && !takesFolders()) event.dataTransfer.dropEffect = 'none'
+  })
+  addEventListener('drop', event => {
+    event.preventDefault()
+    const dropped = [...(event.dataTransfer?.items ?? [])].filter(({ kind }) => kind === 'file')
+    if (dropped.length === 0 || !takesFolders()) return
+    const folders = dropped.filter(one => one.webkitGetAsEntry()?.isDirectory)
+    void addFolder(folders.map(one => velloran.vaultPathForFile(one.getAsFile()!)))
+  })
+}
+
+const takesFolders = () => screen.value === 'start' || screen.value === 'projects'
 
 /** What lies behind a link, before it is taken. */
 export const preview = signal<{ link: string; name: string; files: number; bytes: number } | undefined>()

@@ -1,13 +1,15 @@
 import { computed, signal } from '@preact/signals'
-import { type ChangedFile, type Clash, type Unheld, velloran } from '../bridge.ts'
-import { isNote, onDisk } from '../paths.ts'
+import { type ChangedFile, type Clash, type Save, type Unheld, velloran } from '../bridge.ts'
+import { folderOf, isNote, onDisk } from '../paths.ts'
+import { isMe, nameIn } from '../people-names.ts'
 import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
-import { ofProject, onceMore } from './of-project.ts'
+import { onceMore } from './in-turn.ts'
 import { project } from './place.ts'
-import { current, projects, refreshProjects } from './projects.ts'
-import { refreshTime } from './time-line.ts'
+import { current, ofProject, projects, refreshProjects } from './projects.ts'
+import { newest, refreshTime } from './time-line.ts'
+import type { Version } from './version-content.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
@@ -56,11 +58,7 @@ export const refreshChanges = onceMore(() =>
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
       const files = status.files.filter(({ rel }) => !isNote(rel) && !isOfClash(rel))
-      // What was kept beside a settled clash is a new file now, and not one that somebody moved.
-      const told = files.map(({ from, ...file }): ChangedFile => {
-        if (from && isNote(from)) return { ...file, change: 'A' }
-        return from ? { ...file, from } : file
-      })
+      const told = files.map(({ from, ...file }): ChangedFile => withFormer(file, from))
       changed.value = asCounted(told, ({ rel }) => rel)
       // Whoever changes one again after it was saved wants that, too.
       const left = told.filter(({ rel }) => leftOut.peek().has(rel))
@@ -93,4 +91,79 @@ export function forgetChanges(): void {
   clashes.value = []
   mergeWaits.value = false
   isStaging.value = false
+}
+
+/** A file that a save changed, or that was changed since the last one. */
+export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string }
+
+/** The file before and after the change; a side is missing where there was none. Without a save, after is now. */
+export function versionsOf(
+  { path, change, from = path }: Change,
+  save: Save | undefined,
+  base = save ? baseOf(save) : newest.value?.signature,
+) {
+  const earlier: Version | undefined = change === 'A' || !base ? undefined : { path: from, save: base }
+  const later: Version | undefined = change === 'D' ? undefined : { path, ...(save && { save: save.signature }) }
+  return { earlier, later }
+}
+
+/** The save before. Where the person's own saves came together with others', what is new to them are the others'. */
+function baseOf({ message, author, parents: [theirs, own] }: Save): string | undefined {
+  return own && message === 'merge' && isMe(nameIn(author)) ? own : theirs
+}
+
+export async function filesOf(save: Save): Promise<Change[]> {
+  const root = project.peek()!
+  const { signature } = save
+  const before = baseOf(save)
+  // Only beside the save before does a file tell its former name; the first save has none.
+  const answer = before
+    ? await velloran.vaultVersionDiff(root, before, signature)
+    : await velloran.vaultRevisionFileSizes(root, signature)
+  if (!answer.ok) throw new Error(answer.error)
+  const files = answer.files.filter(({ path }) => !isNote(path))
+  return asCounted(files, ({ path }) => path).map(file => {
+    const from = 'fromPath' in file ? file.fromPath : undefined
+    return withFormer({ path: file.path, change: file.change === 'R' ? 'M' : file.change }, from)
+  })
+}
+
+/** A file with its former name. One that was kept beside a clash until that was settled is new: nobody moved it. */
+function withFormer<File extends { change: string }>(file: File, from: string | undefined) {
+  if (from && isNote(from)) return { ...file, change: 'A' as const }
+  return from ? { ...file, from } : file
+}
+
+export type Group = { folder: string; change: string; files: ChangedFile[]; isLarge: boolean }
+
+/** More equal changes than this are one row. Of files that are gone there is less to see. */
+const MOST = 100
+const MOST_GONE = 20
+
+/** Files with the same change by their folder; very many by the one that holds all of them, with the folders in it. */
+export function byFolder(files: readonly ChangedFile[]): Group[] {
+  const counts = new Map<string, number>()
+  const countIn = (folder: string, change: string) => counts.get(`${folder}\n${change}`) ?? 0
+  for (const { rel, change } of files) {
+    for (const folder of foldersAround(rel)) counts.set(`${folder}\n${change}`, countIn(folder, change) + 1)
+  }
+  const groups = new Map<string, Group>()
+  for (const file of files) {
+    const { rel, change } = file
+    const most = change === 'D' ? MOST_GONE : MOST
+    const around = foldersAround(rel)
+    const many = around.map(folder => countIn(folder, change)).find(count => count > most)
+    const folder = around.findLast(one => countIn(one, change) === many) ?? folderOf(rel)
+    const group = groups.get(`${folder}\n${change}`) ?? { folder, change, files: [], isLarge: false }
+    group.files.push(file)
+    group.isLarge = group.files.length > most
+    groups.set(`${folder}\n${change}`, group)
+  }
+  return [...groups.values()]
+}
+
+/** "a" and "a/b" of "a/b/c.txt" */
+function foldersAround(path: string): string[] {
+  const names = path.split('/').slice(0, -1)
+  return names.map((_, at) => names.slice(0, at + 1).join('/'))
 }

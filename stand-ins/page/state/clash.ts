@@ -1,18 +1,16 @@
 import { computed, effect, signal } from '@preact/signals'
-import { type Clash, velloran } from '../bridge.ts'
+import { type Clash, type PastClash, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { exactClock, when } from '../dates.ts'
 import { nameOf } from '../paths.ts'
-import { called, listed, personIn } from '../people-names.ts'
+import { called, isMyWord, listed, personIn } from '../people-names.ts'
 import { action } from './button-action.ts'
 import { clashes, refreshChanges } from './changes.ts'
 import { checkCloud } from './get-and-send.ts'
+import { onceMore, oneByOne } from './in-turn.ts'
 import { sayAloud } from './just-done.ts'
-import { isMyWord } from './me.ts'
-import { oneByOne } from './one-by-one.ts'
-import { refreshPastClashes } from './past-clashes.ts'
 import { choose, file, project } from './place.ts'
-import { refreshProjects } from './projects.ts'
+import { ofProject, refreshProjects } from './projects.ts'
 import { authors, latest, newest, refreshTime, shown, timeOf } from './time-line.ts'
 import type { Version } from './version-content.ts'
 
@@ -128,3 +126,45 @@ export function versionsTold(all: Clash[]): string {
 /** "plan.txt is in two versions", "3 files are in several versions" */
 export const areInVersions = (paths: string[], versions = 'two versions'): string =>
   paths.length === 1 ? `${nameOf(paths[0]!)} is in ${versions}` : `${count(paths.length, 'file')} are in ${versions}`
+
+/** All clashes of the project, the settled ones too. */
+const pastClashes = signal<PastClash[]>([])
+
+export const refreshPastClashes = onceMore(() =>
+  ofProject(
+    at => velloran.vaultSuperposedAll(at).catch(() => undefined),
+    found => void (pastClashes.value = found ? [...found.open, ...found.settled] : []),
+  ),
+)
+
+/** The versions of a file that clashes set aside. Its own history passes them by. */
+export function setAside(path: string) {
+  return pastClashes.value
+    .filter(clash => clash.path === path)
+    .flatMap(({ versions, opened }) =>
+      opened
+        ? versions
+            .filter(({ deleted }) => !deleted)
+            .map(({ save, label }) => ({
+              signature: save,
+              version: opened.number,
+              date: opened.date,
+              change: 'M',
+              path,
+              whose: called(label, [label], authors.value),
+            }))
+        : [],
+    )
+}
+
+/** Of a file that a settled clash left beside the other one, such as "cover~ben.png", whose cover.png it is. */
+export function besideTold(path: string): string | undefined {
+  const [, before = '', word, end = ''] = /^(.+)~([^~/]+?)(\.[^.~/]+)?$/.exec(path) ?? []
+  if (!word) return undefined
+  for (const clash of pastClashes.value) {
+    const labels = [clash.kept, ...clash.versions].map(({ label }) => label)
+    const label = clash.path === before + end && labels.find(one => word.startsWith(one))
+    if (label) return `${nameOf(clash.path)} as ${called(label, labels, authors.value)} had it`
+  }
+  return undefined
+}

@@ -2,7 +2,7 @@ import { computed, effect, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { messageOf } from './button-action.ts'
 import { changed } from './changes.ts'
-import { setAside } from './past-clashes.ts'
+import { setAside } from './clash.ts'
 import { file, project } from './place.ts'
 import { at, newest, shown, step, timeOf } from './time-line.ts'
 

@@ -3,12 +3,13 @@ import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { authorsOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { actionHere, messageOf } from './button-action.ts'
+import { action, actionHere, messageOf } from './button-action.ts'
 import { leftOut, refreshChanges } from './changes.ts'
-import { sayAloud } from './just-done.ts'
-import { ofProject, onceMore, tellOf } from './of-project.ts'
+import { onceMore } from './in-turn.ts'
+import { asideTold, sayAloud } from './just-done.ts'
+import { kept } from './kept.ts'
 import { project } from './place.ts'
-import { current, refreshProjects, take } from './projects.ts'
+import { current, ofProject, refreshProjects, take, tellOf } from './projects.ts'
 import { sure } from './question.ts'
 import { signIn } from './sign-in.ts'
 import { newest, refreshTime } from './time-line.ts'
@@ -150,3 +151,65 @@ export function forgetSending(): void {
   incoming.value = []
   forgetRefused()
 }
+
+/** How far sending is; the sizes are texts of the engine's. */
+type Progress = { phase: string; complete?: number; count?: number; bytesDone?: string; bytesTotal?: string }
+
+const ENDS = ['sent', 'done', 'failed']
+
+/** The saves on their way, by project. A page that is loaded anew goes on with them. */
+const onTheWay = kept<Record<string, Progress>>('sending', {})
+
+/** Set while saves of the open project are on their way, whoever sends them. */
+export const progress = computed(() => onTheWay.value[project.value ?? ''])
+
+export function followProgress(): void {
+  const hear = (event: Progress & { path: string }) => {
+    const { [event.path]: _, ...others } = onTheWay.peek()
+    const hasEnded = ENDS.includes(event.phase)
+    onTheWay.value = hasEnded ? others : { ...others, [event.path]: event }
+    if (hasEnded && event.path === project.peek()) void checkCloud()
+  }
+  velloran.onPushProgress(hear)
+  velloran.onPublishProgress(hear)
+  dropEnded(onTheWay.peek())
+}
+
+/** What ended while there was no page was told to nobody. */
+function dropEnded(before: Record<string, Progress>): void {
+  const stop = velloran.onVaultTransfers(running => {
+    if (running > 0) return
+    stop()
+    const now = Object.entries(onTheWay.peek())
+    onTheWay.value = Object.fromEntries(now.filter(([path, event]) => event !== before[path]))
+  })
+}
+
+/** Set while the copy here has the project's history and none of its files: how much there is to get. */
+export const toGet = signal<{ bytes: number | null } | undefined>()
+
+export const refreshHoldings = onceMore(async () => {
+  toGet.value = undefined
+  if (!current.peek()?.vaultAt) return
+  await ofProject(
+    at => velloran.vaultCopyHolds(at),
+    found => void (toGet.value = found.ok && found.none ? { bytes: found.toGet } : undefined),
+  )
+})
+
+/** Brings the files of the newest save here. `yes` does so whatever they weigh. */
+export const getFiles = actionHere(async (yes?: boolean) => {
+  const at = project.peek()!
+  const answer = await velloran.vaultTakeDownload(at, { kind: 'latest' }, { yes: yes === true })
+  await Promise.all([refreshHoldings(), refreshChanges()])
+  tellOf(at, asideTold(answer))
+  return answer
+})
+
+/** Brings one file or folder here that lies only in the cloud. */
+export const getHere = action(async (path: string) => {
+  const at = project.peek()!
+  const answer = await velloran.vaultGetPaths(at, [path], {})
+  tellOf(at, asideTold(answer))
+  return answer
+})

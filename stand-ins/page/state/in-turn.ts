@@ -14,3 +14,34 @@ export async function inTurn<T>(load: () => Promise<T>, isWanted = () => true): 
     else running--
   }
 }
+
+/** Takes work that may be asked for before the last is done, as by clicks that follow each other, and loses none of it. */
+export function oneByOne(): (work: () => Promise<void>) => Promise<void> {
+  let last = Promise.resolve()
+  return work => {
+    last = last.then(work)
+    return last
+  }
+}
+
+/**
+ * Runs once at a time: a call that comes meanwhile has it run once more afterwards, since what it wants to see may have
+ * changed after the first one looked.
+ */
+export function onceMore(work: () => Promise<void>): () => Promise<void> {
+  let running: Promise<void> | undefined
+  let isAsked = false
+  const run = async () => {
+    do {
+      isAsked = false
+      await work()
+    } while (isAsked)
+  }
+  return () => {
+    isAsked = true
+    running ??= run().finally(() => {
+      running = undefined
+    })
+    return running
+  }
+}

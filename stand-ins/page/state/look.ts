@@ -1,4 +1,4 @@
-import { computed, effect } from '@preact/signals'
+import { computed, effect, signal } from '@preact/signals'
 import { frame, velloran } from '../bridge.ts'
 import { action } from './button-action.ts'
 import { keepOwnSettings, type Look, ownSettings } from './own-settings.ts'
@@ -34,3 +34,9 @@ export async function followZoom(): Promise<void> {
     if (zoom !== ownSettings.peek()?.zoom) void keepOwnSettings({ zoom }).catch(() => {})
   })
 }
+
+const query = matchMedia('(max-width: 620px)')
+
+/** Whether list and stage are two steps, as there is no room for both. */
+export const isNarrow = signal(query.matches)
+query.addEventListener('change', () => (isNarrow.value = query.matches))

@@ -1,13 +1,16 @@
+import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
-import { checkCloud, forgetSending } from './get-and-send.ts'
-import { refreshHoldings } from './get-files.ts'
-import { refreshPastClashes } from './past-clashes.ts'
-import { place, project, screen } from './place.ts'
-import { current, projects } from './projects.ts'
+import { refreshPastClashes, settling } from './clash.ts'
+import { moveDrafts } from './drafts.ts'
+import { checkCloud, forgetSending, refreshHoldings, standing } from './get-and-send.ts'
+import { onceMore } from './in-turn.ts'
+import { tell } from './just-done.ts'
+import { isAside, place, project, screen } from './place.ts'
+import { current, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
-import { forgetTime, refreshTime } from './time-line.ts'
+import { forgetTime, newest, refreshTime } from './time-line.ts'
 
 /** Shows a project, as it is now. */
 export function openProject(path: string): void {
@@ -51,3 +54,93 @@ export function refreshProject(): void {
 
 /** A new project is there before its files are taken in. */
 export const isImporting = () => current.value?.status === 'importing'
+
+const CHECK_MS = 60_000
+/** After how long the cloud is asked again that was silent, or failed. */
+const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
+/** How long the list of projects, and what is said, are not asked for again. */
+const LIST_MS = 500
+const TALK_MS = 3000
+const IMPORT_MS = 400
+
+const rest = (ms: number) => new Promise<void>(later => setTimeout(later, ms))
+
+/** Follows what happens on the disk and in the cloud for as long as the page lives. */
+export function followProjects(): void {
+  void velloran.vaultTreeSubscribe()
+  followPlace()
+  // Many projects may change at once, as when they are taken up at the start, and others may say many things.
+  const refreshList = onceMore(() => refreshProjects().then(() => rest(LIST_MS)))
+  const hearTalk = onceMore(() => refreshTalk().then(() => rest(TALK_MS)))
+  velloran.onVaultTreeChanged((changed, changedIn) => {
+    if (changed === '') void followList()
+    // What others sent, and what was sent from a terminal, stands in the list.
+    else void refreshList()
+    if (changed !== project.peek()) return
+    if (changedIn === 'cloud') void hearTalk()
+    // Settling looks once it is done: its save may meet others' on the way, and be merged with them.
+    if (settling.peek().size > 0) return
+    void refreshChanges()
+    void refreshTime()
+  })
+  let wasImporting = false
+  effect(() => {
+    const now = isImporting()
+    if (now) setTimeout(refreshProjects, IMPORT_MS)
+    else if (wasImporting) refreshProject()
+    wasImporting = now
+  })
+  // Whoever was invited finds the others' projects as soon as they have signed in.
+  effect(() => {
+    if (screen.value === 'start' && projects.value?.cloudOnly?.length) enter()
+  })
+  // Velloran makes saves by itself, others send theirs, and a terminal may do both.
+  const moved = computed(() => {
+    const { incoming, unpushedAt, lastPush, branchList } = current.value ?? {}
+    const there = [incoming?.[0]?.sha, incoming?.length, unpushedAt, lastPush?.at]
+    return [newest.value?.signature, branchList?.current, ...there].join()
+  })
+  effect(() => {
+    if (moved.value && newest.peek()) void checkCloud()
+  })
+  // A cloud that is silent may be back in a moment.
+  effect(() => {
+    const soon = SOON_MS[standing.value?.state ?? '']
+    if (soon && !document.hidden) setTimeout(checkCloud, soon)
+  })
+  const look = () => {
+    if (document.hidden) return
+    void checkCloud()
+    void refreshProjects()
+    void refreshTalk()
+  }
+  addEventListener('focus', look)
+  setInterval(look, CHECK_MS)
+}
+
+/** Other programs put projects on the list, and take them off it. */
+async function followList(): Promise<void> {
+  await refreshProjects()
+  if (isNowhere() && !isAside(screen.peek())) enter()
+  void refreshTalk()
+}
+
+/** Goes on with the open project where another program moved it, and leaves it when that took it off the list. */
+function followPlace(): void {
+  let last = current.peek()
+  let before = new Set<string>()
+  effect(() => {
+    const all = projects.value?.projects ?? []
+    const was = last
+    last = current.value
+    if (was && !last && was.path === project.peek()) {
+      const moved = all.find(({ path, repoId }) => repoId && repoId === was.repoId && !before.has(path))
+      if (moved) {
+        moveDrafts(was.path, moved.path)
+        openProject(moved.path)
+        tell(`${was.name} was moved: it is in ${moved.path} now.`)
+      } else if (!isAside(screen.peek())) enter()
+    }
+    before = new Set(all.map(({ path }) => path))
+  })
+}

@@ -57,6 +57,27 @@ export function leave(): void {
 export const isAside = (name: Screen | undefined): boolean =>
   name === 'search' || name === 'settings' || name === 'taken'
 
+/** The part of the settings that is open. */
+export const settingsPart = signal<string | undefined>()
+/** Where a project's actions are. */
+export const RUNS = 'What runs by itself'
+export const UPDATES = 'Updates'
+
+/** The files of the list, as Up and Down go through them. */
+export const order = signal<string[]>([])
+
+/** The one to which Tab comes in a list: the chosen file, or the first where that is not among them. */
+export function doorTo(paths: string[]): string | undefined {
+  return paths.find(path => path === file.value) ?? paths[0]
+}
+
+export function chooseNext(by: 1 | -1): void {
+  const paths = order.peek()
+  const here = paths.indexOf(file.peek() ?? '')
+  const next = paths[here < 0 ? (by > 0 ? 0 : paths.length - 1) : here + by]
+  if (next !== undefined) choose(next)
+}
+
 function keep(at: Place): void {
   history.replaceState(null, '', `#${encodeURIComponent(JSON.stringify(at))}`)
 }

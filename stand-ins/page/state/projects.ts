@@ -1,8 +1,10 @@
 import { computed } from '@preact/signals'
 import { type Project, type ProjectsState, USUAL_QUIET_MS, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
+import { nameOf } from '../paths.ts'
+import { onceMore } from './in-turn.ts'
+import { tell } from './just-done.ts'
 import { kept } from './kept.ts'
-import { onceMore } from './of-project.ts'
 import { project } from './place.ts'
 
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
@@ -28,4 +30,17 @@ export function take(state: ProjectsState): void {
   // Those that are only in the cloud, and suggestions, come when they were asked for.
   const { cloudOnly, suggestions } = projects.peek() ?? {}
   projects.value = { ...(suggestions && { suggestions }), ...(cloudOnly && { cloudOnly }), ...state }
+}
+
+/** Asks for something of the open project. What comes after another one was opened is dropped. */
+export async function ofProject<T>(ask: (project: string) => Promise<T>, take: (answer: T) => void): Promise<void> {
+  const asked = project.peek()
+  if (asked === undefined) return
+  const answer = await ask(asked)
+  if (asked === project.peek()) take(answer)
+}
+
+/** Tells what became of a project, also to somebody who has opened another one meanwhile. */
+export function tellOf(root: string, text: string): void {
+  if (text !== '') tell(root === project.peek() ? text : `${nameOf(root)}: ${text}`)
 }

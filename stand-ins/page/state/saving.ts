@@ -7,9 +7,8 @@ import { changed, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { checkCloud, noteSaved } from './get-and-send.ts'
 import { sayAloud } from './just-done.ts'
-import { tellOf } from './of-project.ts'
 import { project } from './place.ts'
-import { take } from './projects.ts'
+import { take, tellOf } from './projects.ts'
 import { refreshTime } from './time-line.ts'
 
 /** What the person says about the next save. */

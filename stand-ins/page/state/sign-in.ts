@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { refreshMe } from '../people-names.ts'
 import { action } from './button-action.ts'
-import { refreshMe } from './me.ts'
 import { refreshProjects } from './projects.ts'
 
 type Account = Awaited<ReturnType<typeof velloran.shareAuthStatus>>

@@ -1,15 +1,13 @@
-import { signal } from '@preact/signals'
+import { computed, effect, signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
-import { lastingName, nameIn } from '../people-names.ts'
+import { isMe, lastingName, nameIn } from '../people-names.ts'
 import { action, messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
-import { inTurn } from './in-turn.ts'
-import { isMe } from './me.ts'
-import { ofProject, onceMore } from './of-project.ts'
-import { oneByOne } from './one-by-one.ts'
-import { project, screen } from './place.ts'
-import { current } from './projects.ts'
+import { inTurn, onceMore, oneByOne } from './in-turn.ts'
+import { kept } from './kept.ts'
+import { file, project, screen } from './place.ts'
+import { current, ofProject } from './projects.ts'
 import { latest } from './time-line.ts'
 
 /** Whether the panel stands beside the file. */
@@ -190,6 +188,35 @@ export const tagged = action(async (at: string, path: string, add: string[], rem
   // The next one is not to wait for the board.
   void refreshTalk()
   return answer
+})
+
+/** Of each project, and of each talk that stood open beside a file, when the newest was said that the person has come to see. */
+const heard = kept<Record<string, number>>('heard', {})
+
+/** When somebody else last said something in each talk of the open project. */
+const lastHeard = computed(() => {
+  const isMine = (name = '') => isMe(name.split('<', 1)[0]!)
+  return (talks.value ?? []).map(({ thread, entries }) => ({
+    thread,
+    at: entries.findLast(({ author }) => !isMine(author.name))?.at ?? 0,
+  }))
+})
+
+/** The project, wherever its folder moves. */
+const told = computed(() => current.value?.repoId ?? project.value ?? '')
+
+const news = computed(() => {
+  const since = heard.value[told.value] ?? 0
+  return lastHeard.value.filter(({ thread, at }) => at > Math.max(since, heard.value[thread.tk] ?? 0))
+})
+export const isNews = computed(() => news.value.length > 0)
+
+effect(() => {
+  if (!isNews.value) return
+  const beside = isTalkOpen.value && news.value.find(({ thread }) => pathOf(thread) === file.value)
+  if (screen.value === 'talk') {
+    heard.value = { ...heard.peek(), [told.peek()]: Math.max(...lastHeard.peek().map(({ at }) => at)) }
+  } else if (beside) heard.value = { ...heard.peek(), [beside.thread.tk]: beside.at }
 })
 
 export function forgetTalk(): void {

@@ -2,7 +2,8 @@ import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
 import { nameIn } from '../people-names.ts'
 import { messageOf } from './button-action.ts'
-import { ofProject, onceMore } from './of-project.ts'
+import { onceMore } from './in-turn.ts'
+import { ofProject } from './projects.ts'
 
 /** The save that the person stands at; none is Now. */
 export const at = signal<Save | undefined>()

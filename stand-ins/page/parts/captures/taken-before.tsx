@@ -11,9 +11,9 @@ import {
   keepWithinLimit,
   refreshCaptures,
   showCapture,
+  taken,
   tooMuch,
-} from '../../state/captures.ts'
-import { taken } from '../../state/screen-picture.ts'
+} from '../../state/screen-picture.ts'
 import { Icon } from '../icon.tsx'
 import { Menu } from '../menu.tsx'
 

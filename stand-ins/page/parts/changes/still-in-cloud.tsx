@@ -1,5 +1,5 @@
 import { size } from '../../counts-and-sizes.ts'
-import { getFiles, toGet } from '../../state/get-files.ts'
+import { getFiles, toGet } from '../../state/get-and-send.ts'
 import { Empty } from '../nothing-to-list.tsx'
 import { Refusal } from '../refusal.tsx'
 

@@ -2,7 +2,7 @@ import { useMemo, useState } from 'preact/hooks'
 import { compareTexts, inOne, type Pair, type Part, type Piece } from '../../compare-texts.ts'
 import { count } from '../../counts-and-sizes.ts'
 import { isProse } from '../../file-kinds.ts'
-import { isNarrow } from '../../state/narrow.ts'
+import { isNarrow } from '../../state/look.ts'
 import { textWay } from './compare-ways.tsx'
 import { type Side, SideName } from './side.tsx'
 

@@ -1,5 +1,5 @@
 import { useRef, useState } from 'preact/hooks'
-import { focusSoon } from '../../focus-soon.ts'
+import { focusSoon } from '../../focus.ts'
 import { counts, tag, tagged, tags } from '../../state/talk.ts'
 import { Icon } from '../icon.tsx'
 import { Refusal } from '../refusal.tsx'

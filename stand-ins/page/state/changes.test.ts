@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
-import { byFolder } from './many-as-one-row.ts'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
+
+pretendBrowser()
+const { byFolder } = await import('./changes.ts')
 
 const files = (change: string, folder: string, many: number) =>
   Array.from({ length: many }, (_, at) => ({ rel: `${folder}${at}.jpg`, change }) as never)

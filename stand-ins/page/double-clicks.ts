@@ -2,7 +2,7 @@
  * The second of two quick clicks counts only where the first one did, and while that says the same: what it hits may have
  * come there just then.
  */
-export function hearClicks(): void {
+export function hearDoubleClicks(): void {
   let first: Element | null = null
   let said: string | undefined
   addEventListener(

@@ -25,6 +25,6 @@ test.each([
     },
     { project: '/house' },
   )
-  const { savedFiles } = await import('./saved-files.ts')
+  const { savedFiles } = await import('./search.ts')
   expect(await savedFiles('/house', 'roof')).toEqual(found)
 })
