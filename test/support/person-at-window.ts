@@ -159,8 +159,16 @@ function seenPage(targetId: string, send: Send): Omit<SeenPage, 'gone'> {
       })
     },
     async click(words, times = 1) {
-      const find = () => run(`(${placeOf})(${JSON.stringify(words)})`) as Promise<Place | undefined>
-      const place = await until(`something to click: ${words}`, find)
+      let last: Place | undefined
+      // Nobody hits what is still moving.
+      const standsStill = async () => {
+        const before = last
+        last = (await run(`(${placeOf})(${JSON.stringify(words)})`)) as Place | undefined
+        return last && before?.x === last.x && before.y === last.y ? last : undefined
+      }
+      const place = await until(`something to click: ${words}`, standsStill).catch(async error => {
+        throw new Error(`${error.message}; there was:\n${await text()}`)
+      })
       for (let clickCount = 1; clickCount <= times; clickCount++) {
         const at = { ...place, button: 'left' as const, clickCount }
         await send('Input.dispatchMouseEvent', { type: 'mousePressed', ...at })
