@@ -1,9 +1,8 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
 import type { Vault, VaultAccess } from '../store/vault-side.ts'
-import type { CloudState } from './state/cloud-state.ts'
-import type { Switches } from './switches.ts'
-import type { TestControl } from './test-rules.ts'
+import type { CloudState } from './cloud-state.ts'
+import type { Switches, TestControl } from './test-rules.ts'
 
 /** All that a route needs of the running cloud. */
 export type Cloud = {

@@ -4,38 +4,25 @@ import {
   type BranchMove,
   type Entry,
   NO_SAVE,
-  type PushAsked,
-  type PushJudgement,
   type Refusal,
   type VaultAccess,
   type Visit,
 } from '../store/vault-side.ts'
-import { judgeByActions } from './actions/required-actions.ts'
-import { judgeRunPush, runOfToken } from './actions/run-push.ts'
 import { runActionsAfter } from './actions/triggers.ts'
+import { isAddress, nameOfAddress, takeIntent } from './addresses.ts'
 import type { Cloud } from './cloud-context.ts'
-import { enterProject, staleness, tokenHolder } from './project-rights.ts'
-import { dropAccepted, keepAccepted } from './state/accepted-pushes.ts'
-import { type Account, accountById } from './state/accounts.ts'
-import { isAddress, nameOfAddress } from './state/address.ts'
-import { takeIntent } from './state/intents.ts'
-import {
-  accessOf,
-  insertProject,
-  projectAt,
-  projectById,
-  raiseScope,
-  serveLink,
-  touchProject,
-} from './state/projects.ts'
-import { moveTaggedFiles } from './tag-rings.ts'
+import type { CloudState } from './cloud-state.ts'
+import { accessOf, insertProject, projectAt, projectById, raiseScope, serveLink, touchProject } from './projects.ts'
+import { judgePush } from './push-refusals.ts'
+import { moveTaggedFiles } from './tags.ts'
+import { enterProject, staleness, tokenHolder } from './tokens.ts'
 
 /** What the cloud answers while an engine clones, syncs or pushes. */
 export function engineAccess(cloud: () => Cloud): VaultAccess {
   return {
     knows: token => tokenHolder(cloud(), token).ok,
     enter: visit => enter(cloud(), visit),
-    judge: push => judge(cloud(), push),
+    judge: push => judgePush(cloud(), push),
     moved: move => moved(cloud(), move),
     accepted: push => accepted(cloud(), push),
   }
@@ -94,48 +81,6 @@ function createProject(cloud: Cloud, visit: Visit): Entry {
     .immediate()
 }
 
-/** The token was judged when the engine entered; here is asked what its holder may push. */
-function judge(cloud: Cloud, push: PushAsked): PushJudgement {
-  const project = projectById(cloud.state, push.repository)
-  const account = accountById(cloud.state, push.account)
-  if (!project || !account) return { take: false, message: 'Not authorized to access repository' }
-  if (push.branchName === 'main' && !accessOf(cloud.state, project, account).pushesMain) {
-    return { take: false, message: 'main is protected on this project' }
-  }
-  if (account.pushRefused !== null) return { take: false, message: `the upload was refused: ${account.pushRefused}` }
-  const closed = closedLink(cloud, push, account)
-  if (closed !== undefined)
-    return {
-      take: false,
-      message: `the link at ${closed} is of a project that is closed to you: only its people change it`,
-    }
-  const run = push.token === undefined ? undefined : runOfToken(cloud, push.token)
-  if (run !== undefined) return judgeRunPush(cloud, push, run)
-  const waits = judgeByActions(cloud, push)
-  if (waits) return waits
-  const forced = cloud.switches.pushes
-  if (forced.times <= 0) return { take: true }
-  forced.times--
-  if (forced.refuse !== undefined) return { take: false, message: forced.refuse }
-  return { take: true, ...(forced.whenBehind && { whenBehind: forced.whenBehind }) }
-}
-
-/** A link that a push adds, changes or removes though its project is closed to whoever pushes: its files would open to them. */
-function closedLink(cloud: Cloud, { repository, saves }: PushAsked, account: Account): string | undefined {
-  const project = cloud.vault.repository(repository)
-  const linksOf = (save: string) => new Map(project?.links(save).map(link => [JSON.stringify(link), link]))
-  const changed = saves.flatMap(({ id, parents }) => {
-    const [now, before] = [linksOf(id), parents.map(linksOf)]
-    const added = [...now].filter(([text]) => !before.some(links => links.has(text)))
-    const removed = [...(before[0] ?? [])].filter(([text]) => !now.has(text) && before.every(links => links.has(text)))
-    return [...added, ...removed].map(([, link]) => link)
-  })
-  return changed.find(link => {
-    const linked = projectById(cloud.state, link.project)
-    return linked?.deletedAt === null && !accessOf(cloud.state, linked, account).reads
-  })?.path
-}
-
 function moved(cloud: Cloud, move: BranchMove): void {
   const { repository, branch, branchName, before, head, merged, superposed, superposedPaths } = move
   touchProject(cloud.state, repository)
@@ -178,4 +123,19 @@ export function landPush(cloud: Cloud, push: AcceptedPush): void {
 
 function refused(why: Refusal): Entry {
   return { ok: false, why }
+}
+
+/** Pushes that were answered as taken and are still to be merged; they outlive the cloud's end. */
+export function acceptedPushes(state: CloudState): AcceptedPush[] {
+  return state.prepare('SELECT repository, account, branch, save FROM accepted ORDER BY rowid').all() as AcceptedPush[]
+}
+
+function keepAccepted(state: CloudState, push: AcceptedPush): void {
+  state
+    .prepare('INSERT OR REPLACE INTO accepted (repository, account, branch, save) VALUES (?, ?, ?, ?)')
+    .run(push.repository, push.account, push.branch, push.save)
+}
+
+function dropAccepted(state: CloudState, push: AcceptedPush): void {
+  state.prepare('DELETE FROM accepted WHERE repository = ? AND save = ?').run(push.repository, push.save)
 }

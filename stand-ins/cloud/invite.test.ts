@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { openCloud } from '../../test/support/open-cloud.ts'
 import { HOUSE } from '../../test/support/person.ts'
+import { accountByEmail, makeAccount } from './accounts.ts'
+import { newId } from './cloud-state.ts'
 import { invitation } from './invite.ts'
-import { accountByEmail, makeAccount } from './state/accounts.ts'
-import { newId } from './state/cloud-state.ts'
-import { insertProject } from './state/projects.ts'
+import { insertProject } from './projects.ts'
 
 test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
   const { data, state } = await openCloud()

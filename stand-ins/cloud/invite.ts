@@ -2,10 +2,10 @@ import { hostname } from 'node:os'
 import { isMailAddress } from '../../src/base/mail-address.ts'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { userName } from '../../src/base/user-name.ts'
-import { type Account, makeAccount } from './state/accounts.ts'
-import { type CloudState, readSetting } from './state/cloud-state.ts'
-import { type Project, shareProject } from './state/projects.ts'
-import { addMember, badgeOf } from './state/teams.ts'
+import { type Account, makeAccount } from './accounts.ts'
+import { type CloudState, readSetting } from './cloud-state.ts'
+import { type Project, shareProject } from './projects.ts'
+import { addMember, badgeOf } from './teams.ts'
 
 type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 

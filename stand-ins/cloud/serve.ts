@@ -4,19 +4,40 @@ import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
 import { openVault, type Vault } from '../store/vault-side.ts'
-import { keepActionsGoing } from './actions/due-and-lost-runs.ts'
-import { addressesOf } from './addresses-of.ts'
+import { accountPage } from './account-page.ts'
+import { runs } from './actions/run-list.ts'
+import { runners } from './actions/runners.ts'
+import { endLostRuns } from './actions/runs.ts'
+import { secrets } from './actions/secrets.ts'
+import { startScheduled } from './actions/triggers.ts'
+import { addresses } from './addresses.ts'
+import { agents } from './agents.ts'
 import { openBells } from './bells.ts'
+import { board } from './board.ts'
+import { boardWrites } from './board-writes.ts'
+import { branches } from './branches.ts'
+import { claims } from './claims.ts'
+import { cleanups } from './cleanups.ts'
 import type { Cloud } from './cloud-context.ts'
-import { engineAccess, landPush } from './engine-access.ts'
+import { openCloudState, putSetting, readSetting } from './cloud-state.ts'
+import { acceptedPushes, engineAccess, landPush } from './engine-access.ts'
+import { ok } from './http/answer.ts'
 import { newListener } from './http/listener.ts'
-import { ROUTES } from './routes/index.ts'
-import { acceptedPushes } from './state/accepted-pushes.ts'
-import { openCloudState, putSetting, readSetting } from './state/cloud-state.ts'
-import { interfaceTrust } from './state/interfaces.ts'
-import { ownPublicKey } from './state/own-proof.ts'
-import { defaultSwitches } from './switches.ts'
+import { open, type Route } from './http/routes.ts'
+import { interfaces, interfaceTrust } from './interfaces.ts'
+import { ownPublicKey } from './keys.ts'
+import { projectPage } from './project-page.ts'
+import { saves } from './saves.ts'
+import { signedFiles } from './served-files.ts'
+import { shareLinks } from './share-links.ts'
+import { sharePage } from './share-page.ts'
+import { signIn } from './sign-in.ts'
+import { signInPage } from './sign-in-page.ts'
+import { tags } from './tags.ts'
+import { teamPage } from './team-page.ts'
 import { controlRoutes, newControl } from './test-control.ts'
+import { defaultSwitches } from './test-rules.ts'
+import { tokenMinting } from './tokens.ts'
 
 type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
 
@@ -68,6 +89,17 @@ export async function serveCloud(data: string, options: { port?: number; forTest
   return { origin: cloud.origin, env, close }
 }
 
+/** Starts the actions that are due, and takes runs off machines that are gone. */
+function keepActionsGoing(cloud: Cloud): void {
+  try {
+    startScheduled(cloud)
+    endLostRuns(cloud)
+  } catch (error) {
+    // It is tried again in a second.
+    console.error(error)
+  }
+}
+
 /** A folder has its own port, if that is free: a cloud that begins anew in it is found by the copies of the last one. */
 async function listenAnew(server: Server, data: string): Promise<number> {
   const own = 20_000 + (createHash('sha256').update(resolve(data)).digest().readUInt16BE() % 10_000)
@@ -86,3 +118,47 @@ async function listen(server: Server, port: number): Promise<number> {
   }
   return (server.address() as AddressInfo).port
 }
+
+/** The variables that point a process at a cloud. */
+function addressesOf(origin: string): Record<string, string> {
+  return {
+    VELLORAN_AUTH_ORIGIN: origin,
+    VELLORAN_API_ORIGIN: origin,
+    VELLORAN_LINK_ORIGIN: origin,
+    VELLORAN_SHARE_ORIGIN: origin,
+    VELLORAN_HUB_ORIGIN: origin,
+    VELLORAN_VAULT_URL: origin.replace('http:', 'velloran:'),
+    VELLORAN_UI_MANIFEST: `${origin}/ui/latest.json`,
+    VORNIDE_API_BASE: origin,
+  }
+}
+
+/** Every route, one list for each subject. */
+const ROUTES: Route[] = [
+  // Any answer tells that the vault can be reached.
+  open('vault', 'HEAD', '/', () => ({ status: 204 })),
+  // The least version that may sync: none, unless a test names one.
+  open('site', 'GET', '/api/client/floor', cloud => ok({ ...cloud.switches.clientFloor })),
+  ...interfaces,
+  ...signIn,
+  ...signInPage,
+  ...accountPage,
+  ...teamPage,
+  ...projectPage,
+  ...addresses,
+  ...tokenMinting,
+  ...branches,
+  ...saves,
+  ...signedFiles,
+  ...cleanups,
+  ...tags,
+  ...claims,
+  ...agents,
+  ...board,
+  ...boardWrites,
+  ...shareLinks,
+  ...sharePage,
+  ...runs,
+  ...runners,
+  ...secrets,
+]

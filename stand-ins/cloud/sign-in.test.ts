@@ -2,21 +2,20 @@ import { expect, test } from 'vitest'
 import { authenticatorCode } from '../../test/support/authenticator.ts'
 import { startCloud } from '../../test/support/cloud.ts'
 import { openCloud } from '../../test/support/open-cloud.ts'
-import type { Cloud } from './cloud-context.ts'
-import { byCode, resetPassword } from './sign-in.ts'
 import {
   accountByEmail,
   accountOfCredential,
   changeAccount,
   claimedBy,
   makeAccount,
+  newCredential,
   proveAddress,
-} from './state/accounts.ts'
-import { newCode } from './state/codes-and-tickets.ts'
-import { newCredential } from './state/credentials.ts'
-import { passwordHolds, setPassword } from './state/passwords.ts'
-import { newSecondFactor, newSpareCodes, secondFactorHolds } from './state/second-factor.ts'
-import { badgeOf } from './state/teams.ts'
+} from './accounts.ts'
+import type { Cloud } from './cloud-context.ts'
+import { passwordHolds, setPassword } from './passwords.ts'
+import { newSecondFactor, newSpareCodes, secondFactorHolds } from './second-factor.ts'
+import { byCode, newCode, resetPassword } from './sign-in.ts'
+import { badgeOf } from './teams.ts'
 
 test('whoever said before an invitation that the address is theirs is not let in by it', async () => {
   const cloud = await startCloud()

@@ -1,21 +1,73 @@
+import { createHash, randomBytes, randomInt } from 'node:crypto'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { isMailAddress } from '../../src/base/mail-address.ts'
-import { type Cloud, now } from './cloud-context.ts'
-import { type Account, accountByEmail, accountById, claimedBy, proveAddress } from './state/accounts.ts'
+import { sameToken } from '../../src/base/same-token.ts'
 import {
-  CODE_MINUTES,
-  dropTicket,
-  guessed,
-  newCode,
-  newTicket,
-  readTicket,
-  takeCode,
-  takeTicket,
-  WRONG_AN_HOUR,
-} from './state/codes-and-tickets.ts'
-import { newCredential } from './state/credentials.ts'
-import { PASSWORD_LEAST, passwordHolds, setPassword } from './state/passwords.ts'
-import { hasSecondFactor, secondFactorHolds } from './state/second-factor.ts'
-import { writeLetter } from './write-letter.ts'
+  type Account,
+  accountByEmail,
+  accountById,
+  claimedBy,
+  credentialId,
+  endCredential,
+  newCredential,
+  proveAddress,
+} from './accounts.ts'
+import { type Cloud, now } from './cloud-context.ts'
+import type { CloudState } from './cloud-state.ts'
+import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
+import { bearer, byAccount, open, type Route } from './http/routes.ts'
+import { passwordHolds, passwordRefusal, setPassword } from './passwords.ts'
+import { hasSecondFactor, secondFactorHolds } from './second-factor.ts'
+
+/** How programs sign in. Each way ends with a credential, or with a ticket that a second factor turns into one. */
+export const signIn: Route[] = [
+  open('site', 'POST', '/api/sign-in/password', (cloud, ask) =>
+    letIn(cloud, ask, byPassword(cloud, text(ask.body.email), String(ask.body.password ?? ''))),
+  ),
+  open('site', 'POST', '/api/sign-in/send-code', (cloud, ask) => letterSent(cloud, ask, 'sign in')),
+  open('site', 'POST', '/api/sign-in/code', (cloud, ask) =>
+    letIn(cloud, ask, byCode(cloud, text(ask.body.email), text(ask.body.code))),
+  ),
+  open('site', 'POST', '/api/sign-in/second-factor', (cloud, ask) =>
+    letIn(cloud, ask, bySecondFactor(cloud, text(ask.body.ticket), text(ask.body.code))),
+  ),
+  open('site', 'POST', '/api/sign-in/browser', (cloud, ask) =>
+    letIn(cloud, ask, byBrowser(cloud, text(ask.body.ticket), challengeOf(text(ask.body.word)))),
+  ),
+  open('site', 'POST', '/api/new-password/send-code', (cloud, ask) => letterSent(cloud, ask, 'new password')),
+  open('site', 'POST', '/api/new-password', (cloud, { body }) => {
+    const reset = resetPassword(cloud, text(body.email), text(body.code), String(body.password ?? ''))
+    return reset.ok ? ok() : refuse(400, reset.code, reset.error)
+  }),
+  byAccount('site', 'POST', '/api/sign-out', (cloud, ask, { id }) => {
+    endCredential(cloud.state, id, credentialId(bearer(ask)!))
+    return ok()
+  }),
+]
+
+function letIn(cloud: Cloud, ask: Ask, shown: Shown): Answer {
+  if (!shown.ok) return refuse(401, shown.code, shown.error)
+  if ('ticket' in shown) return ok({ secondFactor: shown.ticket })
+  return ok(session(cloud, shown.account, text(ask.headers['x-velloran-client'])))
+}
+
+function letterSent(cloud: Cloud, ask: Ask, purpose: 'sign in' | 'new password'): Answer {
+  sendCode(cloud, purpose, text(ask.body.email))
+  return ok()
+}
+
+function challengeOf(word: string): string {
+  return createHash('sha256').update(word).digest('base64url')
+}
+
+const TRIES = 5
+/** Across all codes of an address: each new one would bring new tries. */
+const WRONG_AN_HOUR = 10
+const MINUTE_MS = 60_000
+const HOUR_MS = 60 * MINUTE_MS
+const CODE_MINUTES = 10
+const TICKET_MS = { 'second factor': 5 * MINUTE_MS, browser: 5 * MINUTE_MS, address: 24 * HOUR_MS }
 
 const MANY_WRONG = `after ${WRONG_AN_HOUR} wrong ones, none counts for an hour`
 
@@ -97,11 +149,6 @@ export function byNewAccount(cloud: Cloud, { name, email, password }: Newcomer, 
   return { ok: true, account }
 }
 
-export function passwordRefusal(password: string): NotShown | undefined {
-  if (password.length >= PASSWORD_LEAST) return undefined
-  return { ok: false, code: 'short_password', error: `a password has at least ${PASSWORD_LEAST} characters` }
-}
-
 export function resetPassword(cloud: Cloud, email: string, code: string, password: string): { ok: true } | NotShown {
   const refusal = passwordRefusal(password)
   if (refusal) return refusal
@@ -116,7 +163,7 @@ export function browserTicket(cloud: Cloud, account: Account, challenge: string)
   return newTicket(cloud.state, 'browser', { account: account.id, fields: { challenge } }, now(cloud))
 }
 
-export function byBrowser(cloud: Cloud, ticket: string, challenge: string): Shown {
+function byBrowser(cloud: Cloud, ticket: string, challenge: string): Shown {
   const proof = takeTicket(cloud.state, 'browser', ticket, now(cloud))
   const account = proof?.fields.challenge === challenge && accountById(cloud.state, proof.account)
   return account
@@ -132,7 +179,7 @@ export function verifyAddress(cloud: Cloud, account: Account, email: string): vo
 }
 
 /** The credential that a program gets for somebody who showed who they are. */
-export function session(cloud: Cloud, { id, name, email, image, verified }: Account, client: string) {
+function session(cloud: Cloud, { id, name, email, image, verified }: Account, client: string) {
   const token = newCredential(cloud.state, id, { kind: 'session', label: client })
   return { token, user: { id, name, email, image, emailVerified: verified } }
 }
@@ -141,4 +188,101 @@ function shown(cloud: Cloud, account: Account): Shown {
   if (!hasSecondFactor(cloud.state, account.id)) return { ok: true, account }
   const proof = { account: account.id, fields: {} }
   return { ok: true, account, ticket: newTicket(cloud.state, 'second factor', proof, now(cloud)) }
+}
+
+/** What somebody shows once, soon after they got it: a code of a letter, or a word that one page hands to the next. */
+type CodePurpose = 'sign in' | 'new password' | 'new account'
+type TicketPurpose = keyof typeof TICKET_MS
+type Proof = { account: string; fields: Record<string, string> }
+
+/** Six digits for a person to type. A new code ends the one before. */
+export function newCode(state: CloudState, purpose: CodePurpose, account: string, now: number): string {
+  const code = String(randomInt(1_000_000)).padStart(6, '0')
+  keep(state, `${purpose} ${account}`, code, { account, fields: {} }, now + CODE_MINUTES * MINUTE_MS)
+  return code
+}
+
+/** Whether it is the code. A few wrong ones end it, and some more all codes of this hour. */
+function takeCode(state: CloudState, purpose: CodePurpose, account: string, code: string, now: number): boolean {
+  const name = `${purpose} ${account}`
+  const isRight = guessed(state, name, now, () => readProof(state, name, code.replace(/\s/g, ''), now) !== undefined)
+  if (isRight) drop(state, name)
+  return isRight
+}
+
+/** Judges one more try, unless too many were wrong within the last hour. */
+function guessed(state: CloudState, name: string, now: number, isRight: () => boolean): boolean {
+  state.prepare('DELETE FROM wrong_codes WHERE at < ?').run(now - HOUR_MS)
+  const wrong = state.prepare('SELECT count(*) FROM wrong_codes WHERE name = ?').pluck().get(name) as number
+  if (wrong >= WRONG_AN_HOUR) return false
+  if (isRight()) return true
+  state.prepare('INSERT INTO wrong_codes (name, at) VALUES (?, ?)').run(name, now)
+  return false
+}
+
+function newTicket(state: CloudState, purpose: TicketPurpose, proof: Proof, now: number): string {
+  const ticket = randomBytes(32).toString('hex')
+  keep(state, `${purpose} ${hashOf(ticket)}`, ticket, proof, now + TICKET_MS[purpose])
+  return ticket
+}
+
+/** What a ticket stands for. It opens as often as there are tries, until `dropTicket`. */
+function readTicket(state: CloudState, purpose: TicketPurpose, ticket: string, now: number): Proof | undefined {
+  const name = `${purpose} ${hashOf(ticket)}`
+  const proof = readProof(state, name, ticket, now)
+  if (proof) countTry(state, name)
+  return proof
+}
+
+export function takeTicket(state: CloudState, purpose: TicketPurpose, ticket: string, now: number): Proof | undefined {
+  const proof = readTicket(state, purpose, ticket, now)
+  dropTicket(state, purpose, ticket)
+  return proof
+}
+
+function dropTicket(state: CloudState, purpose: TicketPurpose, ticket: string): void {
+  drop(state, `${purpose} ${hashOf(ticket)}`)
+}
+
+function keep(state: CloudState, name: string, secret: string, { account, fields }: Proof, until: number): void {
+  state
+    .prepare('INSERT OR REPLACE INTO proofs (name, hash, account, fields, until, tries) VALUES (?, ?, ?, ?, ?, ?)')
+    .run(name, hashOf(secret), account, JSON.stringify(fields), until, TRIES)
+}
+
+function readProof(state: CloudState, name: string, secret: string, now: number): Proof | undefined {
+  const row = state.prepare('SELECT hash, account, fields, until, tries FROM proofs WHERE name = ?').get(name) as
+    | { hash: string; account: string; fields: string; until: number; tries: number }
+    | undefined
+  if (!row || row.until < now || row.tries <= 0) return undefined
+  if (sameToken(row.hash, hashOf(secret))) return { account: row.account, fields: JSON.parse(row.fields) }
+  countTry(state, name)
+  return undefined
+}
+
+function countTry(state: CloudState, name: string): void {
+  state.prepare('UPDATE proofs SET tries = tries - 1 WHERE name = ?').run(name)
+}
+
+function drop(state: CloudState, name: string): void {
+  state.prepare('DELETE FROM proofs WHERE name = ?').run(name)
+}
+
+function hashOf(secret: string): string {
+  return createHash('sha256').update(secret).digest('hex')
+}
+
+/** Where the letters lie that another cloud would send by mail: in its own folder, which only its owner can open. */
+export function lettersFolder({ state }: Pick<Cloud, 'state'>): string {
+  return join(dirname(state.name), 'letters')
+}
+
+let written = 0
+
+function writeLetter(cloud: Pick<Cloud, 'state'>, to: string, subject: string, text: string): void {
+  const folder = lettersFolder(cloud)
+  mkdirSync(folder, { recursive: true, mode: 0o700 })
+  const time = new Date().toISOString().replace(/[:.]/g, '-')
+  const file = join(folder, `${time}-${String(++written).padStart(4, '0')}.txt`)
+  writeFileSync(file, `To: ${to}\nSubject: ${subject}\n\n${text}\n`, { mode: 0o600 })
 }

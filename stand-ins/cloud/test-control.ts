@@ -1,14 +1,12 @@
 import { randomBytes } from 'node:crypto'
+import { accountByEmail, deleteAccount, setPushRefused, setUsage } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
-import { landPush } from './engine-access.ts'
+import { acceptedPushes, landPush } from './engine-access.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import { open, type Route } from './http/routes.ts'
-import { acceptedPushes } from './state/accepted-pushes.ts'
-import { accountByEmail, deleteAccount, setPushRefused, setUsage } from './state/accounts.ts'
-import { markDeleted, projectAt, setTakenDown, shareProject, unshareProject } from './state/projects.ts'
-import { addMember, type Badge, removeMember, teamById, teamByName } from './state/teams.ts'
-import { defaultSwitches } from './switches.ts'
-import type { Rule, TestControl } from './test-rules.ts'
+import { markDeleted, projectAt, setTakenDown, shareProject, unshareProject } from './projects.ts'
+import { addMember, type Badge, removeMember, teamById, teamByName } from './teams.ts'
+import { defaultSwitches, type Rule, type TestControl } from './test-rules.ts'
 
 export function newControl(): TestControl {
   return { key: randomBytes(16).toString('hex'), rules: [], requests: [], waits: new AbortController() }

@@ -4,9 +4,9 @@ import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll } from 'vitest'
-import { accountByEmail, makeAccount } from '../../stand-ins/cloud/state/accounts.ts'
-import { type CloudState, openCloudState } from '../../stand-ins/cloud/state/cloud-state.ts'
-import { projectAt, projectsCalled, shareProject } from '../../stand-ins/cloud/state/projects.ts'
+import { accountByEmail, makeAccount } from '../../stand-ins/cloud/accounts.ts'
+import { type CloudState, openCloudState } from '../../stand-ins/cloud/cloud-state.ts'
+import { projectAt, projectsCalled, shareProject } from '../../stand-ins/cloud/projects.ts'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -40,7 +40,7 @@ export type TestCloud = {
   publishInterface(folder: string): string
   /** Interfaces are signed by another key from now on, and the one before is taken back. */
   retireInterfaceKey(): void
-  /** Forces what the cloud does, see `stand-ins/cloud/test-control.ts` and `switches.ts`: rules, switches, changes. */
+  /** Forces what the cloud does, see `stand-ins/cloud/test-control.ts`: rules, switches, changes. */
   rule(rule: Record<string, unknown>): Promise<void>
   switches(switches: Record<string, unknown>): Promise<void>
   change(change: string, fields: Record<string, unknown>): Promise<void>

@@ -4,7 +4,7 @@ import { createServer, type RequestListener, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { vi } from 'vitest'
 import { PROOF_PATH, signedWord } from '../../src/base/server-proof.ts'
-import { newKeyPair, privateKeyOf } from '../../stand-ins/cloud/state/key-pairs.ts'
+import { newKeyPair, privateKeyOf } from '../../stand-ins/cloud/keys.ts'
 
 /** A server that this process takes for the cloud on its machine, as it proves to have the key that `VELLORAN_CLOUD_KEY` names. */
 export async function likeTheCloud(listener?: RequestListener): Promise<{ server: Server; host: string }> {

@@ -1,6 +1,6 @@
 import { onTestFinished } from 'vitest'
+import { openCloudState } from '../../stand-ins/cloud/cloud-state.ts'
 import { serveCloud } from '../../stand-ins/cloud/serve.ts'
-import { openCloudState } from '../../stand-ins/cloud/state/cloud-state.ts'
 import { tempFolder } from './temp-folder.ts'
 
 /** A cloud in the test's own process, with what it remembers. */

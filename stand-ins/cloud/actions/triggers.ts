@@ -1,14 +1,27 @@
+import { asFields } from '../../../src/base/json-of.ts'
 import { SLASHES_AT_END } from '../../../src/base/text-ends.ts'
 import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-fields.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/never-share-glob.ts'
 import type { BranchMove, VaultChange, VaultRepository } from '../../store/vault-side.ts'
 import { type Cloud, now } from '../cloud-context.ts'
-import { type ChangedFile, keepRun, openRuns, type Run } from '../state/runs.ts'
-import { dueSchedules, keepSchedules, type Schedule } from '../state/schedules.ts'
-import { noteActionWriter } from './action-writers.ts'
-import { definitionsAt } from './definitions.ts'
-import { keepUp, setOff, tellRun } from './runs-in-turn.ts'
+import type { CloudState } from '../cloud-state.ts'
+import { type Answer, type Ask, ok, refuse } from '../http/answer.ts'
+import type { Entered } from '../tokens.ts'
+import { definitionAt, definitionsAt, noteActionWriter } from './definitions.ts'
+import { needsApproval } from './run-approval.ts'
+import {
+  type ChangedFile,
+  currentRun,
+  keepRun,
+  keepUp,
+  openRuns,
+  type Run,
+  type RunPlace,
+  setOff,
+  tellRun,
+  waitingRun,
+} from './runs.ts'
 
 const LINE_MOST = 1000
 
@@ -115,6 +128,46 @@ function schedulesOf(cloud: Cloud, defs: ActionDefinition[], account: string): S
   })
 }
 
+/** Runs an action as the newest save of the branch defines it. */
+export function start(cloud: Cloud, ask: Ask, { project, saves, account, access }: Entered, place: RunPlace): Answer {
+  const branch = saves.branch(place.branch)!
+  const found = branch.latest === undefined ? undefined : definitionAt(saves, branch.latest, place.action)
+  if (!found) return refuse(404, 'no_action', `${branch.name} has no action ${place.action}`)
+  if (!found.def) return refuse(400, 'bad_definition', found.problem!)
+  const inputs = inputsOf(found.def.on.manual?.inputs ?? {}, ask.body.inputs)
+  if ('status' in inputs) return inputs
+  const current = currentRun(cloud.state, project.id, place.action, place.branch)
+  const pending =
+    current?.state === 'offered' ? current : waitingRun(cloud.state, project.id, place.action, place.branch)
+  const hasInputs = (given: unknown) => Object.keys(given ?? {}).length > 0
+  // What somebody may be looking at, to approve it, takes no inputs any more.
+  const isLookedAt = pending && !access.manages && needsApproval(cloud, project, pending)
+  const isFixed = hasInputs(pending?.inputs) || (isLookedAt && hasInputs(ask.body.inputs))
+  if (isFixed && JSON.stringify(pending?.inputs) !== JSON.stringify(inputs.values))
+    return refuse(409, 'waiting', 'a run with other inputs waits already: start this one when that has begun')
+  const run = setOff(cloud, {
+    ...{ project: project.id, branch: branch.id, branchName: branch.name, def: found.def },
+    ...{ save: branch.latest!, saveNumber: branch.number, trigger: 'manual', account: account.id },
+    inputs: inputs.values,
+  })
+  return ok({ run: run.number ?? null, state: run.state, action: run.action, branch: run.branch, save: run.save })
+}
+
+type Inputs = Record<string, { default?: string; required?: boolean }>
+
+function inputsOf(known: Inputs, given: unknown): { values: Record<string, string> } | Answer {
+  const asked = asFields(given)
+  const stray = Object.keys(asked).find(name => !Object.hasOwn(known, name))
+  if (stray !== undefined) return refuse(400, 'bad_input', `this action takes no input ${stray}`)
+  const values: Record<string, string> = {}
+  for (const [name, { default: usual, required }] of Object.entries(known)) {
+    const value = asked[name] === undefined ? usual : String(asked[name])
+    if (value === undefined && required) return refuse(400, 'missing_input', `this action needs the input ${name}`)
+    if (value !== undefined) values[name] = value
+  }
+  return { values }
+}
+
 /** Starts what is due by the clock, for main as it is now. */
 export function startScheduled(cloud: Cloud): void {
   for (const due of dueSchedules(cloud.state, now(cloud))) {
@@ -134,4 +187,23 @@ function startDue(cloud: Cloud, { project, action, account }: Schedule & { proje
     trigger: 'schedule',
     account,
   })
+}
+
+/** When an action of a project comes due, and for whom it then runs. */
+type Schedule = { action: string; account: string; due: number }
+
+/** A project's schedules, in place of those it had. */
+function keepSchedules(state: CloudState, project: string, schedules: Schedule[]): void {
+  state.prepare('DELETE FROM schedules WHERE project = ?').run(project)
+  const put = state.prepare('INSERT INTO schedules (project, action, account, due) VALUES (?, ?, ?, ?)')
+  for (const { action, account, due } of schedules) put.run(project, action, account, due)
+}
+
+/** What has come due in projects that are still there. */
+function dueSchedules(state: CloudState, now: number): (Schedule & { project: string })[] {
+  const rows = state.prepare(
+    `SELECT schedules.* FROM schedules JOIN projects ON projects.id = project
+     WHERE due <= ? AND deleted_at IS NULL AND taken_down IS NULL ORDER BY due`,
+  )
+  return rows.all(now) as (Schedule & { project: string })[]
 }

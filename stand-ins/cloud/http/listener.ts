@@ -5,10 +5,9 @@ import { asFields } from '../../../src/base/json-of.ts'
 import { PROOF_PATH } from '../../../src/base/server-proof.ts'
 import { handleVaultTransfer, TRANSFER_PREFIX } from '../../store/vault-side.ts'
 import type { Cloud } from '../cloud-context.ts'
-import { ownProof } from '../state/own-proof.ts'
+import { ownProof } from '../keys.ts'
 import { type Logged, ruledAnswer, ruleFor } from '../test-rules.ts'
 import { type Answer, type Ask, refuse } from './answer.ts'
-import { isOwnHost } from './own-host.ts'
 import type { Route } from './routes.ts'
 
 const TURN_MS = 10
@@ -187,4 +186,12 @@ function decoded(groups: Record<string, string>): Record<string, string> | undef
   } catch {
     return undefined
   }
+}
+
+/**
+ * Whether a request was meant for this computer. A web page can have its own address point here, and would then pass for
+ * a page of the cloud's; its requests still name that address.
+ */
+export function isOwnHost({ headers }: Pick<IncomingMessage, 'headers'>): boolean {
+  return /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i.test(headers.host ?? '')
 }

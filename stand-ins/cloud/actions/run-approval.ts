@@ -1,0 +1,52 @@
+import { type Cloud, now } from '../cloud-context.ts'
+import { type Answer, type Ask, ok, refuse, text } from '../http/answer.ts'
+import type { Project } from '../projects.ts'
+import { badgeOf } from '../teams.ts'
+import type { Entered } from '../tokens.ts'
+import { approveAction } from './definitions.ts'
+import { currentRun, keepRun, type Run, type RunPlace, tellRun } from './runs.ts'
+import { answerForSecrets, secretHands } from './secrets.ts'
+
+/** Lets others' machines carry out a run that somebody without that right set off. */
+export function approve(cloud: Cloud, ask: Ask, { project, saves, access, account }: Entered, place: RunPlace): Answer {
+  const run = currentRun(cloud.state, project.id, place.action, place.branch)
+  const save = text(ask.body.save).toLowerCase()
+  if (!access.manages) return refuse(403, 'not_admin', "the team's owner and admins approve what others' machines run")
+  if (run?.state !== 'offered') return refuse(409, 'nothing', 'no run of this action waits for approval')
+  if (save !== '' && !run.save.startsWith(save)) {
+    return refuse(409, 'moved_on', 'that save is not the one to be run any more: look at the newest')
+  }
+  const approved = { ...run, approved: { name: account.name, at: now(cloud) } }
+  keepRun(cloud.state, approved)
+  approveAction(cloud.state, saves, run, account.id)
+  answerForSecrets(cloud.state, secretPlaces(project), run.def.needs.secrets, account.id)
+  tellRun(cloud, approved)
+  return ok({ run: run.number, save: run.save })
+}
+
+/** Whether a machine leaves a run with others' doing in it alone until an owner or admin has looked at what it runs. */
+export function needsApproval(cloud: Cloud, project: Project, run: Run, claimant?: string): boolean {
+  return isOthers(cloud, project, run, [run.account, ...run.hands, ...secretAnswerers(cloud, project, run)], claimant)
+}
+
+/** The same once somebody may have done so: a secret that was set anew since is to be looked at again. */
+export function waitsForApproval(cloud: Cloud, project: Project, run: Run, claimant?: string): boolean {
+  if (run.approved === undefined) return needsApproval(cloud, project, run, claimant)
+  return isOthers(cloud, project, run, secretAnswerers(cloud, project, run), claimant)
+}
+
+function isOthers(cloud: Cloud, { team }: Project, run: Run, hands: string[], claimant: string | undefined): boolean {
+  const own = run.def.runsOn === 'maker' ? run.account : claimant
+  const badges = hands.filter(hand => hand !== own).map(hand => badgeOf(cloud.state, team, hand))
+  return badges.some(badge => badge !== 'owner' && badge !== 'admin')
+}
+
+/** By its value a secret can steer what the steps do. */
+function secretAnswerers(cloud: Cloud, project: Project, run: Run): string[] {
+  return secretHands(cloud.state, secretPlaces(project), run.def.needs.secrets).map(({ answers }) => answers)
+}
+
+/** Where a run's secrets come from, the project's own first. */
+export function secretPlaces({ id, team }: Project): string[] {
+  return [`project/${id}`, `team/${team}`]
+}

@@ -1,0 +1,111 @@
+import { nodeOf } from '../../src/vault/rules/action-paths.ts'
+import type { PushAsked, PushJudgement } from '../store/vault-side.ts'
+import { type Account, accountById } from './accounts.ts'
+import { definitionsAt } from './actions/definitions.ts'
+import { endedRuns, keepRun, type Run, runByNumber } from './actions/runs.ts'
+import { changedFiles, matchedFiles } from './actions/triggers.ts'
+import type { Cloud } from './cloud-context.ts'
+import { accessOf, projectById } from './projects.ts'
+import { readToken } from './tokens.ts'
+
+/** The token was judged when the engine entered; here is asked what its holder may push. */
+export function judgePush(cloud: Cloud, push: PushAsked): PushJudgement {
+  const project = projectById(cloud.state, push.repository)
+  const account = accountById(cloud.state, push.account)
+  if (!project || !account) return { take: false, message: 'Not authorized to access repository' }
+  if (push.branchName === 'main' && !accessOf(cloud.state, project, account).pushesMain) {
+    return { take: false, message: 'main is protected on this project' }
+  }
+  if (account.pushRefused !== null) return { take: false, message: `the upload was refused: ${account.pushRefused}` }
+  const closed = closedLink(cloud, push, account)
+  if (closed !== undefined)
+    return {
+      take: false,
+      message: `the link at ${closed} is of a project that is closed to you: only its people change it`,
+    }
+  const run = push.token === undefined ? undefined : runOfToken(cloud, push.token)
+  if (run !== undefined) return judgeRunPush(cloud, push, run)
+  const waits = judgeByActions(cloud, push)
+  if (waits) return waits
+  const forced = cloud.switches.pushes
+  if (forced.times <= 0) return { take: true }
+  forced.times--
+  if (forced.refuse !== undefined) return { take: false, message: forced.refuse }
+  return { take: true, ...(forced.whenBehind && { whenBehind: forced.whenBehind }) }
+}
+
+/** A link that a push adds, changes or removes though its project is closed to whoever pushes: its files would open to them. */
+function closedLink(cloud: Cloud, { repository, saves }: PushAsked, account: Account): string | undefined {
+  const project = cloud.vault.repository(repository)
+  const linksOf = (save: string) => new Map(project?.links(save).map(link => [JSON.stringify(link), link]))
+  const changed = saves.flatMap(({ id, parents }) => {
+    const [now, before] = [linksOf(id), parents.map(linksOf)]
+    const added = [...now].filter(([text]) => !before.some(links => links.has(text)))
+    const removed = [...(before[0] ?? [])].filter(([text]) => !now.has(text) && before.every(links => links.has(text)))
+    return [...added, ...removed].map(([, link]) => link)
+  })
+  return changed.find(link => {
+    const linked = projectById(cloud.state, link.project)
+    return linked?.deletedAt === null && !accessOf(cloud.state, linked, account).reads
+  })?.path
+}
+
+/** The run whose save a token pushes: null when its machine no longer holds it, undefined for any other token. */
+function runOfToken(cloud: Cloud, token: string): Run | null | undefined {
+  const scope = readToken(cloud.state, token)
+  if (scope?.kind !== 'repository' || scope.run === undefined) return undefined
+  const run = runByNumber(cloud.state, scope.repository, scope.run.number)
+  return run?.state === 'claimed' && run.lease?.id === scope.run.lease ? run : null
+}
+
+/** A run pushes one save, on top of the one that it was for and within what it may write. */
+function judgeRunPush(cloud: Cloud, push: PushAsked, run: Run | null): PushJudgement {
+  if (!run) return { take: false, message: "lease_gone: this run is no longer this machine's" }
+  if (push.repository !== run.project || push.branch !== run.branch) {
+    return { take: false, message: `a run of ${run.action} saves to the branch it ran on: ${run.branchName}` }
+  }
+  // A person's push brings a deleted branch back; a run that went on meanwhile does not.
+  if (cloud.vault.repository(run.project)?.branch(run.branch)?.deleted) {
+    return { take: false, message: 'run_stale: the branch was deleted while the run was going' }
+  }
+  if (push.before !== run.save || push.behind) {
+    return { take: false, message: 'run_stale: the branch moved while the run was going' }
+  }
+  if (push.saves.length !== 1) return { take: false, message: 'a run pushes one save' }
+  const roots = run.def.needs.write.map(nodeOf)
+  const isWritable = (path: string) => {
+    if (path.split('/')[0]!.toLowerCase() === '.velloran') return false
+    return roots.some(root => root === '' || path === root || path.startsWith(`${root}/`))
+  }
+  const paths = push.changes.flatMap(({ path, from }) => (from === undefined ? [path] : [from, path]))
+  const stray = paths.find(path => !isWritable(path))
+  if (stray !== undefined) return { take: false, message: `${stray} is not named under needs.write of ${run.action}` }
+  keepRun(cloud.state, { ...run, made: push.head })
+  return { take: true, whenBehind: 'diverged' }
+}
+
+/**
+ * What a project's required actions have to say of a push to main; undefined when they let it pass. They run on another
+ * branch first, so a project's first save waits for none.
+ */
+function judgeByActions(cloud: Cloud, push: PushAsked): PushJudgement | undefined {
+  const { repository, branchName, before, head, behind } = push
+  const saves = cloud.vault.repository(repository)
+  if (!saves || branchName !== 'main' || before === undefined) return undefined
+  const files = changedFiles(push.changes)
+  const required = [head, ...(behind ? [before] : [])]
+    .flatMap(save => definitionsAt(saves, save))
+    .filter(({ required, on }) => required && matchedFiles(on.push, branchName, files))
+  if (required.length === 0) return undefined
+  // What the two sides come to together has passed nothing yet.
+  if (behind) return { take: true, whenBehind: 'diverged' }
+  const hasPassed = (action: string) =>
+    endedRuns(cloud.state, repository, action)
+      .filter(({ outcome }) => outcome === 'ok' || outcome === 'nothing')
+      // A branch brought to main may end in a save of its own, with the same files.
+      .some(({ save, made }) => [save, made].some(passed => passed && saves.changes(passed, head).length === 0))
+  const missing = required.map(({ id }) => id).filter(id => !hasPassed(id))
+  if (missing.length === 0) return undefined
+  const list = `${missing.join(', ')} (save ${head})`
+  return { take: false, message: `main takes a save only once its required actions have passed: ${list}.` }
+}

@@ -1,0 +1,94 @@
+import { isMailAddress } from '../../src/base/mail-address.ts'
+import { type Account, accountByEmail } from './accounts.ts'
+import type { Cloud } from './cloud-context.ts'
+import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
+import { byAccount, type Route } from './http/routes.ts'
+import { projectsOfTeam, unshareProject } from './projects.ts'
+import {
+  addMember,
+  badgeOf,
+  dropInvitation,
+  invitationsOf,
+  inviteToTeam,
+  removeMember,
+  setSwarm,
+  teamById,
+  teamsOf,
+} from './teams.ts'
+
+/** What people see and change of their teams. */
+export const teamPage: Route[] = [
+  byAccount('api', 'GET', '/api/teams', listTeams),
+  byAccount('api', 'GET', '/api/teams/:team', readTeam),
+  byAccount('api', 'POST', '/api/teams/:team/rules', changeRules),
+  byAccount('api', 'POST', '/api/teams/:team/members', letIn),
+  byAccount('api', 'GET', '/api/teams/:team/invited', listInvited),
+  byAccount('api', 'DELETE', '/api/teams/:team/invited', takeBack),
+]
+
+function listTeams(cloud: Cloud, _ask: Ask, account: Account): Answer {
+  return ok({ teams: teamsOf(cloud.state, account.id).map(({ id, name, badge }) => ({ id, name, badge })) })
+}
+
+function readTeam(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const team = teamById(cloud.state, ask.params.team!)
+  if (!team || !badgeOf(cloud.state, team.id, account.id)) return refuse(404, 'not_found', 'no such team')
+  const projects = projectsOfTeam(cloud.state, team.id).map(({ id, displayName, address }) => {
+    return { repositoryId: id, displayName, name: address }
+  })
+  return ok({ team: { id: team.id, name: team.name, rules: { swarm: team.swarm } }, projects })
+}
+
+function changeRules(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const badge = badgeOf(cloud.state, ask.params.team!, account.id)
+  const swarm = text(ask.body.swarm)
+  if (!badge) return refuse(404, 'not_found', 'no such team')
+  if (badge !== 'owner' && badge !== 'admin')
+    return refuse(403, 'not_admin', "only the team's owner and admins change its rules")
+  if (!['off', 'files', 'full'].includes(swarm)) return refuse(400, 'bad_rule', 'the rule is off, files or full')
+  setSwarm(cloud.state, ask.params.team!, swarm)
+  return ok()
+}
+
+/** Whoever is on the team already keeps their badge. */
+function letIn(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const refusal = managerRefusal(cloud, ask, account)
+  if (refusal) return refusal
+  const team = ask.params.team!
+  const email = text(ask.body.email)
+  if (!isMailAddress(email)) return refuse(400, 'bad_request', 'that is no e-mail address')
+  const guest = accountByEmail(cloud.state, email)
+  if (!guest) {
+    inviteToTeam(cloud.state, team, email)
+    return ok({ waits: true })
+  }
+  if (!badgeOf(cloud.state, team, guest.id)) addMember(cloud.state, team, guest.id, 'editor')
+  return ok({ name: guest.name })
+}
+
+function listInvited(cloud: Cloud, ask: Ask, account: Account): Answer {
+  return managerRefusal(cloud, ask, account) ?? ok({ invited: invitationsOf(cloud.state, ask.params.team!) })
+}
+
+/** Also of somebody who came in already. */
+function takeBack(cloud: Cloud, ask: Ask, account: Account): Answer {
+  const refusal = managerRefusal(cloud, ask, account)
+  if (refusal) return refusal
+  const team = ask.params.team!
+  const email = text(ask.body.email)
+  dropInvitation(cloud.state, team, email)
+  const guest = accountByEmail(cloud.state, email)
+  if (guest && badgeOf(cloud.state, team, guest.id) !== 'owner') {
+    removeMember(cloud.state, team, guest.id)
+    for (const { id } of projectsOfTeam(cloud.state, team)) unshareProject(cloud.state, id, guest.id)
+    cloud.bells.review()
+  }
+  return ok()
+}
+
+function managerRefusal(cloud: Cloud, ask: Ask, account: Account): Answer | undefined {
+  const badge = badgeOf(cloud.state, ask.params.team!, account.id)
+  if (!badge) return refuse(404, 'not_found', 'no such team')
+  if (badge === 'owner' || badge === 'admin') return undefined
+  return refuse(403, 'not_admin', "only the team's owner and admins let people in")
+}
