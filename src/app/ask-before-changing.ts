@@ -9,8 +9,7 @@ import { type AskedOp, type GuardDeps, type GuardStep, guarded, isVersionStore }
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { pathKey } from '../install/path-key.ts'
-import { grantedFolders } from './granted-folders.ts'
-import { projectRoots } from './not-a-project.ts'
+import { projectsNow } from '../vault/projects/projects-file.ts'
 import { pastedNotesFolder } from './pasted-note.ts'
 
 /** What stands in the question, and on the button that says yes. */
@@ -29,6 +28,7 @@ const IN_VERSION_STORE =
 
 const writeApproved = new Set<string>()
 const suggested = new Set<string>()
+const pickedThisRun = new Set<string>()
 
 /** Whether changes that the page asks for may be made; the person is asked about those outside their folders. */
 export function guardedOps(person: Asker, steps: GuardStep[]): Promise<{ ok: true } | Refused> {
@@ -46,13 +46,24 @@ export function guardDeps(person: Asker): GuardDeps {
       home: homedir(),
       appData: process.env.APPDATA,
       programData: process.env.ProgramData,
-      roots: [...projectRoots(), ...grantedFolders()],
+      roots: [...projectRoots(), ...pickedThisRun],
       protectedDirs: [data, ...installed],
       notes: pastedNotesFolder(),
     },
     approved: writeApproved,
     ask: (op, real) => asked(person, op, real),
   }
+}
+
+export function projectRoots(): string[] {
+  return projectsNow()
+    .projects.map(({ path }) => path)
+    .filter(path => typeof path === 'string')
+}
+
+/** Lets the page work in a folder that the person chose, until the application ends. */
+export function grantFolder(folder: string): void {
+  if (folder) pickedThisRun.add(folder)
 }
 
 /** Called for a folder that Velloran itself came up with, or that was opened with it, and not a script in the page. */
@@ -93,4 +104,5 @@ function keepsHistory(folder: string): Question {
 export function resetForTests(): void {
   writeApproved.clear()
   suggested.clear()
+  pickedThisRun.clear()
 }

@@ -4,8 +4,7 @@ import { makeFolders } from '../base/make-folders.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { lstatAt } from '../base/stat-at.ts'
 import type { Person } from '../channels/person.ts'
-import { writeChecked } from '../guards/write-checked.ts'
-import { whenAllowed } from '../guards/write-guard.ts'
+import { whenAllowed, writeChecked } from '../guards/write-guard.ts'
 import { guardDeps } from './ask-before-changing.ts'
 
 type Done = Promise<{ ok: true } | Refused>

@@ -3,8 +3,7 @@ import { pathKey } from '../install/path-key.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
 import { SUGGESTIONS_MOST } from '../vault/folders/suggestions.ts'
 import { browseDir } from '../vornide/folders/browse-tree.ts'
-import { noteSuggested } from './ask-before-changing.ts'
-import { projectRoots } from './not-a-project.ts'
+import { noteSuggested, projectRoots } from './ask-before-changing.ts'
 
 type Suggestion = NonNullable<ProjectsState['suggestions']>[number]
 

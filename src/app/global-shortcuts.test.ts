@@ -9,9 +9,9 @@ import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/install-identity.ts'
+import { ensureSummonShortcut } from './command-shortcuts.ts'
 import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './global-shortcuts.ts'
 import { changeSettings, resetForTests } from './settings.ts'
-import { ensureSummonShortcut } from './summon-shortcut.ts'
 
 const OPEN = 'CommandOrControl+Shift+Space'
 const [PICK, SHOT, SNIP] = ['E', 'A', 'S'].map(key => `CommandOrControl+Shift+${key}`) as [string, string, string]

@@ -2,9 +2,8 @@ import { eventList } from '../base/event-list.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Shortcuts } from '../desktop/desktop.ts'
 import type { Capture } from '../hdr-capture/capture-full-screen.ts'
-import { readAdvancedShortcutStatus } from './command-shortcuts.ts'
+import { isSummonTheAgents, readAdvancedShortcutStatus } from './command-shortcuts.ts'
 import { appSettings, type CaptureVerb } from './settings.ts'
-import { isSummonTheAgents } from './summon-shortcut.ts'
 
 const TRIES = 6
 const FIRST_WAIT_MS = 1000

@@ -1,11 +1,20 @@
-import { existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { folderWith } from '../../test/support/folder-with.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { Desktop, UpdaterEvents } from '../desktop/desktop.ts'
 import { updaterHandlers } from '../handlers/updater.ts'
-import { refusedByFloor, resetForTests } from '../vault/cloud/update-required.ts'
-import { selfUpdate, type UpdaterEvent, updaterEvent } from './self-update.ts'
+import { resetForTests as forgetFloor, refusedByFloor } from '../vault/cloud/update-required.ts'
+import { keepBootLook, readBootLook } from './boot-look.ts'
+import {
+  resetAfterVersionChange,
+  resetForTests,
+  selfUpdate,
+  type UpdaterEvent,
+  updatedFrom,
+  updaterEvent,
+} from './self-update.ts'
 
 const said: string[] = []
 let data: string
@@ -22,6 +31,7 @@ afterEach(() => {
   vi.useRealTimers()
   updaterEvent.clear()
   resetForTests()
+  forgetFloor()
 })
 
 /** An application whose platform can replace it. `feed` is what a check finds. */
@@ -101,4 +111,26 @@ test('a version that the cloud takes no more is told, and looks for a newer one 
   const { told, done } = application()
   await refusedByFloor(new Response('{"minimum":"1.5.0"}', { status: 426 }))
   expect([told[0]?.kind, done]).toEqual(['required', ['check']])
+})
+
+test('a change of version has pages begin anew, and tells from which version', () => {
+  const home = folderWith('data', {
+    'velloran/Local Storage/x': '',
+    'velloran/Preferences': '',
+    'velloran/vault/a': '',
+  })
+  const config = folderWith('data', { 'velloran/settings.json': '{}' })
+  vi.stubEnv('XDG_DATA_HOME', home)
+  keepBootLook({ theme: 'dark', bg: '#000', ink: '#fff' })
+  expect([resetAfterVersionChange('1.0.0', config), updatedFrom()]).toEqual([true, null])
+  expect(readdirSync(join(home, 'velloran')).sort()).toEqual(['.installed-version', 'vault'])
+  expect([readBootLook(), existsSync(join(config, 'velloran/settings.json'))]).toEqual([null, false])
+  expect(resetAfterVersionChange('1.0.0', config)).toBe(false)
+  expect([resetAfterVersionChange('1.1.0', config), updatedFrom()]).toEqual([true, '1.0.0'])
+})
+
+test('a reset that fails half way is tried again at the next start', () => {
+  const home = folderWith('data', { 'velloran/Preferences/held': '' })
+  vi.stubEnv('XDG_DATA_HOME', home)
+  expect([resetAfterVersionChange('1.0.0', home), resetAfterVersionChange('1.0.0', home)]).toEqual([true, true])
 })

@@ -1,9 +1,9 @@
-import { statfsSync } from 'node:fs'
+import { readFileSync, renameSync, statfsSync } from 'node:fs'
+import { asFields, isRecord, jsonOf } from '../base/json-of.ts'
 import { replaceFile } from '../base/replace-file.ts'
 import { GIB } from '../base/sizes.ts'
 import type { KeyStore } from '../desktop/desktop.ts'
 import { velloranPaths } from '../install/base-data-folder.ts'
-import { isOfKind, mainSettingsOf, nodeIo, readSettingsFile, type SettingsIo } from './settings-file.ts'
 
 type AppSettings = {
   /** Start at login, hidden. */
@@ -41,8 +41,21 @@ export function appSettings(): Readonly<AppSettings> {
 /** Called once the system's key store can be asked. */
 export function loadSettings(store: KeyStore): void {
   keyStore = store
-  const text = readSettingsFile(velloranPaths().settingsStore, settingsIo())
-  settings = text === null ? defaults() : mainSettingsOf(text, defaults())
+  const text = readSettingsFile(velloranPaths().settingsStore)
+  settings = text === null ? defaults() : settingsIn(text)
+}
+
+/** The defaults, with what the file says for each of their keys. */
+function settingsIn(text: string): AppSettings {
+  const stored = asFields(jsonOf(text))
+  const known = Object.entries(defaults()).filter(([key, usual]) => isOfKind(stored[key], usual))
+  return { ...defaults(), ...Object.fromEntries(known.map(([key]) => [key, stored[key]])) }
+}
+
+/** Whether a value can stand in the place of the usual one: a number for a number, a record for a record. */
+function isOfKind(value: unknown, usual: unknown): boolean {
+  if (typeof usual === 'number') return Number.isFinite(value)
+  return typeof usual === 'object' ? isRecord(value) : typeof value === typeof usual
 }
 
 /** Takes over what differs, and answers which settings those are. Throws when they can't be that, or be written down. */
@@ -70,13 +83,71 @@ const pageStore = (name: unknown): string => {
 }
 
 export function readPageStore(name: unknown): string | null {
-  return readSettingsFile(pageStore(name), settingsIo())
+  return readSettingsFile(pageStore(name))
 }
 
 export function writePageStore(name: unknown, text: string | undefined): void {
   const file = pageStore(name)
   if (text === undefined) throw new Error('not saved: the text did not arrive')
   writeLocked(file, text)
+}
+
+/**
+ * The JSON text of a settings file, plain or encrypted; null when there is none. One that can't be read is kept under
+ * another name, so that the next change does not write over it.
+ */
+function readSettingsFile(file: string): string | null {
+  const read = textOf(file)
+  if (read === null) return null
+  if ('text' in read) return read.text
+  const aside = `${file}.unreadable-${Date.now()}`
+  const what = `ALARM settings: ${file} could not be read: ${read.problem}`
+  try {
+    renameSync(file, aside)
+    console.error(`${what}; kept as ${aside}, the defaults used, and a new file written on the next change`)
+  } catch (error) {
+    console.error(`${what}, and it could not be kept aside (${(error as Error).message})`)
+  }
+  return null
+}
+
+function textOf(file: string): { text: string } | { problem: string } | null {
+  let bytes: Buffer
+  try {
+    bytes = readFileSync(file)
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException
+    return code === 'ENOENT' ? null : { problem: `it could not be read (${message})` }
+  }
+  if (bytes.length === 0) return { problem: 'it is empty' }
+  let text: string
+  // What the key store locks begins with neither.
+  if ('{['.includes(String.fromCharCode(bytes[0]!))) text = bytes.toString('utf8')
+  else if (!keyStore?.available()) {
+    return { problem: "it is encrypted and this system's key store is not available" }
+  } else {
+    try {
+      text = keyStore.unlock(bytes)
+    } catch (error) {
+      return { problem: `this system's key does not open it (${(error as Error).message})` }
+    }
+  }
+  try {
+    JSON.parse(text)
+    return { text }
+  } catch {
+    return { problem: 'it is not JSON' }
+  }
+}
+
+/** Encrypted wherever the system can. */
+function writeLocked(file: string, text: string): void {
+  const content = keyStore?.available() ? keyStore.lock(text) : text
+  replaceFile(file, content, { temporary: `${file}.tmp`, mode: 0o600 })
+}
+
+function defaults(): AppSettings {
+  return { ...DEFAULT_SETTINGS, captureBlobCapBytes: defaultBlobCapBytes() }
 }
 
 /** A tenth of the free space where captures lie, within 1 and 20 GB. */
@@ -87,21 +158,6 @@ export function defaultBlobCapBytes(folder = 'C:\\ProgramData'): number {
   } catch {
     return 20 * GIB
   }
-}
-
-function defaults(): AppSettings {
-  return { ...DEFAULT_SETTINGS, captureBlobCapBytes: defaultBlobCapBytes() }
-}
-
-function settingsIo(): SettingsIo {
-  const store = keyStore?.available() ? keyStore : undefined
-  return nodeIo(store && (bytes => store.unlock(bytes)))
-}
-
-/** Encrypted wherever the system can. */
-function writeLocked(file: string, text: string): void {
-  const content = keyStore?.available() ? keyStore.lock(text) : text
-  replaceFile(file, content, { temporary: `${file}.tmp`, mode: 0o600 })
 }
 
 export function resetForTests(): void {

@@ -1,4 +1,4 @@
-import { createHash, generateKeyPairSync } from 'node:crypto'
+import { createHash, generateKeyPairSync, type KeyObject } from 'node:crypto'
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
@@ -10,18 +10,27 @@ import { type Zipped, zipped } from '../../test/support/zip.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { resetForTests as forgetOrigins } from '../vault/cloud/origins.ts'
 import { keyId, signManifest, signRetired, type UiManifest } from '../vault/rules/signed-ui.ts'
-import { chooseUiAtLaunch, noteUiBootSucceeded, resetForTests } from './ui-launch.ts'
-import { folderOf } from './ui-pointer.ts'
-import { uiTrust } from './ui-trusted-keys.ts'
-import { checkForUiUpdate, startUiUpdateLoop, stopUiUpdateLoop } from './ui-update.ts'
+import { chooseUiAtLaunch, folderOf, noteUiBootSucceeded, resetForTests } from './ui-launch.ts'
+import {
+  checkForUiUpdate,
+  manifestRefusal,
+  retiredIds,
+  rollbackRefusal,
+  startUiUpdateLoop,
+  stopUiUpdateLoop,
+  uiTrust,
+} from './ui-update.ts'
 
 const PAGE = [
   { name: 'index.html', text: 'start' },
   { name: 'app/index.html', text: 'page' },
 ]
-const ours = generateKeyPairSync('ed25519')
-const open = ours.publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
-const trust = { signing: [open], root: open }
+const keyPair = () => {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+  return { open: publicKey.export({ format: 'der', type: 'spki' }).toString('base64'), secret: privateKey }
+}
+const [ours, other, root] = [keyPair(), keyPair(), keyPair()]
+const trust = { signing: [ours.open], root: ours.open }
 
 /** What a downloads site answers; a number is the length that it claims without sending anything. */
 const site = new Map<string, Buffer | number>()
@@ -68,7 +77,7 @@ beforeEach(() => {
 function publish(build: string, seq: number, files: Zipped[] = PAGE, more: Partial<UiManifest> = {}): void {
   const bundle = zipped(files)
   const sha256 = createHash('sha256').update(bundle).digest('hex')
-  const manifest = signManifest({ build, url: `${build}.zip`, sha256, seq, ...more }, ours.privateKey)
+  const manifest = signManifest({ build, url: `${build}.zip`, sha256, seq, ...more }, ours.secret)
   site.set('/ui/latest.json', Buffer.from(JSON.stringify(manifest)))
   site.set(`/ui/${build}.zip`, bundle)
 }
@@ -104,7 +113,7 @@ test('a new interface is served from the next start on, and the one before goes,
 
 const others = {
   signing: [generateKeyPairSync('ed25519').publicKey.export({ format: 'der', type: 'spki' }).toString('base64')],
-  root: open,
+  root: ours.open,
 }
 /** An application that came with an interface of its own. */
 function installWith(seq: number): void {
@@ -165,15 +174,15 @@ test('an answer without an end is not waited for', async () => {
 
 test('a key that was taken back once stays so, also when a later list leaves it out', async () => {
   publish('one', 1)
-  for (const id of [keyId(open), '0'.repeat(16)]) {
-    site.set('/ui/ui-retired.json', Buffer.from(JSON.stringify(signRetired([id], ours.privateKey))))
+  for (const id of [keyId(ours.open), '0'.repeat(16)]) {
+    site.set('/ui/ui-retired.json', Buffer.from(JSON.stringify(signRetired([id], ours.secret))))
     expect(await checkForUiUpdate(trust)).toEqual({ updated: false })
   }
 })
 
 test('an installed application takes no keys from its environment', () => {
-  vi.stubEnv('VELLORAN_UI_SIGNING_KEYS', open)
-  expect(uiTrust().signing).toEqual([open])
+  vi.stubEnv('VELLORAN_UI_SIGNING_KEYS', ours.open)
+  expect(uiTrust().signing).toEqual([ours.open])
   setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath: '' })
   forgetOrigins()
   expect(uiTrust().signing).toEqual([])
@@ -244,4 +253,53 @@ test('the local cloud publishes interfaces, and takes back a key', async () => {
   await cloud.rule({ path: '/ui/ui-retired.json', status: 404 })
   expect(await checkForUiUpdate(before)).toEqual({ updated: false })
   expect(newer).not.toBe(build)
+})
+
+const plain = { build: 'b7', url: 'b7.zip', sha256: 'ab'.repeat(32), seq: 7 }
+const signed = (more: Partial<UiManifest> = {}, key: KeyObject = ours.secret) =>
+  signManifest({ ...plain, ...more }, key)
+
+test.each<[string, UiManifest, string | null]>([
+  ['as signed', signed(), null],
+  ['with its digest in capitals', { ...signed(), sha256: plain.sha256.toUpperCase() }, null],
+  ['with its sequence as a text', { ...signed(), seq: '7' }, null],
+  ['with another address', { ...signed(), url: 'evil.zip' }, "does not verify against this app's key"],
+  ['with a wider window', { ...signed({ maxAppVersion: '1.0.0' }), maxAppVersion: '9' }, "against this app's key"],
+  ['by somebody else', signed({}, other.secret), "against this app's key"],
+  ['without a sequence', signed({ seq: 0 }), 'names no sequence'],
+  ['unsigned', { ...signed(), sig: '' }, 'is not signed'],
+  ['with half a signature', { ...signed(), sig: 'abcd' }, 'is not an ed25519 signature'],
+  ['with no signature', { ...signed(), sig: '?!' }, 'is not base64'],
+])('a manifest %s: %s', (_what, manifest, refusal) => {
+  const said = manifestRefusal(manifest, ['no key', ours.open])
+  if (refusal === null) expect(said).toBe(null)
+  else expect(said).toContain(refusal)
+})
+
+test('a key that was taken back signs nothing any more', () => {
+  const retired = new Set([keyId(ours.open)])
+  expect(manifestRefusal(signed(), [ours.open], retired)).toContain('(one is retired)')
+  expect(manifestRefusal(signed({}, other.secret), [ours.open, other.open], retired)).toBe(null)
+})
+
+test('the list of retired keys counts only whole, and signed by the root key', () => {
+  const list = signRetired([keyId(ours.open).toUpperCase(), keyId(other.open)], root.secret)
+  expect(retiredIds(list, root.open)).toEqual([keyId(ours.open), keyId(other.open)].sort())
+  expect(retiredIds(list, ours.open)).toBe(null)
+  expect(retiredIds({ ...list, retired: [] }, root.open)).toBe(null)
+  expect(retiredIds(signRetired(['abc'], root.secret), root.open)).toBe(null)
+  expect(retiredIds(null, root.open)).toBe(null)
+})
+
+test.each<[Partial<UiManifest>, object, string | null]>([
+  [{}, {}, null],
+  [{ minAppVersion: '2.9.9', maxAppVersion: '2.10' }, {}, null],
+  [{}, { lastSeq: 8 }, 'older than the UI last applied here (7 < 8)'],
+  [{}, { bundledSeq: 9 }, "older than the UI this app's installer carries (7 < 9)"],
+  [{ minAppVersion: '2.10.1' }, {}, 'b7 needs app 2.10.1 or newer'],
+  [{ maxAppVersion: '2.9.9' }, {}, 'made for apps up to 2.9.9, and this one is newer (2.10.0)'],
+])('%j where %j is known: %s', (more, facts, refusal) => {
+  const said = rollbackRefusal(signed(more), { lastSeq: 7, bundledSeq: 0, appVersion: '2.10.0', ...facts })
+  if (refusal === null) expect(said).toBe(null)
+  else expect(said).toContain(refusal)
 })

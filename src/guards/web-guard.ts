@@ -1,4 +1,8 @@
+import type { Caller } from '../desktop/desktop.ts'
 import { isInFolder } from '../install/path-key.ts'
+
+/** The page of the connector program, which has a window of its own. */
+export const CONNECTOR_ORIGIN = 'http://127.0.0.1:9147'
 
 /** What the page's documents may load and do, sent with each of them. */
 export const APP_CSP = [
@@ -18,6 +22,11 @@ export const APP_CSP = [
 
 /** Players of video sites that may stand in a page: full screen and protected films are theirs. */
 const EMBEDS: ReadonlySet<string> = new Set(['https://www.youtube-nocookie.com', 'https://player.vimeo.com'])
+
+/** Origins that may call only some channels. */
+const ipcLimits: ReadonlyMap<string, RegExp> = new Map([
+  [CONNECTOR_ORIGIN, /^connector:win-(minimize|maximize|close)$/],
+])
 
 /** Scheme, host and port of an address; empty when it has no host or is none. */
 export function originOf(address: string): string {
@@ -55,4 +64,29 @@ export function insideDir(folder: string, path: string, platform?: NodeJS.Platfo
 
 function addressOf(text: string): URL | undefined {
   return URL.canParse(text) ? new URL(text) : undefined
+}
+
+/** Judges every call of every channel, see `channels.guard` of the desktop. Only the application's own page gets through. */
+export function senderRefusal(appOrigin: string): (caller: Caller, channel: string) => string | undefined {
+  const allowed = [appOrigin, CONNECTOR_ORIGIN]
+  return ({ address, main }, channel) => {
+    const refusal = ipcRefusal(address, main, allowed, channel)
+    if (refusal) console.warn(`[ipc] ${channel}: ${refusal}`)
+    return refusal
+  }
+}
+
+/** Why a call is refused, or nothing. */
+function ipcRefusal(
+  address: string | undefined,
+  isMainFrame: boolean,
+  allowed: string[],
+  channel: string,
+): string | undefined {
+  if (!address) return 'refused: the frame that asked is gone'
+  if (!isMainFrame) return 'refused: a frame inside the page may not call the app'
+  const origin = originOf(address)
+  if (origin === '' || !allowed.includes(origin)) return `refused: ${origin || 'that page'} may not call the app`
+  if (ipcLimits.get(origin)?.test(channel) === false) return `refused: ${origin} may call only its own window's buttons`
+  return undefined
 }

@@ -14,8 +14,7 @@ import { describe, expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { Links } from '../base/real-of.ts'
 import { runsOnOpen } from './runs-on-open.ts'
-import { writeChecked } from './write-checked.ts'
-import { type GuardDeps, type GuardOp, guarded, verdict } from './write-guard.ts'
+import { type GuardDeps, type GuardOp, guarded, verdict, writeChecked } from './write-guard.ts'
 
 /** A home folder with a project in it, and the application's data. Answers note what was asked. */
 function home(answer: (op: string, real: string) => boolean = () => true) {

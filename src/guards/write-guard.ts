@@ -1,8 +1,13 @@
+import { readFileSync } from 'node:fs'
+import { chmod, rm, stat, writeFile } from 'node:fs/promises'
+import { posix, win32 } from 'node:path'
 import { isDeviceName } from '../base/device-name.ts'
+import { fittedName } from '../base/fitted-name.ts'
+import { flushToDisk } from '../base/flush-to-disk.ts'
 import { type Links, realOf } from '../base/real-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
+import { renameOver } from '../base/replace-file.ts'
 import { isInFolder, pathKey } from '../install/path-key.ts'
-import { type PersonsFolders, startPlaces } from './autostart-places.ts'
 import { PROGRAM_EXT, programExtOf } from './runs-on-open.ts'
 
 /** `root` makes a folder a project, or moves one there. */
@@ -11,7 +16,12 @@ export type GuardStep = { op: GuardOp; path: string }
 /** The operations that the person may be asked about. */
 export type AskedOp = Exclude<GuardOp, 'mkdir'>
 
-type GuardEnv = PersonsFolders & {
+type GuardEnv = {
+  platform: NodeJS.Platform
+  home: string
+  /** The Windows folders of these names. */
+  appData?: string | undefined
+  programData?: string | undefined
   /** Where work needs no question: projects, and folders that the person opened. */
   roots: string[]
   /** The application's own folders. */
@@ -124,4 +134,85 @@ function badName(path: unknown, platform: NodeJS.Platform): string | undefined {
   if (path.replace(/^[a-z]:/i, '').includes(':')) return 'a stream after a colon'
   if (path.split(/[\\/]/).some(isDeviceName)) return 'a reserved device name'
   return undefined
+}
+
+const SHELL_PROFILES = [
+  '.bashrc',
+  '.bash_profile',
+  '.bash_login',
+  '.bash_logout',
+  '.profile',
+  '.zshrc',
+  '.zprofile',
+  '.zshenv',
+  '.zlogin',
+  '.config/fish/config.fish',
+]
+
+/** Folders and files whose content the system or a shell runs by itself. */
+function startPlaces({ platform, home, appData, programData }: GuardEnv): string[] {
+  if (platform === 'win32') {
+    const menu = 'Microsoft\\Windows\\Start Menu\\Programs'
+    return [
+      ...(appData ? [win32.join(appData, menu, 'Startup')] : []),
+      ...(programData ? [win32.join(programData, menu, 'StartUp')] : []),
+      win32.join(home, 'Documents\\WindowsPowerShell'),
+      win32.join(home, 'Documents\\PowerShell'),
+    ]
+  }
+  const atHome = (names: string[]) => names.map(name => posix.join(home, name))
+  if (platform === 'darwin') {
+    const system = ['/Library/LaunchAgents', '/Library/LaunchDaemons', '/Library/StartupItems']
+    return [...atHome(['Library/LaunchAgents', ...SHELL_PROFILES]), ...system]
+  }
+  const system = ['/etc/xdg/autostart', '/etc/profile.d', '/etc/init.d', '/etc/systemd']
+  return [...atHome(['.config/autostart', '.config/systemd', ...SHELL_PROFILES]), ...system]
+}
+
+let savedAt = 0
+
+/**
+ * Saves a text where the page asked for it, if the guard and the person allow it. It goes to the place that they were
+ * shown: a link that is exchanged meanwhile leads nowhere. With `was`, it only takes the place of that text.
+ */
+export function writeChecked(
+  path: string,
+  text: string,
+  deps: GuardDeps,
+  was?: string,
+): Promise<{ ok: true } | Refused> {
+  const { env, links } = deps
+  return whenAllowed([{ op: 'write', path }], deps, () =>
+    replaceKeepingMode(realOf(path, links, env.platform), text, env.platform, was),
+  )
+}
+
+async function replaceKeepingMode(
+  file: string,
+  text: string,
+  platform: NodeJS.Platform,
+  was: string | undefined,
+): Promise<{ ok: true } | Refused> {
+  const { basename, dirname, join } = platform === 'win32' ? win32 : posix
+  // Two saves of one moment need two names.
+  savedAt = Math.max(Date.now(), savedAt + 1)
+  const mark = `.velloran-save-${process.pid}-${savedAt.toString(36)}`
+  const beside = join(dirname(file), fittedName(`.${basename(file)}`, mark))
+  try {
+    const old = await stat(file).catch(() => undefined)
+    if (old && !old.isFile()) return refused('not saved: that is not a file')
+    await writeFile(beside, text, { flag: 'wx', mode: old?.mode })
+    if (old) await chmod(beside, old.mode & 0o7777)
+    await flushToDisk([beside])
+    if (realOf(dirname(file), undefined, platform) !== dirname(file))
+      throw new Error('its folder was exchanged meanwhile; save again')
+    // The disk took its time until now, in which another program may have written.
+    if (was !== undefined && readFileSync(file, 'utf8') !== was)
+      throw new Error('the file was changed meanwhile. Look at it once more')
+    renameOver(beside, file)
+    return { ok: true }
+  } catch (error) {
+    await rm(beside, { force: true }).catch(() => {})
+    return refused(`not saved: ${(error as Error).message}`)
+  }
 }

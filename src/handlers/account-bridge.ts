@@ -1,6 +1,6 @@
 import type { Person } from '../channels/person.ts'
 import { accountApi } from '../vault/index.ts'
-import { allows } from './allows.ts'
+import { allows } from './wrap-handlers.ts'
 
 /** The paths of the account API that a page may use. */
 const ACCOUNT_API_ALLOWED = [

@@ -1,5 +1,4 @@
 import { basename } from 'node:path'
-import { notAProject } from '../app/not-a-project.ts'
 import { readFileText } from '../app/read-files.ts'
 import { refused } from '../base/refused.ts'
 import type { actionsChannels } from '../channels/actions.ts'
@@ -30,8 +29,7 @@ import {
 } from '../vault/index.ts'
 import { definitionFile } from '../vault/rules/action-fields.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
-import { allows } from './allows.ts'
-import { caught } from './wrap-handlers.ts'
+import { allows, caught, notAProject } from './wrap-handlers.ts'
 
 /** `onUiAsk` hears the questions of other processes that the page is to show. */
 export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: UiAsk }) => void) => unknown) =>

@@ -1,7 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { noteTouched } from '../app/person-asked.ts'
 import type { Person } from '../channels/person.ts'
-import { captureHandlers } from './capture.ts'
+import { captureHandlers, noteTouched } from './capture.ts'
 
 afterEach(() => void vi.useRealTimers())
 

@@ -1,4 +1,5 @@
-import { personAsked } from '../app/person-asked.ts'
+import { shortcutPressedAt } from '../app/global-shortcuts.ts'
+import { isRecent } from '../base/recent.ts'
 import { type ColorsPreview, captureChannels } from '../channels/capture.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -6,7 +7,7 @@ import type { Capture } from '../hdr-capture/capture-full-screen.ts'
 
 const CAPTURE_GESTURE_MS = 5000
 const LIVE_PICK_MS = 60_000
-
+const touchedAt = new Map<number, number>()
 export type WaysToCapture = { fullScreen: Capture; region: Capture; colour(): Promise<string | null> }
 
 export const captureHandlers = ({ fullScreen, region, colour }: WaysToCapture) =>
@@ -26,4 +27,14 @@ async function shown(person: Person, capture: Capture): Promise<ColorsPreview | 
   const captured = await capture(blur => tell({ full: null, blur }))
   if (captured) tell(captured)
   return captured
+}
+
+/** Whether a page asks for what the person wants: they just touched it, or pressed one of the keys that work everywhere. */
+function personAsked(page: number, withinMs: number): boolean {
+  return isRecent(touchedAt.get(page) ?? 0, withinMs) || isRecent(shortcutPressedAt(), withinMs)
+}
+
+/** Called when the person presses a mouse button or a key in a page. */
+export function noteTouched(page: number): void {
+  touchedAt.set(page, Date.now())
 }

@@ -16,11 +16,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { writeAt } from '../../test/support/folder-with.ts'
 import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { resetForTests as forgetApproved } from '../app/ask-before-changing.ts'
-import { resetForTests as forgetGranted } from '../app/granted-folders.ts'
-import { resetForTests as forgetRuns } from '../app/open-file.ts'
+import { resetForTests as forgetAllowed } from '../app/ask-before-changing.ts'
+import { resetForTests as forgetOpened } from '../app/open-file.ts'
 import { noteTitle } from '../app/pasted-note.ts'
-import { resetForTests as forgetVlc } from '../app/vlc-and-clipboard.ts'
 import type { Person } from '../channels/person.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
@@ -73,7 +71,8 @@ beforeEach(() => {
   said = []
   pressed = 0
   chosen = []
-  for (const forget of [forgetGranted, forgetApproved, forgetRuns, forgetVlc]) forget()
+  forgetAllowed()
+  forgetOpened()
 })
 
 test('the page works freely in projects and opened folders, and elsewhere only with a yes', async () => {
@@ -316,7 +315,7 @@ test('a file opens in an editor that was found or chosen, and in no other progra
 test('a film opens in VLC where it is installed', async () => {
   vi.stubEnv('PATH', at('bin'))
   expect(await files.openWithVlc(at('film.mp4'))).toEqual({ success: false, error: 'VLC is not installed' })
-  forgetVlc()
+  forgetOpened()
   const vlc = program('vlc')
   expect(await files.detectInstalledApps()).toEqual({ vlc })
   expect(await files.openWithVlc('film.mp4')).toMatchObject({ error: 'a file is named by its full path' })

@@ -1,4 +1,3 @@
-import { notAProject } from '../app/not-a-project.ts'
 import { refused } from '../base/refused.ts'
 import type { historyChannels } from '../channels/history.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -23,7 +22,7 @@ import {
   saveAtTime,
   versionDiff,
 } from '../vault/index.ts'
-import { caught, olderRefusal, olderSaid } from './wrap-handlers.ts'
+import { caught, notAProject, olderRefusal, olderSaid } from './wrap-handlers.ts'
 
 const noRows = (refusal: string) => ({ rows: [], tipNumber: 0, branch: '', more: false, refusal })
 

@@ -1,6 +1,9 @@
 import { homedir } from 'node:os'
+import { grantFolder } from '../app/ask-before-changing.ts'
 import { ownFolders, withOwnFolders } from '../app/first-start-folders.ts'
-import { grantFolder } from '../app/granted-folders.ts'
+import { showInFileManager } from '../app/open-file.ts'
+import { isFolder } from '../base/is-folder.ts'
+import { LONGEST_PATH } from '../base/longest-path.ts'
 import type { Person } from '../channels/person.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -31,9 +34,7 @@ import {
   setProjectIconSeed,
   transfersActive,
 } from '../vault/index.ts'
-import { allows } from './allows.ts'
-import { nearestFolder, showInFileManager } from './show-folder.ts'
-import { CANCELED, caught, whereAllowed } from './wrap-handlers.ts'
+import { allows, CANCELED, caught, whereAllowed } from './wrap-handlers.ts'
 
 export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
   ({
@@ -100,6 +101,15 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultPartialDownloads: partialDownloads,
     vaultDropPartialDownload: dropPartialDownload,
   }) satisfies HandlersOf<typeof projectsChannels>
+
+/** The path itself, or the nearest folder above it that exists. */
+function nearestFolder(path: string): string | undefined {
+  let start = path.slice(0, LONGEST_PATH)
+  while (start !== '' && !isFolder(start)) {
+    start = start.slice(0, Math.max(start.lastIndexOf('/'), start.lastIndexOf('\\'), 0))
+  }
+  return start || undefined
+}
 
 /** Choosers begin in the home folder, which somebody who only wants to get on takes as it is. */
 async function meansAll(person: Person, folder: string): Promise<boolean> {

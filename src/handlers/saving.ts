@@ -1,4 +1,5 @@
 import { guardedOps } from '../app/ask-before-changing.ts'
+import { showInFileManager } from '../app/open-file.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
@@ -38,7 +39,6 @@ import {
   whoAmI,
 } from '../vault/index.ts'
 import type { PushVerdict } from '../vault/projects/push-verdicts.ts'
-import { showInFileManager } from './show-folder.ts'
 import { caught, inProject, withState } from './wrap-handlers.ts'
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>

@@ -1,7 +1,9 @@
 import {
+  ensureHotkeysAgent,
   newCommands,
   readAdvancedShortcutStatus,
   readAdvancedShortcuts,
+  runAdvancedShortcutNow,
   writeAdvancedShortcuts,
 } from '../app/command-shortcuts.ts'
 import {
@@ -10,12 +12,10 @@ import {
   shortcutCaptured,
   shortcutStatusChanged,
 } from '../app/global-shortcuts.ts'
-import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
-import { runAdvancedShortcutNow } from '../app/run-shortcut.ts'
 import { visibleText } from '../base/plain-text.ts'
 import type { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import { allows } from './allows.ts'
+import { allows } from './wrap-handlers.ts'
 
 /** `folder` is where the hotkeys agent finds its list. */
 export const shortcutsHandlers = (folder: string, launcher: LauncherShortcuts) =>

@@ -1,4 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
+import { eventList } from '../base/event-list.ts'
 import { refused } from '../base/refused.ts'
 import type { signInChannels } from '../channels/sign-in.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -6,7 +7,6 @@ import { clearVaultJwt } from '../vault/cloud/vault-tokens.ts'
 import { accountSummary } from '../vault/index.ts'
 import { askAccount, changeRefusal } from './account-bridge.ts'
 import type { OnTwoFactor, SignedIn, SignInModule } from './sign-in-module.ts'
-import { endPrompt, giveCode, twoFactorNeeded, withTwoFactor } from './two-factor-prompt.ts'
 
 /** How long the list of logins waits to learn whether the current one still counts. */
 const LOGIN_CHECK_MS = 3000
@@ -23,6 +23,12 @@ type SignInNeeds = {
 
 /** The sign-in that goes on in the person's browser; a newer one ends it. */
 let browserSignIn: { stop: AbortController; address?: string } | undefined
+
+/** A sign-in waits for a code that only the person has. */
+const twoFactorNeeded = eventList<[{ email: string; retry: boolean; error?: string | undefined }]>()
+
+type Prompt = { resolve(code: string): void; reject(error: Error): void }
+let waiting: Prompt | undefined
 
 export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNeeds) => {
   /** Runs with the module where that has what is needed; what it throws becomes a refusal. */
@@ -182,4 +188,36 @@ function authRefusal(error: unknown) {
     ...(code !== undefined && { code: String(code) }),
     ...(typeof status === 'number' && { status }),
   }
+}
+
+/** Runs a sign-in that may have the page ask for codes. A newer one ends the question of the one before. */
+async function withTwoFactor<Done>(email: string, signIn: (ask: OnTwoFactor) => Promise<Done>): Promise<Done> {
+  let own: Prompt | undefined
+  try {
+    return await signIn(
+      asked =>
+        new Promise((resolve, reject) => {
+          endPrompt('superseded by a newer sign-in')
+          own = waiting = { resolve, reject }
+          twoFactorNeeded.tell({ email: asked.email || email, retry: asked.retry === true, error: asked.error })
+        }),
+    )
+  } finally {
+    // One that was superseded leaves the newer question alone.
+    if (waiting === own) waiting = undefined
+  }
+}
+
+/** Answers whether a sign-in waited for the code. */
+function giveCode(code: string): boolean {
+  const prompt = waiting
+  waiting = undefined
+  prompt?.resolve(code)
+  return prompt !== undefined
+}
+
+function endPrompt(why: string): void {
+  const prompt = waiting
+  waiting = undefined
+  prompt?.reject(new Error(why))
 }

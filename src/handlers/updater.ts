@@ -1,5 +1,4 @@
-import { type SelfUpdate, updaterEvent } from '../app/self-update.ts'
-import { updatedFrom } from '../app/version-change.ts'
+import { type SelfUpdate, updatedFrom, updaterEvent } from '../app/self-update.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { updaterChannels } from '../channels/updater.ts'
 import type { Facts } from '../desktop/desktop.ts'

@@ -1,9 +1,10 @@
-import { guardedOps } from '../app/ask-before-changing.ts'
-import { notAProject } from '../app/not-a-project.ts'
+import { guardedOps, projectRoots } from '../app/ask-before-changing.ts'
 import { messageOf } from '../base/message-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
-import type { Person } from '../channels/person.ts'
+import type { Over, Person } from '../channels/person.ts'
+import type { Box } from '../desktop/desktop.ts'
 import type { GuardStep } from '../guards/write-guard.ts'
+import { pathKey } from '../install/path-key.ts'
 import { getProjectsState, OlderSaveError } from '../vault/index.ts'
 
 /** Runs once the write guard has allowed it in the places that the call names. */
@@ -13,6 +14,18 @@ export const whereAllowed =
     const said = await guardedOps(person, places(...args))
     return said.ok ? await run(...args) : said
   }
+
+type Question = { text: string; detail: string; yes: string }
+
+/** Asks before something that a page alone must not do. */
+export async function allows(person: Person, question: Question, over: Over = 'caller'): Promise<boolean> {
+  return (await person.ask(warning(question), over)) === 1
+}
+
+/** Return and Escape, pressed without reading, are a no. */
+export function warning({ text, detail, yes }: Question): Box {
+  return { kind: 'warning', title: 'Velloran', text, detail, buttons: ['Cancel', yes], cancel: 0, standard: 0 }
+}
 
 /** The person closed the chooser. */
 export const CANCELED = refused('canceled')
@@ -37,6 +50,13 @@ export const inProject =
     const refusal = notAProject(args[0])
     return refusal ? refused(refusal) : await run(...args)
   }
+
+/** Why the page may not ask about a folder: it is no project of this machine. Folders that it left out are passed over. */
+export function notAProject(...folders: (string | undefined)[]): string | null {
+  const projects = new Set(projectRoots().map(folder => pathKey(folder)))
+  const isStrange = (folder: string | undefined) => folder !== undefined && !(folder && projects.has(pathKey(folder)))
+  return folders.some(isStrange) ? "that folder is not one of this machine's projects" : null
+}
 
 /** A save that only an older version could read becomes an answer; every other error stays one. */
 export const olderSaid =

@@ -1,4 +1,4 @@
-import { msSinceBoot } from '../app/boot-clock.ts'
+import { inOrder, msSinceBoot } from '../app/boot-steps.ts'
 import { paced } from '../base/pace.ts'
 import { processAlive } from '../base/process-alive.ts'
 import { shutdownVault } from '../captures/capture-library.ts'
@@ -10,7 +10,6 @@ import { shutdownConnector } from '../windows/connector.ts'
 import { startQuitting } from '../windows/quitting.ts'
 import { destroyTray } from '../windows/tray.ts'
 import type { Run } from './run.ts'
-import { inOrder } from './steps.ts'
 
 const STALLED_MS = 8000
 const STARTER_LOOK_MS = 2000

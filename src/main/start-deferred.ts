@@ -1,7 +1,5 @@
-import { bootStep, msSinceBoot } from '../app/boot-clock.ts'
-import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
-import { ensureHotkeysAgent } from '../app/hotkeys-agent.ts'
-import { ensureSummonShortcut } from '../app/summon-shortcut.ts'
+import { bootStep, inOrder, msSinceBoot } from '../app/boot-steps.ts'
+import { advancedShortcutsDir, ensureHotkeysAgent, ensureSummonShortcut } from '../app/command-shortcuts.ts'
 import { paced } from '../base/pace.ts'
 import { mayDuplicate } from '../hdr-capture/capture-full-screen.ts'
 import { isHdrCaptureAvailable } from '../hdr-capture/screen-duplication.ts'
@@ -9,7 +7,6 @@ import { hooksInstall } from '../vault/agents/hooks.ts'
 import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'
 import { linkToService, resumeProjects } from '../vault/index.ts'
 import type { Run } from './run.ts'
-import { inOrder } from './steps.ts'
 import { shareCliScript } from './where-installed.ts'
 
 const PROJECTS_MS = 4000

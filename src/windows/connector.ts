@@ -7,8 +7,7 @@ import { plainText } from '../base/plain-text.ts'
 import type { connectorChannels } from '../channels/agents.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop, Window } from '../desktop/desktop.ts'
-import { originOf } from '../guards/web-guard.ts'
-import { CONNECTOR_ORIGIN } from '../guards/who-may-call.ts'
+import { CONNECTOR_ORIGIN, originOf } from '../guards/web-guard.ts'
 
 const STARTED_MS = 300
 /** A minute: on a busy machine the program takes long to start. */

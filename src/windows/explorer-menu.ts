@@ -1,6 +1,6 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
-import { ownCommand } from '../app/own-command.ts'
+import { ownCommand } from '../app/start-program.ts'
 import { systemProgram } from '../base/system-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { identity } from '../install/install-identity.ts'

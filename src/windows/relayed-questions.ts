@@ -1,7 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import { plainLine, plainText } from '../base/plain-text.ts'
 import type { Box, Desktop } from '../desktop/desktop.ts'
-import { warning } from '../handlers/allows.ts'
+import { warning } from '../handlers/wrap-handlers.ts'
 import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
 import { setRunnerConsent } from '../vault/actions/runner.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'

@@ -6,7 +6,7 @@ import { compileModule, runModule, startModule } from '../../test/support/module
 import { tempFolder } from '../../test/support/temp-folder.ts'
 
 const program = compileModule(`
-  import { installMainLog, openMainLog } from './src/app/main-log.ts'
+  import { installMainLog, openMainLog } from './src/app/logs.ts'
   const [what] = process.argv.slice(2)
   installMainLog(what === 'unheard')
   if (what === 'crash') {

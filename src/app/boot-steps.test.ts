@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { bootBounded } from './boot-clock.ts'
+import { bootBounded } from './boot-steps.ts'
 
 const said: string[] = []
 for (const level of ['log', 'error'] as const) {

@@ -1,8 +1,14 @@
 import { expect, test } from 'vitest'
-import { editorVouched, readChosen, rememberChosen, windowsLaunch } from './editor-launch.ts'
-import { type Disk, detectEditors } from './find-editors.ts'
-import { macLaunch } from './open-in-editor.ts'
-import { copyCommand } from './vlc-and-clipboard.ts'
+import {
+  type Disk,
+  detectEditors,
+  editorVouched,
+  macLaunch,
+  readChosen,
+  rememberChosen,
+  windowsLaunch,
+} from './editors.ts'
+import { copyCommand } from './open-file.ts'
 
 const file = 'C:\\a b\\x.ts'
 const started = (editor: string, args: string[]) => ({ how: 'file', file: editor, args })
