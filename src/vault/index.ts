@@ -158,7 +158,6 @@ export { dropPartialDownload, partialClone, partialDownloads } from './downloads
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { setAsideWords } from './downloads/set-aside.ts'
 export { kelmBinaryPath } from './engine/find-kelm.ts'
-export { fileSystemIgnoresCase } from './engine/folds-case.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
 export { onTransferLine, onTransfers, transfersActive } from './engine/live-transfers.ts'
 export { unsavedOf } from './engine/output/diff-output.ts'
@@ -179,8 +178,16 @@ export { OlderSaveError } from './engine/read-context.ts'
 export { stopVault } from './engine/stopping.ts'
 export { staleTokenRetry } from './engine/token-retry.ts'
 export { onTreeChanged } from './engine/tree-changes.ts'
-export { vaultRemoteRefusal } from './engine/vault-address.ts'
-export { DOT, DOT_KELM, hasDot, linkIdsPath, projectsPath, vaultBaseFor, vaultDir } from './engine/vault-paths.ts'
+export { vaultBaseFor, vaultRemoteRefusal } from './engine/vault-address.ts'
+export {
+  DOT,
+  DOT_KELM,
+  fileSystemIgnoresCase,
+  hasDot,
+  linkIdsPath,
+  projectsPath,
+  vaultDir,
+} from './engine/vault-paths.ts'
 export { verbIndex } from './engine/verbs.ts'
 export { addFolder } from './folders/add-folder.ts'
 export { addToProject } from './folders/add-to-project.ts'

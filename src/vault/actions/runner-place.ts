@@ -4,7 +4,7 @@ import { isId } from '../../base/ids.ts'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields, asList } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
 /** What a runner serves and a secret belongs to: one project, by its repository id, or a whole team. */

@@ -12,16 +12,15 @@ import {
   vaultJwtAlso,
 } from '../cloud/vault-tokens.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
-import { fileSystemIgnoresCase } from './folds-case.ts'
 import { diskRefusal } from './free-space.ts'
 import { fromAbove } from './from-above.ts'
 import { forgetMovedBy } from './history-moved.ts'
 import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmInvocation, ReadyInvocation } from './kelm-result.ts'
 import { lockedProjects } from './locked-links.ts'
-import { repoIdAt } from './repo-id-at.ts'
 import { runTokenOf } from './run-tokens.ts'
 import { vaultRemoteRefusal } from './vault-address.ts'
+import { fileSystemIgnoresCase, repoIdAt } from './vault-paths.ts'
 import { type Verb, verbIndex, verbOf } from './verbs.ts'
 
 /** What reads or fills linked folders. The vault knows of a copy's own links only once they are pushed. */

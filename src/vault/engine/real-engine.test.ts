@@ -10,10 +10,10 @@ import type { KelmResult } from './kelm-result.ts'
 import { kelmTransfer } from './kelm-transfer.ts'
 import { unsavedOf } from './output/diff-output.ts'
 import { kelmRows } from './output/kelm-rows.ts'
-import { repoIdAt } from './repo-id-at.ts'
 import { resetForTests as closePipe, startResidentPipe } from './residents/pipe-server.ts'
 import { residentDiffJson } from './residents/resident-call.ts'
 import { resetForTests as dropPool } from './residents/resident-pool.ts'
+import { repoIdAt } from './vault-paths.ts'
 
 const cloud = await startCloud()
 const root = tempFolder('project')

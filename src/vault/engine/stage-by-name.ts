@@ -1,6 +1,6 @@
 import { kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
-import { pathArg } from './like-an-option.ts'
+import { pathArg } from './path-args.ts'
 
 /** Windows takes command lines of 32,767 characters. */
 const LINE_MAX = 24_000

@@ -4,12 +4,25 @@ import { readRegularFile } from '../../base/regular-file.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'
-import { copyAround, DOT, DOT_KELM, hasDot, vaultBaseFor } from './vault-paths.ts'
+import { copyAround, DOT, DOT_KELM, hasDot } from './vault-paths.ts'
 import { verbIndex } from './verbs.ts'
 
 const ADDRESS = /^[a-z][a-z0-9+.-]*:\/\//i
 const REMOTE = /^([ \t]*remote_url[ \t]*=[ \t]*")[^"\\]*(".*)$/gm
 const UNREADABLE = 'its configuration names the vault in a form this build does not read'
+
+/** The address of the vault a copy belongs to. */
+export function vaultBaseFor(root: string): string {
+  return remoteUrlIn(join(root, DOT, 'config.toml')) ?? keptOrigins().vault
+}
+
+function remoteUrlIn(configFile: string): string | undefined {
+  try {
+    return remotesInConfig(readRegularFile(configFile).toString())?.[0]?.replace(/\/+$/, '') || undefined
+  } catch {
+    return undefined
+  }
+}
 
 /**
  * Why a run may not talk to the vault it would talk to, or null. The run carries the vault token to the address in the

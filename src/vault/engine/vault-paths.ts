@@ -1,9 +1,8 @@
-import { existsSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { readRegularFile } from '../../base/regular-file.ts'
+import { closeSync, existsSync, readSync } from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { openToRead } from '../../base/regular-file.ts'
+import { FOLDS_CASE } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { keptOrigins } from '../cloud/origins.ts'
-import { remotesInConfig } from '../rules/engine-config.ts'
 import { KELM_DIR, QUARN_DIR } from '../rules/own-folders.ts'
 
 /** The folder in a project that makes it a copy. */
@@ -39,15 +38,29 @@ export function linkIdsPath(): string {
   return join(vaultDir(), 'link-ids.json')
 }
 
-/** The address of the vault a copy belongs to. */
-export function vaultBaseFor(root: string): string {
-  return remoteUrlIn(join(root, DOT, 'config.toml')) ?? keptOrigins().vault
+const ID_BYTES = 16
+
+/** A copy's identity on the vault, 32 hex digits, read afresh; null when the folder has none. */
+export function repoIdAt(root: string): string | null {
+  let file: number | undefined
+  try {
+    file = openToRead(join(root, DOT, 'id'))
+    const bytes = Buffer.alloc(ID_BYTES)
+    return readSync(file, bytes, 0, ID_BYTES, 0) === ID_BYTES ? bytes.toString('hex') : null
+  } catch {
+    return null
+  } finally {
+    if (file !== undefined) closeSync(file)
+  }
 }
 
-function remoteUrlIn(configFile: string): string | undefined {
-  try {
-    return remotesInConfig(readRegularFile(configFile).toString())?.[0]?.replace(/\/+$/, '') || undefined
-  } catch {
-    return undefined
-  }
+const IGNORES_CASE = new Map<string, boolean>()
+
+/** Whether a copy's file system takes names that differ in letter case alone for the same. */
+export function fileSystemIgnoresCase(folder: string): boolean {
+  const root = resolve(folder)
+  if (!hasDot(root)) return FOLDS_CASE
+  let folds = IGNORES_CASE.get(root)
+  if (folds === undefined) IGNORES_CASE.set(root, (folds = existsSync(join(root, DOT.toUpperCase()))))
+  return folds
 }

@@ -1,5 +1,5 @@
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { recordAddress } from '../projects/cloud-address.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'

@@ -1,6 +1,6 @@
 import { plainLine } from '../../base/plain-text.ts'
 import type { Shares } from '../cloud/cloud-projects.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'

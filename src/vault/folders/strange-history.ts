@@ -6,8 +6,7 @@ import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { writePrivate } from '../cloud/owner-only-files.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { DOT, DOT_KELM } from '../engine/vault-paths.ts'
+import { DOT, DOT_KELM, repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
 /**

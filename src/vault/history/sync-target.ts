@@ -1,4 +1,4 @@
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { vaultBranch } from './branches/vault-branch.ts'
 import { readPosition } from './position.ts'
 import { saveSignature } from './save-named.ts'

@@ -7,7 +7,7 @@ import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS, TAKEN_DOWN_CODE } from '../cloud/gon
 import { vaultHttpsBase } from '../cloud/origins.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { changeProject } from './projects-file.ts'
 
 const TIMEOUT_MS = 10_000

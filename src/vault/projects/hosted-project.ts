@@ -8,7 +8,7 @@ import { isTeamId } from '../cloud/team-requests.ts'
 import { tokenPayload } from '../cloud/token-payload.ts'
 import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
 
 const NOT_HOSTED = 'tags live on a hosted project: push it first (`quarn push`)'

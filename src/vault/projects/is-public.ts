@@ -1,5 +1,5 @@
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 
 /** Whether anyone with its link may open a project; null when the share site does not say. */
 export async function hostedAccess(root: string): Promise<{ publicLink: boolean } | null> {

@@ -4,10 +4,9 @@ import { entriesOf } from '../../base/folder-entries.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { kelm } from '../engine/kelm.ts'
-import { looksLikeOption } from '../engine/like-an-option.ts'
 import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { DOT } from '../engine/vault-paths.ts'
+import { looksLikeOption } from '../engine/path-args.ts'
+import { DOT, repoIdAt } from '../engine/vault-paths.ts'
 import { linkedHere, type ProjectLink, projectLinks } from './links.ts'
 
 /** After a sync or clone of a copy: notes its locked links and fills those that are no longer locked. */

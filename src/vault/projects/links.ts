@@ -8,10 +8,9 @@ import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addLink } from '../engine/add-link.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
-import { looksLikeOption } from '../engine/like-an-option.ts'
 import { LINK_LOCKED_FLAG } from '../engine/locked-links.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
-import { hasDot } from '../engine/vault-paths.ts'
+import { looksLikeOption } from '../engine/path-args.ts'
+import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
 
 /** A folder of a project that the engine fills from another project. */

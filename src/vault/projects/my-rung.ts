@@ -4,7 +4,7 @@ import { isRecent } from '../../base/recent.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import type { May } from './project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from './projects-file.ts'
 

@@ -1,7 +1,7 @@
 import { recordsWith } from '../../base/json-of.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 
 type People =
   | {

@@ -2,7 +2,7 @@ import { asList } from '../../base/json-of.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 
 type Protection =
   | {

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { copyStatus } from '../engine/copy-status.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { changeProject, isPublished, recordAt } from './projects-file.ts'
 
 const ids = new Map<string, string>()

@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
 import { shareLink } from '../cloud/share-links.ts'
-import { vaultBaseFor } from '../engine/vault-paths.ts'
+import { vaultBaseFor } from '../engine/vault-address.ts'
 import { slugFor } from './cloud-address.ts'
 import type { ProjectRecord } from './project-record.ts'
 import { recordAt } from './projects-file.ts'

@@ -4,7 +4,7 @@ import { withTimeLimit } from '../../base/time-limit.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
 import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/unreachable-words.ts'
-import { vaultBaseFor } from '../engine/vault-paths.ts'
+import { vaultBaseFor } from '../engine/vault-address.ts'
 import { beginWait } from '../turns/waits.ts'
 
 const REACHED_KEPT_MS = 10_000

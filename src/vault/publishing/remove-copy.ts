@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { refused } from '../../base/refused.ts'
-import { repoIdAt } from '../engine/repo-id-at.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { copyInside } from '../folders/copy-inside.ts'
 import { removeProject } from '../folders/remove-project.ts'
 import { slugFor } from '../projects/cloud-address.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { repoIdAt } from '../engine/repo-id-at.ts'
 import { vaultRemoteRefusal } from '../engine/vault-address.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import type { ServiceProject } from './service-host.ts'

@@ -3,7 +3,7 @@ import { pause } from '../../base/pause.ts'
 import { kelmStream } from '../engine/kelm-stream.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { lastOutputLine } from '../engine/output/last-output-line.ts'
-import { withPathList } from '../engine/path-list.ts'
+import { withPathList } from '../engine/path-args.ts'
 
 type FileInfo = { path?: string; context?: string; isFile?: boolean }
 

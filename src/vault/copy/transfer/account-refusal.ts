@@ -1,7 +1,7 @@
 import { within } from '../../../base/within.ts'
 import { accountSummary } from '../../cloud/account-summary.ts'
 import type { PushRun } from '../../engine/output/push-output.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { repoIdAt } from '../../engine/vault-paths.ts'
 
 /** The push has failed already, and the copy is held until its answer. */
 const PATIENCE_MS = 8000

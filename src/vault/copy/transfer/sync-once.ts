@@ -1,7 +1,7 @@
 import { cutOffUnreached } from '../../engine/cut-off-unreached.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { repoIdAt } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'

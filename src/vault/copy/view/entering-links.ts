@@ -1,5 +1,5 @@
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { repoIdAt } from '../../engine/repo-id-at.ts'
+import { repoIdAt } from '../../engine/vault-paths.ts'
 import { branchIdOf } from '../../history/position.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'

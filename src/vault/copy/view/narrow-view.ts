@@ -1,6 +1,6 @@
 import { kelm } from '../../engine/kelm.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
-import { withPathList } from '../../engine/path-list.ts'
+import { withPathList } from '../../engine/path-args.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { isView, setViewRules } from '../../history/view-rules-file.ts'

@@ -1,5 +1,5 @@
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
-import { withPathList } from '../../engine/path-list.ts'
+import { withPathList } from '../../engine/path-args.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { madeAgainTest } from '../../never-share/made-again.ts'

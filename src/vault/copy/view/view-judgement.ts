@@ -1,5 +1,5 @@
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
-import { withPathList } from '../../engine/path-list.ts'
+import { withPathList } from '../../engine/path-args.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { byDepthThenName, cleanViewRules, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, PROBE_CHILD } from '../../rules/view-matcher.ts'

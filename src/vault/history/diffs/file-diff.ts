@@ -1,5 +1,5 @@
 import { kelm } from '../../engine/kelm.ts'
-import { pathArg } from '../../engine/like-an-option.ts'
+import { pathArg } from '../../engine/path-args.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'

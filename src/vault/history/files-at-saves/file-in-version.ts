@@ -1,6 +1,6 @@
 import { kelm } from '../../engine/kelm.ts'
-import { pathArg } from '../../engine/like-an-option.ts'
 import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { pathArg } from '../../engine/path-args.ts'
 import { rootFor } from '../file-in-copy.ts'
 import { ZERO_HASH } from '../save-row.ts'
 

@@ -1,6 +1,6 @@
 import { kelm } from '../../engine/kelm.ts'
-import { pathArg } from '../../engine/like-an-option.ts'
 import { besideRows, kelmRows } from '../../engine/output/kelm-rows.ts'
+import { pathArg } from '../../engine/path-args.ts'
 import { NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'
 

@@ -1,6 +1,6 @@
 import { kelm } from '../../engine/kelm.ts'
-import { pathArg } from '../../engine/like-an-option.ts'
 import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { pathArg } from '../../engine/path-args.ts'
 import { historyRows } from '../history-rows.ts'
 import type { SaveRow } from '../save-row.ts'
 
