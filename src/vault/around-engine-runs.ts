@@ -4,7 +4,7 @@ import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swa
 import { restoreRewound } from './copy/saves/commit/rewound-files.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
-import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/around-runs.ts'
+import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/engine-run.ts'
 import { syncRun } from './engine/output/sync-output.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
 import { markOwnHistory } from './folders/strange-history.ts'

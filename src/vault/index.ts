@@ -157,26 +157,25 @@ export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/dow
 export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { setAsideWords } from './downloads/set-aside.ts'
+export { addedInStatus, stagedEntries, stagedFiles } from './engine/copy-status.ts'
+export { staleTokenRetry } from './engine/engine-run.ts'
 export { kelmBinaryPath } from './engine/find-kelm.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
 export { onTransferLine, onTransfers, transfersActive } from './engine/live-transfers.ts'
-export { unsavedOf } from './engine/output/diff-output.ts'
-export { remoteGoneWords } from './engine/output/gone-from-vault.ts'
 export {
   detailSaid,
   OLDER_COPY_STEP,
   OLDER_COPY_WORDS,
   OLDER_FORMAT_WORDS,
   OLDER_LIST_WORDS,
+  OlderSaveError,
   olderFormatIn,
-} from './engine/output/older-saves.ts'
-export { stagedDeletions, stagedFileCount } from './engine/output/stage-summary.ts'
-export { addedInStatus, stagedEntries, stagedFiles } from './engine/output/staged-status.ts'
-export { readViewSync } from './engine/output/view-sync-output.ts'
-export { STALE_TOKEN } from './engine/output/why-stopped.ts'
-export { OlderSaveError } from './engine/read-context.ts'
+} from './engine/older-saves.ts'
+export { unsavedOf } from './engine/output/diff-output.ts'
+export { readViewSync } from './engine/output/sync-output.ts'
+export { remoteGoneWords, STALE_TOKEN } from './engine/output/why-stopped.ts'
+export { stagedDeletions, stagedFileCount } from './engine/stage.ts'
 export { stopVault } from './engine/stopping.ts'
-export { staleTokenRetry } from './engine/token-retry.ts'
 export { onTreeChanged } from './engine/tree-changes.ts'
 export { vaultBaseFor, vaultRemoteRefusal } from './engine/vault-address.ts'
 export {

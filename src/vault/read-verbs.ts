@@ -1,5 +1,5 @@
 import { blockTextQuiet, diffBlocksQuiet } from './copy/saves/commit/block-listing.ts'
-import { readVerb } from './engine/read-context.ts'
+import { readVerb } from './engine/older-saves.ts'
 import { fileDiffQuiet } from './history/diffs/file-diff.ts'
 import { versionDiffQuiet } from './history/diffs/version-diff.ts'
 import { fileAtRevisionQuiet } from './history/files-at-saves/file-at-revision.ts'

@@ -4,9 +4,9 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin, keptOrigins, vaultHttpsBase } from '../cloud/origins.ts'
 import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
+import { setRunToken } from '../engine/invocation.ts'
 import { kelm } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { setRunToken } from '../engine/run-tokens.ts'
 import { viewRulesFor } from '../rules/view-lines.ts'
 
 /** Everything through which a runner reaches the rest of the system. */

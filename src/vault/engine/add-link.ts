@@ -1,6 +1,6 @@
 import { lastLine } from '../../base/last-line.ts'
 import { type KelmOptions, kelm } from './kelm.ts'
-import { editsInTheWay } from './output/edits-in-the-way.ts'
+import { editsInTheWay } from './output/why-stopped.ts'
 
 type LinkAdded = { ok: true } | { ok: false; why?: 'no access' | 'files in the way'; said: string }
 

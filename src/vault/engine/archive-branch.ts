@@ -1,6 +1,6 @@
 import { kelm } from './kelm.ts'
 import { hasFailed } from './kelm-result.ts'
-import { scrubKelm } from './output/scrub.ts'
+import { scrubKelm } from './output/error-words.ts'
 
 /** Archives a branch in a copy; answers why it could not. */
 export async function archiveBranch(root: string, branch: string) {

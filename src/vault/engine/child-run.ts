@@ -6,9 +6,8 @@ import { join } from 'node:path'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { startable } from './find-kelm.ts'
 import { BROKEN_OFF, type KelmResult, notRun, type ReadyInvocation, type RingRecord } from './kelm-result.ts'
-import { errorLineCutter } from './output/error-lines.ts'
-import { lineTail } from './output/line-tail.ts'
-import { OVER_LIMIT, type StopOptions, streamStops } from './stream-stops.ts'
+import { errorLineCutter, lineTail } from './output/output-lines.ts'
+import { OVER_LIMIT, type StopOptions, streamStops } from './time-limits.ts'
 
 /** Of each of the two outputs. */
 const OUTPUT_MOST = 8 * 1024 ** 2

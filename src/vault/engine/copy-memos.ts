@@ -1,7 +1,12 @@
 import { resolve } from 'node:path'
+import { eventList } from '../../base/event-list.ts'
 import { isRecent } from '../../base/recent.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { askService, readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
+import { isServiceProcess } from '../service-calls/service-process.ts'
 import { fromAbove } from './from-above.ts'
 import type { BranchAnswer, BranchGraph, PositionRecord, SaveRow } from './history-records.ts'
+import { movesHistory, type Verb, verbOf } from './verbs.ts'
 
 const MEMO_MS = 20_000
 
@@ -53,4 +58,43 @@ export function resetForTests(): void {
   pageMemo.clear()
   positionMemo.clear()
   epochs.clear()
+}
+
+const movedByService = eventList<[copy: string, what: string]>()
+
+/** Told in the background service of each copy that it moved itself. */
+export const onMovedByService = movedByService.on
+
+/** Drops what is remembered of a copy when a run can move its history; a switch leaves the list of branches as it was. */
+export function forgetMovedBy(root: string, run: Verb): void {
+  if (movesHistory(run)) forgetHistory(root, run.verb === 'branch' && run.sub === 'switch')
+}
+
+/** Forgets what is remembered of a copy's history after a run that moved it, and tells the other processes. */
+export async function announceMoved(root: string, args: readonly string[]): Promise<void> {
+  const run = verbOf(args)
+  if (run.verb === 'clone' || !movesHistory(run)) return
+  forgetMovedBy(root, run)
+  await tellOthers(root, run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb)
+}
+
+/** Tells the other processes which command was carried out on a copy. */
+export async function tellOthers(root: string, what: string): Promise<void> {
+  if (isServiceProcess()) {
+    movedByService.tell(resolve(root), what)
+    return
+  }
+  try {
+    await tellMoved({ path: resolve(root), what })
+  } catch {}
+}
+
+const WAIT_MS = 500
+
+/** Tells the background service, and by it every linked process, that a copy's history moved. */
+async function tellMoved(moved: { path: string; what: string }): Promise<void> {
+  const service = readServiceFile(vaultHost().userDataDir())
+  if (service && serviceAlive(service)) {
+    await askService(service, 'POST', '/v1/moved', { ...moved, pid: process.pid }, WAIT_MS)
+  }
 }

@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
-import { statusIn } from './copy-status.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { remoteBranchGone, statusIn } from './copy-status.ts'
 
 test('the status tells the sides of a merge and its clashing files', () => {
   const [here, vault, incoming] = ['a', 'b', 'c'].map(digit => digit.repeat(64))
@@ -22,4 +25,14 @@ M no.txt (M)`
   })
   const named = `On branch Pending merge revision 7 -> ${here}\nChanges staged for commit:\nM Changes in conflict.txt`
   expect(statusIn({ ok: true, out: named })).toMatchObject({ mergeWaits: false, clashing: [], here })
+})
+
+test.each([
+  ['main', true],
+  ['idea', false],
+])('that the vault has no branch %s says that the project is gone: %s', async (branch, isGone) => {
+  become(newPerson('Ann'))
+  const said = `out('On branch ${branch} revision 1'); out('Remote branch does not exist')`
+  Object.assign(process.env, { VELLORAN_KELM_DIR: scriptedKelm(said), VELLORAN_KELM_PIPE: '0' })
+  expect(await remoteBranchGone(tempFolder('copy'))).toBe(isGone)
 })

@@ -1,6 +1,6 @@
 import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/unreachable-words.ts'
 import { kelm } from './kelm.ts'
-import { cutKelm, scrubKelm } from './output/scrub.ts'
+import { cutKelm, scrubKelm } from './output/error-words.ts'
 
 const EXISTS = /already exist/i
 const SIGNED_OUT = /authentication credentials|authorization header|not authorized|unauthenticated/i

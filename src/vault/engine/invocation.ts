@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { SIGNED_OUT_WORDS } from '../cloud/gone-or-signed-out-words.ts'
@@ -11,14 +12,13 @@ import {
   vaultJwt,
   vaultJwtAlso,
 } from '../cloud/vault-tokens.ts'
+import { forgetMovedBy } from './copy-memos.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { diskRefusal } from './free-space.ts'
 import { fromAbove } from './from-above.ts'
-import { forgetMovedBy } from './history-moved.ts'
 import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmInvocation, ReadyInvocation } from './kelm-result.ts'
 import { lockedProjects } from './locked-links.ts'
-import { runTokenOf } from './run-tokens.ts'
 import { vaultRemoteRefusal } from './vault-address.ts'
 import { fileSystemIgnoresCase, repoIdAt } from './vault-paths.ts'
 import { type Verb, verbIndex, verbOf } from './verbs.ts'
@@ -93,4 +93,16 @@ async function tokenFor(root: string, { verb }: Verb, options: InvocationOptions
     console.warn(`[vault] ${mintError}; kelm runs unauthenticated`)
     return { mintError }
   }
+}
+
+const RUN_TOKENS = new Map<string, string>()
+
+/** Presets the vault token of every online run in a folder; without a token the preset ends. */
+export function setRunToken(root: string, token?: string): void {
+  if (token) RUN_TOKENS.set(resolve(root), token)
+  else RUN_TOKENS.delete(resolve(root))
+}
+
+function runTokenOf(root: string): string | undefined {
+  return RUN_TOKENS.get(resolve(root))
 }

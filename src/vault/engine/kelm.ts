@@ -1,12 +1,13 @@
+import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
 import { childRun } from './child-run.ts'
 import { bareEngineRun, engineRun, type Way } from './engine-run.ts'
 import type { InvocationOptions } from './invocation.ts'
-import type { KelmResult, ReadyInvocation } from './kelm-result.ts'
-import { kelmWorking } from './kelm-stream.ts'
-import { markOlder } from './read-context.ts'
-import { residentCall, residentTakesOnline } from './residents/resident-call.ts'
+import type { KelmResult, ReadyInvocation, RingRecord } from './kelm-result.ts'
+import { inRead, markOlder, noteOlder, olderLineKind } from './older-saves.ts'
+import { residentCall, residentTakesOnline, streamThroughResident } from './residents/resident-call.ts'
 import { residentsStopped } from './residents/resident-pool.ts'
-import { LONG_WORK_MS, timeLimit } from './time-limits.ts'
+import { LONG_WORK_MS, timeLimit, WORK_IDLE_MS } from './time-limits.ts'
+import { traceExited, tracingLines } from './trace.ts'
 import { verbOf } from './verbs.ts'
 
 const WORKING_VERBS = new Set(['stage', 'commit'])
@@ -52,4 +53,74 @@ async function throughResident(
   if (offline) return residentCall(root, args, timeoutMs, { mode })
   const token = residentTakesOnline(root, args, env)
   return token ? residentCall(root, args, timeoutMs, { mode, token, once: true }) : undefined
+}
+
+export type StreamOptions = {
+  offline?: boolean
+  /**
+   * The run is stopped when this has passed, however lively it is. When absent it may take as long as such runs usually
+   * do; one that ends when it falls silent has no ceiling.
+   */
+  ceilingMs?: number
+  /** The run is stopped after this long without output. */
+  idleMs?: number
+  onLine?: ((line: string) => void) | undefined
+  /** Aborting stops the run as over the download limit. */
+  signal?: AbortSignal | undefined
+  /** Further environment of the engine; such a run is always a process of its own. */
+  env?: Record<string, string> | undefined
+  /** The news that a notification brought and that this run follows. */
+  ring?: RingRecord | undefined
+  /** The repository the vault token is for, when the folder is not, or not yet, a copy of it. */
+  scopeTo?: string | undefined
+  /** Offers an offline run to a resident engine first, as short as its start is. */
+  viaResident?: boolean
+}
+
+/** Runs the engine and hands over each line as it comes; the answer's `out` keeps the last 60 lines. */
+export function kelmStream(root: string, args: readonly string[], options: StreamOptions = {}): Promise<KelmResult> {
+  const { offline = false, scopeTo } = options
+  return watchingForOlder(options.onLine ?? (() => {}), onLine =>
+    engineRun(
+      root,
+      args,
+      { offline, repoHint: scopeTo },
+      streamWay(root, args, { ...options, onLine: tracingLines(onLine) }),
+    ),
+  )
+}
+
+/** A long stage or commit: no ceiling, stopped once it falls silent. */
+function kelmWorking(root: string, args: readonly string[], offline: boolean): Promise<KelmResult> {
+  return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS, viaResident: true })
+}
+
+/** Looks at every line for an older save: the tail that is kept may no longer hold the line that tells of it. */
+async function watchingForOlder(
+  onLine: (line: string) => void,
+  run: (onLine: (line: string) => void) => Promise<KelmResult>,
+): Promise<KelmResult> {
+  if (!inRead()) return run(onLine)
+  const seen = new Set<ReturnType<typeof olderLineKind>>()
+  const result = await run(line => {
+    seen.add(olderLineKind(line))
+    onLine(line)
+  })
+  if (seen.has('record') || (seen.has('line') && !result.ok)) noteOlder()
+  return markOlder(result)
+}
+
+function streamWay(root: string, args: readonly string[], options: StreamOptions): Way {
+  const { offline = false, env = {} } = options
+  const run = { ...options, ceilingMs: options.ceilingMs ?? (options.idleMs ? LONGEST_TIMER_MS : timeLimit(args)) }
+  const mayShare = Object.keys(env).length === 0
+  return async invocation => {
+    const token = mayShare && !offline ? residentTakesOnline(root, invocation.args, invocation.env) : undefined
+    const local = mayShare && offline && options.viaResident
+    const result =
+      (token || local ? await streamThroughResident(root, invocation.args, token, run) : undefined) ??
+      (await childRun(root, { ...invocation, env: { ...invocation.env, ...env } }, run))
+    traceExited(args)
+    return result
+  }
 }

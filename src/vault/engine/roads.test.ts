@@ -9,13 +9,12 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { scriptedKelm } from '../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests as readSwitches } from './environment-switches.ts'
-import { kelm } from './kelm.ts'
-import { kelmStream } from './kelm-stream.ts'
+import { setRunToken } from './invocation.ts'
+import { kelm, kelmStream } from './kelm.ts'
 import { resetForTests as forgetPipe, hasPipePlace, ownPipe, socketPath } from './residents/pipe-address.ts'
 import { resetForTests as forgetAsleep } from './residents/pipe-client.ts'
 import { resetForTests as closePipe, startResidentPipe } from './residents/pipe-server.ts'
 import { resetForTests as dropPool, residentsNow, stopPool } from './residents/resident-pool.ts'
-import { setRunToken } from './run-tokens.ts'
 import { LONG_WORK_MS } from './time-limits.ts'
 
 type Road = 'child' | 'resident' | 'pipe'
@@ -273,7 +272,7 @@ describe('engines that stay', () => {
     const program = compileModule(`
       import { kelm } from './src/vault/engine/kelm.ts'
       import { startResidentPipe } from './src/vault/engine/residents/pipe-server.ts'
-      import { setRunToken } from './src/vault/engine/run-tokens.ts'
+      import { setRunToken } from './src/vault/engine/invocation.ts'
       const root = process.argv[2]
       setRunToken(root, '${TOKEN}')
       await startResidentPipe()
@@ -402,7 +401,7 @@ test('a process that can open no more files is told so, and lives on', async () 
   const program = compileModule(`
     import { openSync } from 'node:fs'
     import { kelm } from './src/vault/engine/kelm.ts'
-    import { kelmStream } from './src/vault/engine/kelm-stream.ts'
+    import { kelmStream } from './src/vault/engine/kelm.ts'
     const args = ['--json', 'history']
     await kelmStream(process.argv[2], args, { offline: true })
     try { for (;;) openSync('/dev/null', 'r') } catch {}

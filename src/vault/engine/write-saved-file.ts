@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { type KelmOptions, kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
-import { lacksPiece } from './output/missing-piece.ts'
+import { lacksPiece } from './output/why-stopped.ts'
 
 const ERASED = /erased from (?:the )?history/i
 const NOT_IN_THAT_SAVE =

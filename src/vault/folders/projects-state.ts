@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { type CloudProjectEntry, cloudList, cloudOnlyOf, type ListMode } from '../cloud/cloud-projects.ts'
 import type { SaveRow } from '../engine/history-records.ts'
-import { detailSaid } from '../engine/output/older-saves.ts'
+import { detailSaid } from '../engine/older-saves.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { repositoriesHere } from '../projects/cloud-address.ts'
 import { lastOpenFor } from '../projects/last-opened.ts'

@@ -5,7 +5,7 @@ import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-addre
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
-import { cutKelm } from '../engine/output/scrub.ts'
+import { cutKelm } from '../engine/output/error-words.ts'
 import { hasDot, NO_REPOSITORY, repoIdAt } from '../engine/vault-paths.ts'
 import { clearRemoteGone, goneOnVault, markRemoteGone, whyGone } from '../projects/gone-on-vault.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'

@@ -1,5 +1,5 @@
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { needsVault } from '../engine/output/missing-piece.ts'
+import { needsVault } from '../engine/output/why-stopped.ts'
 import { recordAt } from '../projects/projects-file.ts'
 
 /** Runs the engine with what this copy has, which mostly is enough, and with the vault only for what that lacks. */

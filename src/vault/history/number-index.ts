@@ -1,6 +1,6 @@
 import { readFields } from '../../base/json-file.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { sharedRead } from '../engine/read-context.ts'
+import { sharedRead } from '../engine/older-saves.ts'
 import { cacheFile, writeCache } from './cache-file.ts'
 import { type Position, readPosition, topNumber } from './position.ts'
 import { readSaves } from './read-saves.ts'

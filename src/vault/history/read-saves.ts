@@ -1,6 +1,5 @@
 import { basename } from 'node:path'
-import { kelm } from '../engine/kelm.ts'
-import { kelmStream } from '../engine/kelm-stream.ts'
+import { kelm, kelmStream } from '../engine/kelm.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { parseHistoryJson, type SaveRow, saveReader } from './save-row.ts'

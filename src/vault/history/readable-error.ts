@@ -1,6 +1,6 @@
-import { lacksPiece } from '../engine/output/missing-piece.ts'
-import { detailSaid, OLDER_FORMAT_WORDS } from '../engine/output/older-saves.ts'
-import { scrubKelm } from '../engine/output/scrub.ts'
+import { detailSaid, OLDER_FORMAT_WORDS } from '../engine/older-saves.ts'
+import { scrubKelm } from '../engine/output/error-words.ts'
+import { lacksPiece } from '../engine/output/why-stopped.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 
 /** One sentence for the person, from the engine's output. */

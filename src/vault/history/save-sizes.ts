@@ -1,6 +1,6 @@
 import { readFields } from '../../base/json-file.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { kelmStream } from '../engine/kelm-stream.ts'
+import { kelmStream } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { cacheFile, writeCache } from './cache-file.ts'
 import { changeLetter } from './diffs/change-letter.ts'

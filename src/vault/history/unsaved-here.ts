@@ -1,4 +1,4 @@
-import { kelmStream } from '../engine/kelm-stream.ts'
+import { kelmStream } from '../engine/kelm.ts'
 import { type Unsaved, unsavedOf } from '../engine/output/diff-output.ts'
 
 const DIFF_MS = 600_000

@@ -12,7 +12,7 @@ import {
 } from '../downloads/partial-downloads.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
-import { cutKelm } from '../engine/output/scrub.ts'
+import { cutKelm } from '../engine/output/error-words.ts'
 import { whyStopped } from '../engine/output/why-stopped.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { dirBytes } from '../history/files-at-saves/dir-bytes.ts'

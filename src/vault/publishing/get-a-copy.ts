@@ -11,7 +11,7 @@ import { type DownloadRefused, downloadRefusal } from '../downloads/download-ref
 import { headWeight, type WeighedSubproject } from '../downloads/download-verdict.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
-import { cutKelm } from '../engine/output/scrub.ts'
+import { cutKelm } from '../engine/output/error-words.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { saveSignature } from '../history/save-named.ts'
 import { folderNameFor, managedRoot } from '../projects/new-project-folder.ts'

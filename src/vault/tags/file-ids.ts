@@ -1,8 +1,8 @@
 import { relative, resolve, sep } from 'node:path'
 import { pause } from '../../base/pause.ts'
-import { kelmStream } from '../engine/kelm-stream.ts'
+import { kelmStream } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
-import { lastOutputLine } from '../engine/output/last-output-line.ts'
+import { lastOutputLine } from '../engine/output/output-lines.ts'
 import { withPathList } from '../engine/path-args.ts'
 
 type FileInfo = { path?: string; context?: string; isFile?: boolean }

@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { pathKey } from '../../install/path-key.ts'
-import type { EngineRun } from '../engine/around-runs.ts'
+import type { EngineRun } from '../engine/engine-run.ts'
 import { switches } from '../engine/environment-switches.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'

@@ -1,5 +1,5 @@
 import { quietTimeNow } from '../copy/saves/quiet-time.ts'
-import { detailSaid } from '../engine/output/older-saves.ts'
+import { detailSaid } from '../engine/older-saves.ts'
 import { runtime } from '../turns/runtime.ts'
 import { isFollowed } from './retry-pushes.ts'
 import { watches } from './watched.ts'

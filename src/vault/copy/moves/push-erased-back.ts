@@ -1,4 +1,4 @@
-import { bringingBack } from '../../engine/let-erased-back.ts'
+import { bringingBack } from '../../engine/kelm-transfer.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import type { PushOutcome } from '../transfer/push-outcome.ts'

@@ -1,6 +1,6 @@
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import type { CommitRun } from '../../engine/output/commit-output.ts'
-import { unstageAll } from '../../engine/stage-all.ts'
+import { unstageAll } from '../../engine/stage.ts'
 import { readPositionNow } from '../../history/position.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { holdSwapped } from '../clashes/beside/swapped-edits.ts'

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { entriesRead } from '../../../base/folder-entries.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
-import { type StageRun, unstageAll } from '../../engine/stage-all.ts'
+import { type StageRun, unstageAll } from '../../engine/stage.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/never-share-list.ts'
 import { ignoreTest, type PathTest } from '../../rules/never-share-rules.ts'

@@ -1,5 +1,5 @@
 import { copyStatus } from '../../engine/copy-status.ts'
-import type { StageRun } from '../../engine/stage-all.ts'
+import type { StageRun } from '../../engine/stage.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { JOURNAL_MOST, type PendingChanges } from './quiet-time.ts'
 

@@ -1,6 +1,6 @@
 import { kelm } from '../../engine/kelm.ts'
 import { isListable, withPathList } from '../../engine/path-args.ts'
-import { type StageRun, stageAll, stageRun } from '../../engine/stage-all.ts'
+import { type StageRun, stageAll, stageRun } from '../../engine/stage.ts'
 import { LONG_WORK_MS } from '../../engine/time-limits.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import type { SaveMessage } from './save-message.ts'

@@ -1,7 +1,7 @@
 import { kelm } from '../../engine/kelm.ts'
 import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { kelmRows } from '../../engine/output/kelm-rows.ts'
-import { lastOutputLine } from '../../engine/output/last-output-line.ts'
+import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import { type PushRun, pushRun } from '../../engine/output/push-output.ts'
 import { pushProgressLine } from './push-progress.ts'
 

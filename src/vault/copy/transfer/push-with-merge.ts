@@ -1,6 +1,5 @@
-import { type CutOff, cutOffUnreached } from '../../engine/cut-off-unreached.ts'
-import { kelmTransfer } from '../../engine/kelm-transfer.ts'
-import { lastOutputLine } from '../../engine/output/last-output-line.ts'
+import { type CutOff, cutOffUnreached, kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import { type PushRun, pushRun } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { localRevision } from '../../history/synced-mark.ts'

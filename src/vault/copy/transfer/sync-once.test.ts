@@ -5,7 +5,7 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { realCopy } from '../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { kelmStream } from '../../engine/kelm-stream.ts'
+import { kelmStream } from '../../engine/kelm.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { syncOnce } from './sync-once.ts'
 

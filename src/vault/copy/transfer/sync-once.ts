@@ -1,5 +1,4 @@
-import { cutOffUnreached } from '../../engine/cut-off-unreached.ts'
-import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { cutOffUnreached, kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/version-count.ts'

@@ -1,5 +1,5 @@
 import { kelm } from '../../engine/kelm.ts'
-import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
+import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
 import { withPathList } from '../../engine/path-args.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'

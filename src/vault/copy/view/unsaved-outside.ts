@@ -1,4 +1,4 @@
-import { DONE, STOPPED_BY_FILES } from '../../engine/output/view-sync-output.ts'
+import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
 import { withPathList } from '../../engine/path-args.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'

@@ -1,9 +1,8 @@
 import { firstFew } from '../../../base/first-few.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { wholeRead } from '../../engine/output/missing-piece.ts'
-import { heldOpenWords } from '../../engine/output/open-elsewhere.ts'
-import { scrubKelm } from '../../engine/output/scrub.ts'
-import { readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/output/view-sync-output.ts'
+import { heldOpenWords, scrubKelm } from '../../engine/output/error-words.ts'
+import { readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/output/sync-output.ts'
+import { wholeRead } from '../../engine/output/why-stopped.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 
 export const STAGED_WORDS =

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { floorRefusal, refusedByFloor, resetForTests } from '../../cloud/update-required.ts'
+import { detailSaid, OLDER_COPY_STEP, OLDER_COPY_WORDS, OLDER_FORMAT_WORDS, olderFormatIn } from '../older-saves.ts'
 import { unsavedOf } from './diff-output.ts'
+import { cutKelm, scrubKelm } from './error-words.ts'
 import { kelmRows } from './kelm-rows.ts'
-import { lineTail, realOutput } from './line-tail.ts'
-import { detailSaid, OLDER_COPY_STEP, OLDER_COPY_WORDS, OLDER_FORMAT_WORDS, olderFormatIn } from './older-saves.ts'
-import { cutKelm, scrubKelm } from './scrub.ts'
+import { lineTail, realOutput } from './output-lines.ts'
 
 test('rows of one kind are read out of mixed output', () => {
   const out =

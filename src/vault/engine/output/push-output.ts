@@ -1,7 +1,6 @@
 import type { KelmResult } from '../kelm-result.ts'
-import { scrubKelm } from './scrub.ts'
-import { whyStopped } from './why-stopped.ts'
-import { told } from './words-in-output.ts'
+import { scrubKelm } from './error-words.ts'
+import { told, whyStopped } from './why-stopped.ts'
 
 const WORDS = {
   /** The vault's branch has saves that this copy lacks. */

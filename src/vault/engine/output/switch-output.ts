@@ -1,9 +1,7 @@
 import type { KelmResult } from '../kelm-result.ts'
-import { editsInTheWay } from './edits-in-the-way.ts'
+import { heldOpenWords } from './error-words.ts'
 import { jsonLine, kelmRows } from './kelm-rows.ts'
-import { heldOpenWords } from './open-elsewhere.ts'
-import { whyStopped } from './why-stopped.ts'
-import { told } from './words-in-output.ts'
+import { editsInTheWay, told, whyStopped } from './why-stopped.ts'
 
 const WORDS = {
   unknownBranch: /Invalid branch/i,

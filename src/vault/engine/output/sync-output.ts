@@ -1,8 +1,8 @@
+import { normalViewPath } from '../../rules/view-lines.ts'
 import type { KelmResult } from '../kelm-result.ts'
-import { lacksPiece } from './missing-piece.ts'
-import { heldOpenWords } from './open-elsewhere.ts'
-import { whyStopped } from './why-stopped.ts'
-import { told } from './words-in-output.ts'
+import { heldOpenWords } from './error-words.ts'
+import { jsonLine } from './kelm-rows.ts'
+import { lacksPiece, told, whyStopped } from './why-stopped.ts'
 
 /** A sync that did not hear the vault. */
 export const LOCAL_HISTORY_ONLY = /could not read remote revision.*synchronizing against local history only/i
@@ -36,4 +36,54 @@ export function syncRun({ ok, out }: KelmResult) {
     /** Says which folders the project linked there has nothing for any more. */
     unfilled: out.split('\n').filter(line => / stays as it is: the linked project has no /.test(line)),
   }
+}
+
+/** The sync can be done. */
+export const DONE = 0
+/** Files on disk stop the sync: in the way of what comes, or leaving with unsaved changes. */
+export const STOPPED_BY_FILES = 44
+
+/** What a sync with a view does or would do. */
+export type ViewSyncReading = {
+  /** The engine's completion status; -1 when it said none. */
+  status: number
+  message: string
+  /** Files written, bytes brought down and files deleted. */
+  files: number
+  bytes: number
+  deletes: number
+  /** Files on disk with other content where something would be written. */
+  inTheWay: string[]
+  /** Files or folders with unsaved changes that would leave the view. */
+  leavingUnsaved: string[]
+  out: string
+}
+
+/** Reads the output of a `--json sync` with a view. */
+export function readViewSync(out: string): ViewSyncReading {
+  const reading = { status: -1, message: '', files: 0, bytes: 0, deletes: 0 }
+  const inTheWay = new Set<string>()
+  const leaving = new Set<string>()
+  for (const text of out.split('\n')) {
+    const line = text.startsWith('{') ? jsonLine(text) : undefined
+    const data = (line?.data ?? {}) as Record<string, unknown>
+    if (line?.tagName === 'revisionSyncProgress') {
+      reading.files = Number(data.fileUpdateTotal) || 0
+      reading.bytes = Number(data.bytesUpdateTotal) || 0
+      reading.deletes = Number(data.fileDeleteTotal) || 0
+    } else if (line?.tagName === 'log' && typeof data.message === 'string') {
+      const blocking = /^File has local changes: (.+) \(incoming size/.exec(data.message)?.[1]
+      const unsaved =
+        /^Deleted (?:file is currently modified|directory has modified files) in file system: (.+?)[\r\n]*$/.exec(
+          data.message,
+        )?.[1]
+      if (blocking !== undefined) inTheWay.add(normalViewPath(blocking))
+      else if (unsaved !== undefined) leaving.add(normalViewPath(unsaved))
+    } else if (line?.tagName === 'complete') {
+      reading.status = typeof data.status === 'number' ? data.status : -1
+      const message = (data.error as { message?: unknown } | null | undefined)?.message
+      reading.message = typeof message === 'string' ? message : ''
+    }
+  }
+  return { ...reading, inTheWay: [...inTheWay], leavingUnsaved: [...leaving], out }
 }

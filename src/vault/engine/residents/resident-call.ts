@@ -1,14 +1,17 @@
 import { resolve } from 'node:path'
+import { LONGEST_TIMER_MS } from '../../../base/time-limit.ts'
 import { switches } from '../environment-switches.ts'
 import { kelmInvocation } from '../invocation.ts'
 import { LOCKED_VAR, TOKEN_VAR } from '../kelm-env.ts'
-import type { KelmResult } from '../kelm-result.ts'
+import type { KelmResult, RingRecord } from '../kelm-result.ts'
+import { lineTail } from '../output/output-lines.ts'
+import { type StopOptions, streamStops } from '../time-limits.ts'
 import { hasDot } from '../vault-paths.ts'
-import { verbOf } from '../verbs.ts'
+import { movesHistory, verbOf } from '../verbs.ts'
 import { ensureDaemon } from './engine-daemon.ts'
 import { pipeCall } from './pipe-client.ts'
 import { closePipeServer } from './pipe-server.ts'
-import { poolCall, type ResidentOptions, stopPool } from './resident-pool.ts'
+import { newStopper, poolCall, type ResidentOptions, stopPool } from './resident-pool.ts'
 
 const DIFF_MS = 60_000
 
@@ -56,4 +59,38 @@ export async function residentDiffJson(folder: string): Promise<KelmResult | und
 export function stopResidents(): void {
   stopPool()
   closePipeServer()
+}
+
+type Run = StopOptions & { onLine?: ((line: string) => void) | undefined; ring?: RingRecord | undefined }
+
+/** Makes a streamed run on a resident engine. No answer: it is to be a process of its own. */
+export async function streamThroughResident(
+  root: string,
+  args: readonly string[],
+  token: string | undefined,
+  run: Run,
+): Promise<KelmResult | undefined> {
+  if (run.signal?.aborted) return { ok: false, out: 'stopped: before it began' }
+  const tail = lineTail()
+  const stopper = newStopper()
+  const stops = streamStops(run, stopper.stop)
+  const result = await residentCall(root, args, LONGEST_TIMER_MS, {
+    mode: args.includes('--json') ? 'json' : 'text',
+    token,
+    // A read whose rows were told must not tell them again; what changes the copy is finished by making it again.
+    once: token !== undefined || (movesHistory(verbOf(args)) ? false : 'told'),
+    streamed: true,
+    ring: run.ring,
+    stopper,
+    onLine(line) {
+      stops.heard()
+      tail.add(line)
+      run.onLine?.(line)
+    },
+  })
+  const reason = stops.end()
+  if (reason) tail.add(reason)
+  else if (!result) return undefined
+  else if (result.out) tail.add(result.out.trimEnd())
+  return { ok: result?.ok === true && !reason, out: tail.text() }
 }

@@ -1,6 +1,6 @@
 import { sep } from 'node:path'
+import { kelmStream } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
-import { kelmStream } from '../../engine/kelm-stream.ts'
 import { jsonLine } from '../../engine/output/kelm-rows.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { mayDoOnVault } from '../here-else-on-vault.ts'

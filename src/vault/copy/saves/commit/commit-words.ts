@@ -1,8 +1,7 @@
 import { localTime } from '../../../../base/local-time.ts'
+import { detailSaid, OLDER_FORMAT_WORDS } from '../../../engine/older-saves.ts'
 import { type CommitRun, commitRefusedFor } from '../../../engine/output/commit-output.ts'
-import { detailSaid, OLDER_FORMAT_WORDS } from '../../../engine/output/older-saves.ts'
-import { refusalLineOf } from '../../../engine/output/open-elsewhere.ts'
-import { scrubKelm } from '../../../engine/output/scrub.ts'
+import { refusalLineOf, scrubKelm } from '../../../engine/output/error-words.ts'
 import { readPositionNow } from '../../../history/position.ts'
 import { saveAt } from '../../../history/save-at.ts'
 

@@ -1,6 +1,6 @@
 import { copyStatus } from '../../../engine/copy-status.ts'
 import type { WhyStopped } from '../../../engine/output/why-stopped.ts'
-import { unstageAll } from '../../../engine/stage-all.ts'
+import { unstageAll } from '../../../engine/stage.ts'
 
 /** Makes a run that moves the copy, past what a save that was cut short left staged in the engine. */
 export async function pastLeftStaged<Run extends { ok: boolean } & Pick<WhyStopped, 'mayHaveClashed'>>(

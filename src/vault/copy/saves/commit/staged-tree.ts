@@ -1,4 +1,4 @@
-import { stagedFileIn, stagedSection } from '../../../engine/output/staged-status.ts'
+import { stagedFileIn, stagedSection } from '../../../engine/copy-status.ts'
 
 /** A folder of staged files, with what lies below it. */
 export type StagedTree = {

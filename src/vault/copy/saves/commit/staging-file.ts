@@ -3,7 +3,7 @@ import { join, relative, resolve, sep } from 'node:path'
 import { readFields } from '../../../../base/json-file.ts'
 import { asFields, isRecord } from '../../../../base/json-of.ts'
 import { replaceFile } from '../../../../base/replace-file.ts'
-import { tellOthers } from '../../../engine/history-moved.ts'
+import { tellOthers } from '../../../engine/copy-memos.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { noPaths } from '../../clashes/beside/superposition-record.ts'
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { bringBackEnv, bringingBack } from './let-erased-back.ts'
+import { bringBackEnv, bringingBack, cutOffUnreached } from './kelm-transfer.ts'
 
 test('a push asked for twice at once still brings back what the first one named', async () => {
   let end = () => {}
@@ -9,4 +9,11 @@ test('a push asked for twice at once still brings back what the first one named'
   end()
   await first
   expect(bringBackEnv('/plans')).toEqual({})
+})
+
+test('a transfer that the vault has answered goes on, whatever a look for its host found', async () => {
+  const [silent, heard] = [0, 1].map(() => cutOffUnreached(Promise.resolve(false), 'push'))
+  heard!.hear('Pushing 3 fragment(s)')
+  await Promise.resolve()
+  expect([silent!.signal!.aborted, heard!.signal!.aborted]).toEqual([true, false])
 })

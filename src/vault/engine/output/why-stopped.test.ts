@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import { remoteGoneWords, takenDownWords } from './gone-from-vault.ts'
+import { lacksPiece, remoteGoneWords, takenDownWords } from './why-stopped.ts'
 
 describe('whether engine output says that the cloud copy is gone', () => {
   test.each([
@@ -19,4 +19,14 @@ test('a take-down is told in its own sentence', () => {
   const line = '{"message":" It was taken down under our Content Policy (spam). ","x":1}'
   expect(takenDownWords(`first\n${line}`)).toBe('It was taken down under our Content Policy (spam).')
   expect(takenDownWords('all is well')).toBeNull()
+})
+
+test.each([
+  ['[Error] Address not found: 12ab', true],
+  ['{"tagName":"log","data":{"level":"error","message":"Address not found: 12ab"}}', true],
+  ['{"tagName":"complete","data":{"status":1,"error":{"message":"payload not found"}}}', true],
+  ['{"tagName":"fileInfo","data":{"path":"letters/address not found.txt","isFile":true}}', false],
+  ['{"tagName":"complete","data":{"status":0,"error":{"message":""}}}', false],
+])('%s: %s', (line, lacks) => {
+  expect(lacksPiece(`{"tagName":"log","data":{"message":"reading"}}\n${line}\n`)).toBe(lacks)
 })

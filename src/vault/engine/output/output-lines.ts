@@ -1,3 +1,16 @@
+import { type LineCutter, lineCutter } from '../../../base/line-cutter.ts'
+
+/** The last line that is output and no progress. */
+export function lastOutputLine(out: string, most: number): string | undefined {
+  return outputLines(out).at(-1)?.slice(0, most)
+}
+
+/** The lines that say something and are no progress. */
+export function outputLines(out: string): string[] {
+  const lines = out.split('\n').map(line => line.trim())
+  return lines.filter(line => line !== '' && !line.startsWith('[Debug]'))
+}
+
 const KEPT = 60
 
 /** The last lines of a long run; its progress lines count only for the real output in them. */
@@ -28,4 +41,26 @@ export function realOutput(line: string): string {
   let rest = line
   while (PROGRESS.test(rest)) rest = rest.replace(PROGRESS, '')
   return rest.startsWith('[Debug]') ? '' : rest
+}
+
+/**
+ * Cuts a program's error output into lines. They come through a pipe of their own, which may be read before the output
+ * that was written ahead of them, so they are handed on one turn of the event loop later.
+ */
+export function errorLineCutter(onLine: (line: string) => void): LineCutter {
+  const held: string[] = []
+  const cutter = lineCutter(line => void held.push(line))
+  const handOn = (): void => {
+    for (const line of held.splice(0)) onLine(line)
+  }
+  return {
+    push(chunk) {
+      cutter.push(chunk)
+      setImmediate(handOn)
+    },
+    end() {
+      cutter.end()
+      handOn()
+    },
+  }
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { heldOpenHere, heldOpenWords, refusalLineOf } from './open-elsewhere.ts'
+import { heldOpenHere, heldOpenWords, refusalLineOf } from './error-words.ts'
 
 const held = (name: string) => `[Error] ${name} is held open by another program: close it and sync again`
 

@@ -1,7 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
-import { OLDER_LIST_WORDS } from './output/older-saves.ts'
-import { markOlder, OlderSaveError, readVerb, sharedRead } from './read-context.ts'
+import { markOlder, OLDER_LIST_WORDS, OlderSaveError, readVerb, sharedRead } from './older-saves.ts'
 
 const OLDER = { ok: false, out: '[Error] Tree invalid format' }
 
