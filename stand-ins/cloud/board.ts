@@ -1,5 +1,5 @@
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
-import type { VaultBranch } from '../store/vault-side.ts'
+import type { VaultBranch } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import {
   boardVersion,

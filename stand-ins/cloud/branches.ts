@@ -1,4 +1,5 @@
-import { NO_SAVE, type VaultBranch, type VaultRepository } from '../store/vault-side.ts'
+import { NO_SAVE } from '../store/saves.ts'
+import type { VaultBranch, VaultRepository } from '../store/vault-types.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from './http/answer.ts'
 import type { Route } from './http/routes.ts'

@@ -1,6 +1,6 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
-import type { Vault, VaultAccess } from '../store/vault-side.ts'
+import type { Vault, VaultAccess } from '../store/vault-types.ts'
 import type { CloudState } from './cloud-state.ts'
 import type { Switches, TestControl } from './test-rules.ts'
 

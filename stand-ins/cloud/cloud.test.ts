@@ -9,7 +9,7 @@ import { cloudClient, DONE, type Json } from '../../test/support/cloud-client.ts
 import { engineCopy } from '../../test/support/engine.ts'
 import { branchByName, keepBranch } from '../store/branches.ts'
 import { closeStore, openStore } from '../store/database.ts'
-import { keepRows, readRows } from '../store/list-rows.ts'
+import { keepRows, readRows } from '../store/file-lists.ts'
 import { makeSave, needSave } from '../store/saves.ts'
 
 const cloud = await startCloud()

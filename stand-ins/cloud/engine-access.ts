@@ -1,13 +1,6 @@
 import { isId } from '../../src/base/ids.ts'
-import {
-  type AcceptedPush,
-  type BranchMove,
-  type Entry,
-  NO_SAVE,
-  type Refusal,
-  type VaultAccess,
-  type Visit,
-} from '../store/vault-side.ts'
+import { NO_SAVE } from '../store/saves.ts'
+import type { AcceptedPush, BranchMove, Entry, Refusal, VaultAccess, Visit } from '../store/vault-types.ts'
 import { runActionsAfter } from './actions/triggers.ts'
 import { isAddress, nameOfAddress, takeIntent } from './addresses.ts'
 import type { Cloud } from './cloud-context.ts'

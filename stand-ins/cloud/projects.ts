@@ -1,4 +1,4 @@
-import type { VaultRepository } from '../store/vault-side.ts'
+import type { VaultRepository } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'

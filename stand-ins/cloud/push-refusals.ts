@@ -1,5 +1,5 @@
 import { nodeOf } from '../../src/vault/rules/action-paths.ts'
-import type { PushAsked, PushJudgement } from '../store/vault-side.ts'
+import type { PushAsked, PushJudgement } from '../store/vault-types.ts'
 import { type Account, accountById } from './accounts.ts'
 import { definitionsAt } from './actions/definitions.ts'
 import { endedRuns, keepRun, type Run, runByNumber } from './actions/runs.ts'

@@ -1,5 +1,6 @@
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
-import { NO_SAVE, type VaultChange, type VaultLink, type VaultRepository, type VaultSave } from '../store/vault-side.ts'
+import { NO_SAVE } from '../store/saves.ts'
+import type { VaultChange, VaultLink, VaultRepository, VaultSave } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import { branchNamed } from './branches.ts'
 import type { Cloud } from './cloud-context.ts'

@@ -1,5 +1,5 @@
 import { posix } from 'node:path'
-import type { VaultRepository } from '../store/vault-side.ts'
+import type { VaultRepository } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import { type ArchivedFile, filePart } from './archives.ts'
 import { branchNamed } from './branches.ts'

@@ -1,5 +1,5 @@
 import { formatBytes } from '../../src/base/sizes.ts'
-import type { VaultFile } from '../store/vault-side.ts'
+import type { VaultFile } from '../store/vault-types.ts'
 import type { Cloud } from './cloud-context.ts'
 import type { Answer, Ask } from './http/answer.ts'
 import { escaped, page } from './http/page.ts'

@@ -1,6 +1,6 @@
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
 import { normalTag } from '../../src/vault/rules/tag-word.ts'
-import type { BranchMove, VaultRepository } from '../store/vault-side.ts'
+import type { BranchMove, VaultRepository } from '../store/vault-types.ts'
 import { agentWords, noteAgent } from './agents.ts'
 import { branchNamed } from './branches.ts'
 import { changeTags, type TagChange, type TagGroup } from './change-tags.ts'

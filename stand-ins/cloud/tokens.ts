@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Refusal, VaultRepository, Visit } from '../store/vault-side.ts'
+import type { Refusal, VaultRepository, Visit } from '../store/vault-types.ts'
 import { type Account, accountById } from './accounts.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'

@@ -4,8 +4,8 @@ import { expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { closeStore, openStore, type Store, sql } from '../store/database.ts'
+import { keepRows, type Row } from '../store/file-lists.ts'
 import { hashOf } from '../store/hashes.ts'
-import { keepRows, type Row } from '../store/list-rows.ts'
 
 /** A copy in a folder with somebody's other files. Its store, like that of a bundle, may be anybody's work. */
 async function forged(statement: string, ...values: (string | number | null)[]): Promise<EngineCopy> {

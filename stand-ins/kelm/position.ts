@@ -1,7 +1,7 @@
 import { type Branch, branchById, keepBranch } from '../store/branches.ts'
 import { fact, setFact } from '../store/database.ts'
 import { EMPTY_LIST } from '../store/file-lists.ts'
-import { mergeLinks } from '../store/merge-lists.ts'
+import { mergeLinks } from '../store/merge-saves.ts'
 import { holds, type Link, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { damagedStore } from './output/failure.ts'

@@ -1,9 +1,9 @@
 import { fittedName } from '../../src/base/fitted-name.ts'
 import { byPath, type ClashRecord, RECORD, readRecord, type Version } from './clash-record.ts'
 import type { Store } from './database.ts'
-import { type FileEntry, fileAt } from './file-lists.ts'
+import { type FileEntry, fileAt, folderAt } from './file-lists.ts'
 import { hashOf, newId } from './hashes.ts'
-import type { Merge } from './merge-saves.ts'
+import { fileAndFolder, type Merge } from './merge-saves.ts'
 import { keepBytes } from './pieces.ts'
 import { metadataOf, type Save } from './saves.ts'
 
@@ -99,7 +99,7 @@ function versionPath(path: string, by: string, taken: (path: string) => boolean)
 }
 
 /** The path itself with the mark before its ending, and a number when that is taken. */
-export function firstFree(path: string, mark: string, taken: (path: string) => boolean): string {
+function firstFree(path: string, mark: string, taken: (path: string) => boolean): string {
   const name = path.slice(path.lastIndexOf('/') + 1)
   const dot = name.lastIndexOf('.')
   const end = dot > 0 ? name.slice(dot) : ''
@@ -112,7 +112,7 @@ export function firstFree(path: string, mark: string, taken: (path: string) => b
 }
 
 /** A short word for the person who made a save, and the id by which their own copies know them. */
-export function makerOf(save: Save): { by: string; whoId?: string } {
+function makerOf(save: Save): { by: string; whoId?: string } {
   const author = String(metadataOf(save, 'created-by') ?? '').trim()
   const address = /<([^>]*)>/.exec(author)?.[1]?.toLowerCase()
   const clean = (text = '') => text.toLowerCase().replace(/[^a-z0-9-]/g, '')
@@ -121,4 +121,29 @@ export function makerOf(save: Save): { by: string; whoId?: string } {
   if (!seed) return { by: `save-${save.id.slice(0, 8)}` }
   const by = (address ? `${word || 'someone'}-${clean(address).slice(0, 4)}` : word).slice(0, 32)
   return { by, whoId: hashOf(seed).slice(0, 16) }
+}
+
+/**
+ * Where one side has a file and the other a folder of the same name, the pushed one gets a free name beside it: a push
+ * that was accepted can no longer be refused.
+ */
+export function makeRoom(store: Store, { mine, theirs, merged }: Merge): void {
+  const { edits } = merged
+  const isTaken = (path: string) => {
+    const isEdited = [...edits.keys()].some(edited => edited === path || edited.startsWith(`${path}/`))
+    return isEdited || fileAt(store, mine.files, path) !== undefined || folderAt(store, mine.files, path) !== undefined
+  }
+  for (let path = merged.blocked; path !== undefined; path = fileAndFolder(store, mine.files, merged)) {
+    const inTheWay = path
+    const free = firstFree(path, `~${makerOf(theirs).by}`, isTaken)
+    const isMoved = (at: string) => at === inTheWay || at.startsWith(`${inTheWay}/`)
+    const pushed = [...edits, ...merged.clashes.map(clash => [clash.path, clash.theirs] as const)]
+    for (const [at, file] of pushed) {
+      if (!file || !isMoved(at)) continue
+      edits.delete(at)
+      edits.set(free + at.slice(path.length), file)
+    }
+    merged.clashes = merged.clashes.filter(clash => !clash.theirs || !isMoved(clash.path))
+  }
+  merged.blocked = undefined
 }

@@ -1,8 +1,17 @@
 import { fieldsOf, textsIn } from '../../src/base/json-of.ts'
 import { type ClashRecord, RECORD, readRecord } from './clash-record.ts'
 import type { Store } from './database.ts'
-import { EMPTY_LIST, editList, fileAt } from './file-lists.ts'
-import { type Merged, mergeLinks, mergeLists } from './merge-lists.ts'
+import {
+  compareLists,
+  EMPTY_LIST,
+  editList,
+  type FileChange,
+  type FileEntry,
+  fileAt,
+  filesBelow,
+  folderAt,
+  sameFile,
+} from './file-lists.ts'
 import { commonSave, holds, type Link, makeSave, metadataOf, needSave, type Save, savesBeyond } from './saves.ts'
 
 /** Two saves of which neither holds the other: what they had in common, what a merge changes on the first side, and its links. */
@@ -22,31 +31,6 @@ function withoutLinked(merged: Merged, links: Link[]): Merged {
   for (const [path, after] of merged.edits) if (after && isLinked(path)) merged.edits.delete(path)
   merged.clashes = merged.clashes.filter(({ path }) => !isLinked(path))
   return merged
-}
-
-/** The save that ends a merge without clashes, or with all of them settled. */
-export function saveMerge(
-  store: Store,
-  { mine, theirs, merged, links }: Merge,
-  {
-    branch,
-    message,
-    by,
-    parents = [mine.id, theirs.id],
-  }: { branch: string; message: string; by: string | number | undefined; parents?: string[] },
-): Save {
-  return makeSave(store, {
-    parents,
-    branch,
-    files: editList(store, mine.files, merged.edits),
-    links,
-    metadata: [
-      ...(by === undefined ? [] : [['created-by', by] as [string, string | number]]),
-      ['message', message],
-      ['timestamp', Date.now()],
-      ['branch', branch],
-    ],
-  })
 }
 
 /**
@@ -104,4 +88,154 @@ function settledPaths(store: Store, side: string, other: string): Set<string> {
     for (const path of textsIn(paths)) if (hashAt(store, then, path) === hashAt(store, now, path)) settled.add(path)
   }
   return settled
+}
+
+/** The save that ends a merge without clashes, or with all of them settled. */
+export function saveMerge(
+  store: Store,
+  { mine, theirs, merged, links }: Merge,
+  {
+    branch,
+    message,
+    by,
+    parents = [mine.id, theirs.id],
+  }: { branch: string; message: string; by: string | number | undefined; parents?: string[] },
+): Save {
+  return makeSave(store, {
+    parents,
+    branch,
+    files: editList(store, mine.files, merged.edits),
+    links,
+    metadata: [
+      ...(by === undefined ? [] : [['created-by', by] as [string, string | number]]),
+      ['message', message],
+      ['timestamp', Date.now()],
+      ['branch', branch],
+    ],
+  })
+}
+
+export type Merged = {
+  /** What changes on this side for the merge. */
+  edits: Map<string, FileEntry | undefined>
+  clashes: Clash[]
+  /** A path that one side made a file and the other a folder: no merge can hold both. */
+  blocked: string | undefined
+}
+
+export type Clash = {
+  path: string
+  base: FileEntry | undefined
+  mine: FileEntry | undefined
+  theirs: FileEntry | undefined
+}
+
+/** Merges two file lists by path: whoever changed a path alone wins it, and equal content is no clash. */
+function mergeLists(store: Store, base: string, mine: string, theirs: string): Merged {
+  const ours = new Map<string, FileChange>()
+  for (const change of compareLists(store, base, mine)) ours.set(change.path, change)
+  const merged: Merged = { edits: new Map(), clashes: [], blocked: undefined }
+  const added: FileChange[] = []
+  for (const { path, before, after } of compareLists(store, base, theirs)) {
+    const own = ours.get(path)
+    if (!own && !before) added.push({ path, before, after })
+    if (!own) merged.edits.set(path, after)
+    else if (own.after && after) {
+      const both = mergeFiles(before, own.after, after)
+      if (!both) merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
+      else if (!sameFile(both, own.after)) merged.edits.set(path, both)
+    } else if (broughtBack(own)) merged.edits.set(path, after)
+    else if ((own.after || after) && !broughtBack({ before, after }))
+      merged.clashes.push({ path, base: before, mine: own.after, theirs: after })
+  }
+  followMoves(merged, [...ours.values()], added)
+  merged.blocked = fileAndFolder(store, mine, merged)
+  return merged
+}
+
+/** What one side wrote into a file goes with it to where the other side moved it: a folder's new name is no clash. */
+function followMoves(merged: Merged, ours: FileChange[], theirs: FileChange[]): void {
+  const halves = merged.clashes.filter(({ base, mine, theirs }) => base && !(mine && theirs))
+  if (halves.length === 0) return
+  const [ourPlaces, theirPlaces] = [ours, theirs].map(
+    changes => new Map(changes.flatMap(change => (change.after && !change.before ? [[change.after.id, change]] : []))),
+  )
+  const followed = new Set<Clash>()
+  for (const clash of halves) {
+    const { path, base, mine, theirs } = clash
+    const moved = (mine ? theirPlaces : ourPlaces)!.get(base!.id)
+    const both = moved && mergeFiles(base, moved.after!, (mine ?? theirs)!)
+    if (!both || (theirs && isTheirs(merged, moved.path))) continue
+    if (mine) merged.edits.set(path, undefined)
+    merged.edits.set(moved.path, both)
+    followed.add(clash)
+  }
+  merged.clashes = merged.clashes.filter(clash => !followed.has(clash))
+}
+
+/** Whether the other side has changed a path, too. */
+function isTheirs({ edits, clashes }: Merged, path: string): boolean {
+  return edits.has(path) || clashes.some(clash => clash.path === path)
+}
+
+/** A file that was deleted and came back as it had been is another one by its id alone: nothing was changed. */
+function broughtBack({ before, after }: Pick<FileChange, 'before' | 'after'>): boolean {
+  return !!before && before.hash === after?.hash && before.executable === after.executable
+}
+
+/** One side may have changed the content, and the other whether the file can be run. Undefined when the content clashes. */
+function mergeFiles(base: FileEntry | undefined, mine: FileEntry, theirs: FileEntry): FileEntry | undefined {
+  if (mine.hash !== theirs.hash && mine.hash !== base?.hash && theirs.hash !== base?.hash) return undefined
+  const { hash, size } = mine.hash === base?.hash ? theirs : mine
+  const { executable } = mine.executable === base?.executable ? theirs : mine
+  // Two people who added the same file gave it two ids: both sides must settle on the same one.
+  const [id = mine.id] = [mine.id, theirs.id].sort()
+  return executable ? { hash, id, size, executable } : { hash, id, size }
+}
+
+/** A path that this side, the merge done, would hold as a file and as a folder. */
+export function fileAndFolder(store: Store, mine: string, merged: Merged): string | undefined {
+  const added = [...merged.edits]
+    .flatMap(([path, file]) => (file ? [path] : []))
+    .concat(merged.clashes.map(clash => clash.path))
+  if (added.length === 0) return undefined
+  const isThere = (path: string): boolean => {
+    if (merged.edits.has(path)) return merged.edits.get(path) !== undefined
+    return mineHas(store, mine, path) === 'file'
+  }
+  const addedFolders = new Set<string>()
+  for (const path of added) {
+    for (let at = path.lastIndexOf('/'); at > 0; at = path.lastIndexOf('/', at - 1)) {
+      const folder = path.slice(0, at)
+      if (addedFolders.has(folder)) break
+      addedFolders.add(folder)
+      if (isThere(folder)) return folder
+    }
+  }
+  return added.find(path => addedFolders.has(path) || stillFolder(store, mine, path, merged))
+}
+
+function mineHas(store: Store, root: string, path: string): 'file' | 'folder' | undefined {
+  if (fileAt(store, root, path)) return 'file'
+  return folderAt(store, root, path) ? 'folder' : undefined
+}
+
+/** Whether this side keeps files below a path that the other side made a file. */
+function stillFolder(store: Store, root: string, path: string, merged: Merged): boolean {
+  const folder = folderAt(store, root, path)
+  if (!folder) return false
+  for (const [below] of filesBelow(store, folder.list, `${path}/`)) {
+    if (!merged.edits.has(below) || merged.edits.get(below)) return true
+  }
+  return false
+}
+
+/** Links are merged as files are; where both sides changed one, this side keeps its own. */
+export function mergeLinks(base: Link[], mine: Link[], theirs: Link[]): Link[] {
+  const text = (links: Link[], path: string) => JSON.stringify(links.find(link => link.path === path))
+  const paths = new Set([...mine, ...theirs].map(link => link.path))
+  return [...paths].sort().flatMap(path => {
+    const side = text(mine, path) === text(base, path) ? theirs : mine
+    return side.filter(link => link.path === path)
+  })
 }

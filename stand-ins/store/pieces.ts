@@ -14,8 +14,18 @@ import { atomically, type Store, sql } from './database.ts'
 import { isFresh } from './fresh.ts'
 import { hashOf, openHash } from './hashes.ts'
 import { type Kept, pack, unpack } from './packing.ts'
-import { endOfSlice, MOST_SLICE_BYTES } from './slice-ends.ts'
-import { bytesOf, dropCuts, isCutWhole, keepCut, keepSlices, readSlice, type Slice, slicesOf } from './slices.ts'
+import {
+  bytesOf,
+  dropCuts,
+  endOfSlice,
+  isCutWhole,
+  keepCut,
+  keepSlices,
+  MOST_SLICE_BYTES,
+  readSlice,
+  type Slice,
+  slicesOf,
+} from './slices.ts'
 
 /**
  * The content of files, each once, under the SHA-256 of its bytes. Content is there when its part 0 is. Of what is longer

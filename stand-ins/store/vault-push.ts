@@ -1,14 +1,20 @@
 import { isId } from '../../src/base/ids.ts'
 import { type Branch, branchById, branchByName, keepBranch } from './branches.ts'
 import { flushed, type Store, sql } from './database.ts'
-import { compareLists, EMPTY_LIST } from './file-lists.ts'
-import { makeRoom } from './file-meets-folder.ts'
-import { keepSideBySide } from './keep-side-by-side.ts'
+import { compareLists, EMPTY_LIST, nameChanges } from './file-lists.ts'
+import type { Offer, PushAnswer } from './frames.ts'
+import { keepSideBySide, makeRoom } from './keep-side-by-side.ts'
 import { type Merge, mergeSaves, saveMerge } from './merge-saves.ts'
 import { holds, metadataOf, needSave, type Save } from './saves.ts'
-import type { Offer, PushAnswer } from './vault-asks.ts'
-import { vaultChanges, vaultSave } from './vault-saves.ts'
-import type { AcceptedPush, BranchMove, PushAsked, PushJudgement, VaultAccess } from './vault-types.ts'
+import type {
+  AcceptedPush,
+  BranchMove,
+  PushAsked,
+  PushJudgement,
+  VaultAccess,
+  VaultChange,
+  VaultSave,
+} from './vault-types.ts'
 
 type Asker = { repository: string; account: string; token: string | undefined }
 
@@ -167,4 +173,31 @@ function moveOf(
 /** The vault saves a merge in the name of the person who pushed. */
 function saveOnVault(store: Store, branch: Branch, merge: Merge): Save {
   return saveMerge(store, merge, { branch: branch.id, message: 'merge', by: metadataOf(merge.theirs, 'created-by') })
+}
+
+/** A save as the cloud's routes speak of it. */
+export function vaultSave(save: Save): VaultSave {
+  const all = Object.fromEntries(save.metadata)
+  const { message = '', timestamp = 0, 'created-by': createdBy, branch: _, ...rest } = all
+  return {
+    id: save.id,
+    number: save.number,
+    parents: save.parents,
+    branch: save.branch,
+    message: String(message),
+    createdBy: createdBy === undefined ? undefined : String(createdBy),
+    timestamp: Number(timestamp),
+    metadata: Object.fromEntries(Object.entries(rest).map(([key, value]) => [key, String(value)])),
+  }
+}
+
+/** What differs between two saves; `from` undefined compares with an empty project. */
+export function vaultChanges(store: Store, from: string | undefined, to: string): VaultChange[] {
+  const before = from === undefined ? EMPTY_LIST : needSave(store, from).files
+  return nameChanges(compareLists(store, before, needSave(store, to).files)).map(change => ({
+    path: change.path,
+    action: change.action,
+    ...(change.from === undefined ? {} : { from: change.from }),
+    id: (change.after ?? change.before)!.id,
+  }))
 }

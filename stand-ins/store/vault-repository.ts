@@ -8,8 +8,7 @@ import { fileAt, filesBelow, folderAt, readList, sizeOfList } from './file-lists
 import { obliteratePaths } from './obliterate.ts'
 import { pieceSize, readPiece } from './pieces.ts'
 import { getSave, holds, line, needSave, saveByNumber, savesByPrefix } from './saves.ts'
-import { landAccepted } from './vault-push.ts'
-import { vaultChanges, vaultSave } from './vault-saves.ts'
+import { landAccepted, vaultChanges, vaultSave } from './vault-push.ts'
 import type { Vault, VaultBranch, VaultFile, VaultFolder, VaultRepository, VaultSave } from './vault-types.ts'
 
 const stores = new WeakMap<VaultRepository, Store>()

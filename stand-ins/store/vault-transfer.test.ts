@@ -2,14 +2,15 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { likeTheCloud } from '../../test/support/like-the-cloud.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
+import { askVault, connect, disconnect } from '../kelm/vault/vault-client.ts'
 import { openStore } from './database.ts'
 import { recordFrames } from './exchange.ts'
 import { EMPTY_LIST } from './file-lists.ts'
+import type { Offer } from './frames.ts'
 import { newId } from './hashes.ts'
 import { makeSave } from './saves.ts'
-import type { Offer } from './vault-asks.ts'
-import { askVault, connect, disconnect } from './vault-client.ts'
-import { handleVaultTransfer, openVault } from './vault-side.ts'
+import { openVault } from './vault-repository.ts'
+import { handleVaultTransfer } from './vault-transfer.ts'
 
 test('a push that was allowed on one branch does not land on another', async () => {
   const repository = newId()

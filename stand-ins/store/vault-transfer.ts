@@ -1,14 +1,31 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { branchById, branchByName, branches } from './branches.ts'
 import { type Store, sql } from './database.ts'
-import { newSaves, recordFrames, takeRecords } from './exchange.ts'
+import {
+  missingParts,
+  newSaves,
+  pieceFrames,
+  recordFrames,
+  sliceFrames,
+  slicesFrame,
+  slicesToCome,
+  takeParts,
+  takeRecords,
+} from './exchange.ts'
 import { compareLists, EMPTY_LIST, filesBelow } from './file-lists.ts'
-import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
-import { missingParts, pieceFrames, sliceFrames, slicesFrame, slicesToCome, takeParts } from './piece-transfer.ts'
+import {
+  type Ask,
+  type Coming,
+  type Frame,
+  frame,
+  type Offered,
+  readFrames,
+  sendFrames,
+  TRANSFER_PREFIX,
+} from './frames.ts'
 import { sizeOfPieces } from './pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
 import { slicesIn } from './slices.ts'
-import { type Ask, type Coming, type Offered, TRANSFER_PREFIX } from './vault-asks.ts'
 import { landPush, refusalOf } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
 import type { Refusal, Vault, VaultAccess, Visit } from './vault-types.ts'

@@ -1,5 +1,5 @@
 import type { ActionDefinition } from '../../../src/vault/rules/action-fields.ts'
-import type { BranchMove } from '../../store/vault-side.ts'
+import type { BranchMove } from '../../store/vault-types.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import type { CloudState } from '../cloud-state.ts'
 import { projectById } from '../projects.ts'

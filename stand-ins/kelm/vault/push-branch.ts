@@ -1,12 +1,17 @@
 import { type Branch, branchById, dropBranch, keepBranch } from '../../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'
-import { recordFrames, takeRecords } from '../../store/exchange.ts'
-import { ARRIVED_DAMAGED, partFrames, sliceFrames, slicesFrame } from '../../store/piece-transfer.ts'
+import {
+  ARRIVED_DAMAGED,
+  partFrames,
+  recordFrames,
+  sliceFrames,
+  slicesFrame,
+  takeRecords,
+} from '../../store/exchange.ts'
+import type { Offer, Offered, PushAnswer, Wanted } from '../../store/frames.ts'
 import { isInSlices, sizeOfPieces } from '../../store/pieces.ts'
 import { getSave, NO_SAVE, needSave } from '../../store/saves.ts'
 import { bytesOf, type Slice, slicesIn, slicesOf } from '../../store/slices.ts'
-import type { Offer, Offered, PushAnswer, Wanted } from '../../store/vault-asks.ts'
-import { askVault, type Connection, VaultRefused } from '../../store/vault-client.ts'
 import type { Copy } from '../copy.ts'
 import { renewFromFolder } from '../disk/renew-from-folder.ts'
 import { isErased } from '../missing-pieces.ts'
@@ -14,6 +19,7 @@ import { Failure } from '../output/failure.ts'
 import { sizeWords } from '../output/size-words.ts'
 import type { Run } from '../run.ts'
 import { answerIn, learn, onlyAnswer } from './vault.ts'
+import { askVault, type Connection, VaultRefused } from './vault-client.ts'
 import { refusalWords } from './vault-words.ts'
 
 const NOTHING_TO_SEND = 'already pushed and at remote latest'

@@ -1,7 +1,5 @@
 import { branches, keepBranch } from '../../store/branches.ts'
 import { atomically, sql } from '../../store/database.ts'
-import { takeRecords } from '../../store/exchange.ts'
-import type { Frame } from '../../store/frames.ts'
 import {
   type Arrived,
   missingPieces,
@@ -9,11 +7,17 @@ import {
   slicesFrame,
   slicesToCome,
   takeParts,
-} from '../../store/piece-transfer.ts'
+  takeRecords,
+} from '../../store/exchange.ts'
+import type { Ask, Coming, Frame, Learnt } from '../../store/frames.ts'
 import { finishPiece, forgetPiece, keepLaterPart } from '../../store/pieces.ts'
 import { getSave } from '../../store/saves.ts'
 import { bytesOf, dropDamaged, type Slice, slicesIn, slicesOf } from '../../store/slices.ts'
-import type { Ask, Coming, Learnt } from '../../store/vault-asks.ts'
+import { type Copy, remoteUrl } from '../copy.ts'
+import { Failure } from '../output/failure.ts'
+import { sizeWords } from '../output/size-words.ts'
+import { isOnline, type Run } from '../run.ts'
+import { vaultOrigin } from './vault-address.ts'
 import {
   askVault,
   type Connection,
@@ -22,12 +26,7 @@ import {
   type Patience,
   VaultRefused,
   VaultSilent,
-} from '../../store/vault-client.ts'
-import { type Copy, remoteUrl } from '../copy.ts'
-import { Failure } from '../output/failure.ts'
-import { sizeWords } from '../output/size-words.ts'
-import { isOnline, type Run } from '../run.ts'
-import { vaultOrigin } from './vault-address.ts'
+} from './vault-client.ts'
 import { refusalWords } from './vault-words.ts'
 
 /** Speaks with the vault that this copy belongs to, and with no other: the run's token goes there. */

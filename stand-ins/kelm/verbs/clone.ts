@@ -6,9 +6,8 @@ import { type Branch, dropBranch, keepBranch, newMain } from '../../store/branch
 import { atomically } from '../../store/database.ts'
 import { takeRecords } from '../../store/exchange.ts'
 import { isOwnName } from '../../store/forbidden-names.ts'
+import type { Learnt } from '../../store/frames.ts'
 import { NO_SAVE, type Save } from '../../store/saves.ts'
-import type { Learnt } from '../../store/vault-asks.ts'
-import { askVault, type Connection } from '../../store/vault-client.ts'
 import { contentRules } from '../content-rules.ts'
 import { type Copy, closeCopy, DOT, layCopy } from '../copy.ts'
 import { writersOf } from '../disk/ready-files.ts'
@@ -22,6 +21,7 @@ import { positionOf, setPosition } from '../position.ts'
 import type { Run } from '../run.ts'
 import { answerIn, bringContent, talk } from '../vault/vault.ts'
 import { vaultOrigin } from '../vault/vault-address.ts'
+import { askVault, type Connection } from '../vault/vault-client.ts'
 import { changing } from '../with-copy.ts'
 
 /** A new copy of a project that the vault has. Cut short, it leaves a copy that `sync @LATEST --reset` completes. */

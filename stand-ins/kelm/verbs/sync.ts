@@ -1,6 +1,6 @@
 import { type Branch, branches } from '../../store/branches.ts'
+import type { Learnt } from '../../store/frames.ts'
 import { holds, NO_SAVE, needSave, type Save } from '../../store/saves.ts'
-import type { Learnt } from '../../store/vault-asks.ts'
 import type { Copy } from '../copy.ts'
 import type { Replacement } from '../disk/write-files.ts'
 import { findSave } from '../find-save.ts'

@@ -1,9 +1,8 @@
 import { readFileSync } from 'node:fs'
 import type { Agent, ClientRequest, IncomingMessage, request as RequestTo } from 'node:http'
 import { join } from 'node:path'
-import { type Frame, frame, readFrames, sendFrames } from './frames.ts'
-import { type Ask, TRANSFER_PREFIX } from './vault-asks.ts'
-import type { Refusal } from './vault-types.ts'
+import { type Ask, type Frame, frame, readFrames, sendFrames, TRANSFER_PREFIX } from '../../store/frames.ts'
+import type { Refusal } from '../../store/vault-types.ts'
 
 /** A vault as one run reaches it: its address, and the run's own token. */
 export type Connection = {
@@ -91,7 +90,7 @@ async function openAnswer(
 /** Loaded by the first request: most runs are offline, and start sooner without it. */
 async function webOf(isSecure: boolean): Promise<{ Agent: typeof Agent; request: typeof RequestTo }> {
   if (isSecure) return import('node:https')
-  const { ProvingAgent } = await import('../../src/base/server-proof.ts')
+  const { ProvingAgent } = await import('../../../src/base/server-proof.ts')
   return { Agent: ProvingAgent, request: (await import('node:http')).request }
 }
 
