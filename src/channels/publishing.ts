@@ -1,4 +1,4 @@
-import type { ProtectionChange } from '../vault/projects/protection.ts'
+import type { ProtectionChange } from '../vault/projects/access.ts'
 import type { TakeRequest } from '../vault/publishing/take-download.ts'
 import {
   asGiven,

@@ -38,7 +38,7 @@ import {
   unstagePaths,
   whoAmI,
 } from '../vault/index.ts'
-import type { PushVerdict } from '../vault/projects/push-verdicts.ts'
+import type { PushVerdict } from '../vault/projects/push-records.ts'
 import { caught, inProject, withState } from './wrap-handlers.ts'
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>

@@ -14,7 +14,7 @@ import { forgetFollowing, markSynced } from './history/synced-mark.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { keepClosed } from './never-share/keep-closed.ts'
 import { neverShareLines } from './never-share/never-share-list.ts'
-import { afterLinkedPush, linksAfterTransfer } from './projects/links-after-run.ts'
+import { afterLinkedPush, linksAfterTransfer } from './projects/links.ts'
 import { putBackUnplaced } from './publishing/place-subproject.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 

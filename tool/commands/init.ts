@@ -8,10 +8,10 @@ import { statAt } from '../../src/base/stat-at.ts'
 import { isInFolder, realPlace } from '../../src/install/path-key.ts'
 import type { Unheld } from '../../src/vault/engine/output/unsavable.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
+import { calledHere } from '../../src/vault/folders/add-folder.ts'
 import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
 import { IS_PROJECT } from '../../src/vault/folders/folder-refusal.ts'
-import { movedHere } from '../../src/vault/folders/moved-in-registry.ts'
-import { calledHere } from '../../src/vault/folders/project-name-here.ts'
+import { movedHere } from '../../src/vault/folders/move-project.ts'
 import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import {
   addFolder,

@@ -2,7 +2,7 @@
 
 import type { AnswerHere } from '../../src/vault/agents/hook-output.ts'
 import { localHookAnswer } from '../../src/vault/agents/told-to-agents.ts'
-import { projectRootOf } from '../../src/vault/projects/project-root-of.ts'
+import { projectRootOf } from '../../src/vault/projects/project-of-path.ts'
 import { startReading } from '../../src/vault/start-reading.ts'
 import { pointAtLocalCloud } from '../local-cloud.ts'
 

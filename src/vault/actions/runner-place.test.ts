@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { registerProject } from '../folders/register-project.ts'
+import { registerProject } from '../folders/add-folder.ts'
 import { changeProject } from '../projects/projects-file.ts'
 import { actionSecretSet, actionSecrets, NO_SECRET_PLACE } from './action-secrets.ts'
 import { runProjectOf } from './runner-place.ts'

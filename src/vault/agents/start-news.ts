@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { within } from '../../base/within.ts'
-import { tellsOfClashes } from '../rules/clash-files.ts'
+import { tellsOfClashes } from '../rules/own-folders.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
 import { claimLine, projectClaims } from '../team/claims.ts'
 import { changedFilesLine, NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/news-lines.ts'

@@ -12,7 +12,7 @@ vi.mock('../team/claims.ts', async real => ({
   ...(await real<object>()),
   projectClaims: async () => ({ ok: true, claims }),
 }))
-vi.mock('../projects/project-root-of.ts', () => ({ projectRootOf: () => '/pump' }))
+vi.mock('../projects/project-of-path.ts', () => ({ projectRootOf: () => '/pump' }))
 
 afterEach(() => {
   resetFeeds()

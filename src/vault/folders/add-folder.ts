@@ -1,14 +1,18 @@
-import { basename } from 'node:path'
+import { existsSync } from 'node:fs'
+import { basename, dirname } from 'node:path'
 import { isFolder } from '../../base/is-folder.ts'
-import { realPlace } from '../../install/path-key.ts'
+import { plainLine } from '../../base/plain-text.ts'
+import { pathKey, realPlace } from '../../install/path-key.ts'
+import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { manifestName } from '../projects/manifest.ts'
-import { givenName } from '../projects/project-names.ts'
-import { loadProjects } from '../projects/projects-file.ts'
+import { givenName, uniqueNameIn } from '../projects/project-names.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { importRoot } from './first-save.ts'
 import { rootClash } from './folder-refusal.ts'
-import { movedHere, movedInRegistry } from './moved-in-registry.ts'
-import type { Called } from './project-name-here.ts'
-import { registerProject } from './register-project.ts'
+import { movedHere, movedInRegistry } from './move-project.ts'
+import { writeManifest } from './rename-project.ts'
+import { markOwnHistory } from './strange-history.ts'
 
 type Done = { ok: true } | { ok: false; error: string }
 
@@ -40,4 +44,43 @@ export async function addFolder(
   } catch (error) {
     return { ok: false, error: `the import failed: ${(error as Error).message}` }
   }
+}
+
+/** Puts a folder on the list of projects, with saves made by hand. */
+export function registerProject(root: string, name: string, known: Partial<Called> = {}): ProjectsSaved {
+  const file = loadProjects()
+  const record = { path: root, ...known, name, autoVersion: false, addedAt: Date.now(), shareMode: 'manual' }
+  // A project whose folder is gone may still be listed at this place.
+  file.projects = [...file.projects.filter(other => pathKey(other.path) !== pathKey(root)), record]
+  const saved = saveProjects(file)
+  if (saved.ok) markOwnHistory(root)
+  // A copy's manifest is everybody's, and says the project's name already.
+  if (saved.ok && !(hasDot(root) && manifestName(root))) writeManifest(record)
+  return saved
+}
+
+/** Imports a registered folder while its caller goes on; what went wrong stands in the project's status. */
+export function beginImport(root: string): void {
+  importRoot({ path: root, autoVersion: false }).catch(() => {})
+}
+
+type Called = Pick<ProjectRecord, 'name' | 'copyLabel' | 'lastCloudName'>
+
+/** What a folder is called here once it is a project: as wished, else by a name that no other project has. */
+export function calledHere(path: string, wished?: string): Called {
+  // A folder that was a project before brings the name that its other copies share.
+  const own = manifestName(path) ?? plainLine(basename(path))
+  if (movedHere(path, wished ?? own)) return { name: wished ?? own }
+  // That name is known, and does not take the place of the one given here.
+  const known = hasDot(path) ? { lastCloudName: own } : {}
+  if (wished !== undefined) return { name: wished, ...known }
+  const file = projectsNow()
+  if (!hasCopyHere(path)) return { name: uniqueNameIn(file, own), ...known }
+  const copyLabel = basename(dirname(path))
+  return { name: uniqueNameIn(file, `${own} (${copyLabel})`), copyLabel, ...known }
+}
+
+function hasCopyHere(path: string): boolean {
+  const id = hasDot(path) ? repoIdAt(path) : null
+  return id !== null && projectsNow().projects.some(other => other.repoId === id && existsSync(other.path))
 }

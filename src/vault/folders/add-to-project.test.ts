@@ -3,8 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { loadProjects, resetForTests, saveProjects } from '../projects/projects-file.ts'
-import { addToProject } from './add-to-project.ts'
-import { projectFromPaths } from './project-from-paths.ts'
+import { addToProject, projectFromPaths } from './add-to-project.ts'
 
 let place: string
 let plans: string

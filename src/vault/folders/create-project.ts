@@ -7,8 +7,8 @@ import { uniqueHome } from '../projects/new-project-folder.ts'
 import { givenName } from '../projects/project-names.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
+import { beginImport, registerProject } from './add-folder.ts'
 import { IS_PROJECT, rootClash } from './folder-refusal.ts'
-import { beginImport, registerProject } from './register-project.ts'
 
 type Created = { ok: true; path: string } | { ok: false; error: string }
 

@@ -4,6 +4,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { lastLine } from '../../base/last-line.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { keptOrigins } from '../cloud/origins.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { holdSwapped } from '../copy/clashes/beside/swapped-edits.ts'
 import { commitFailDetail } from '../copy/saves/commit/commit-words.ts'
 import { commitMaybeInParts } from '../copy/saves/commit/save-parts.ts'
@@ -14,20 +15,20 @@ import { asTransfer } from '../engine/live-transfers.ts'
 import { stageAll, unstageAll } from '../engine/stage.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
-import { hasDot } from '../engine/vault-paths.ts'
+import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
 import { refreshVersionCount } from '../history/version-count.ts'
 import { DOT_IGNORE, writeNeverShare } from '../never-share/never-share-list.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
-import { slugFor } from '../projects/cloud-address.ts'
-import { recordAt } from '../projects/projects-file.ts'
+import { recordAddress, slugFor } from '../projects/cloud-address.ts'
+import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
+import { loadProjects, projectOf, recordAt, saveProjects } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { ensureRepoId, forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { inTurn } from '../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { CYCLE_LOCKED, underSaveLock } from '../turns/save-lock.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
-import { adoptByRepositoryId } from './adopt-from-cloud.ts'
 import { hasOwnFiles } from './folder-refusal.ts'
 
 /** What a first save is called for which nobody gave any words. */
@@ -96,6 +97,35 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   startWatcher(spec)
   noteStatus(entry, 'ready')
   await refreshVersionCount(root)
+}
+
+/** Takes over what the cloud knows of a copy's repository; answers in words what that was, if anything. */
+async function adoptByRepositoryId(root: string): Promise<string | undefined> {
+  const id = repoIdAt(root)
+  if (!id || !unadopted(loadProjects(), root)) return undefined
+  const found = await resolveHostedAddress(id)
+  const file = loadProjects()
+  const record = unadopted(file, root)
+  if (!record) return undefined
+  const now = Date.now()
+  if (found.ok) {
+    if (found.repository.toLowerCase() !== id || !found.slug) return undefined
+    Object.assign(record, { vaultAt: now, slugFromLink: true, repoId: id })
+    recordAddress(file, id, found.slug)
+    return `adopted the hosted project ${found.slug}`
+  }
+  if (found.code !== 'deleted') return undefined
+  Object.assign(record, { repoId: id, cloudDeletedAt: now })
+  if (found.restoreUntil) record.cloudDeletedUntil = found.restoreUntil
+  else delete record.cloudDeletedUntil
+  saveProjects(file)
+  return 'its cloud copy was deleted'
+}
+
+/** The project's record while it knows nothing of a cloud copy. */
+function unadopted(file: ProjectsFile, root: string): ProjectRecord | undefined {
+  const record = projectOf(file, root)
+  return record && !record.vaultAt && !record.cloudDeletedAt && !record.remoteGoneAt ? record : undefined
 }
 
 /** A folder that was a project before may hold saves that its cloud copy lacks. */

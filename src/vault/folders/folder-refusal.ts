@@ -43,3 +43,20 @@ const SYSTEM_NAMES = new Set(['.quarn', '.quarnignore', '.velloran', '.velloran.
 export function hasOwnFiles(folder: string): boolean {
   return entriesOf(folder).some(({ name }) => !SYSTEM_NAMES.has(name))
 }
+
+/** Why a file may not be written for a project at this place, or nothing; `what` is "bundle" and the like. */
+export function insideProjectRefusal(root: string, target: string, what: string): string | undefined {
+  if (!isInFolder(target, root)) return undefined
+  return `write the ${what} outside the project's folder: a file there would be shared at the next save`
+}
+
+/** A folder somewhere below this one that is a copy of a project of its own, or nothing. */
+export function copyInside(folder: string): string | undefined {
+  for (const entry of entriesOf(folder)) {
+    if (!entry.isDirectory() || entry.name === DOT) continue
+    const below = join(folder, entry.name)
+    const copy = hasDot(below) ? below : copyInside(below)
+    if (copy !== undefined) return copy
+  }
+  return undefined
+}

@@ -11,9 +11,8 @@ import { repoIdAt } from '../engine/vault-paths.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects } from '../projects/projects-file.ts'
 import { addFolder } from './add-folder.ts'
-import { takeCloudNames } from './cloud-names.ts'
 import { getProjectsState } from './projects-state.ts'
-import { renameProject } from './rename-project.ts'
+import { renameProject, takeCloudNames } from './rename-project.ts'
 
 const cloud = await startCloud()
 

@@ -1,6 +1,8 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { fileSize } from '../../base/file-size.ts'
 import { entriesOf } from '../../base/folder-entries.ts'
+import { buildTree, type FolderTree } from '../../base/folder-tree.ts'
+import { projectsNow } from '../projects/projects-file.ts'
 
 type ListedFile = { name: string; isDir: boolean; size: number }
 
@@ -18,4 +20,12 @@ export function listFiles(path: string): ListedFile[] {
       isDir: entry.isDirectory(),
       size: entry.isFile() ? fileSize(join(path, entry.name)) : 0,
     }))
+}
+
+type ProjectTree = { roots: ({ label: string; path: string } & FolderTree)[] }
+
+/** A bounded listing of a project's folder; empty for a folder that is no project. */
+export function projectTree(path: string): ProjectTree {
+  const known = projectsNow().projects.some(record => record.path === path)
+  return { roots: known ? [{ label: basename(path), path, ...buildTree(path) }] : [] }
 }

@@ -7,8 +7,8 @@ import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts
 import { loadProjects, resetForTests } from '../projects/projects-file.ts'
 import { changeProjectPins, projectPins } from '../tags/save-pins.ts'
 import { resetForTests as stopWatching } from '../watching/folder-watch.ts'
+import { registerProject } from './add-folder.ts'
 import { relocateProject } from './move-project.ts'
-import { registerProject } from './register-project.ts'
 
 vi.mock('node:fs', async original => {
   const real = await original<typeof import('node:fs')>()

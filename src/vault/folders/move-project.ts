@@ -7,17 +7,18 @@ import { isFolder } from '../../base/is-folder.ts'
 import { refused } from '../../base/refused.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { moveFolder } from '../../base/replace-file.ts'
-import { realPlace } from '../../install/path-key.ts'
-import { DOT } from '../engine/vault-paths.ts'
+import { movedAlong, realPlace } from '../../install/path-key.ts'
+import { movePartials } from '../downloads/partial-downloads.ts'
+import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
-import { loadProjects, saveProjects } from '../projects/projects-file.ts'
+import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
+import { movePins } from '../tags/save-pins.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
-import { copyForGood, deleteCopied } from './copy-whole.ts'
 import { isInside } from './folder-refusal.ts'
 import { renewProjectCaches } from './forget-caches.ts'
-import { movedInRegistry } from './moved-in-registry.ts'
+import { copyForGood, deleteCopied } from './whole-folders.ts'
 
 const OS_CLUTTER = new Set(['desktop.ini', 'thumbs.db', '.ds_store'])
 
@@ -114,6 +115,19 @@ async function moveProject(path: string, to: string): Promise<Relocated> {
   return { ok: true, path: to, ...(!gone && { leftover: from }) }
 }
 
+/** Lists a project, and those inside it, at the place where its folder is now, with all that is kept here by its place. */
+export function movedInRegistry(from: string, to: string): ProjectsSaved {
+  const file = loadProjects()
+  for (const record of file.projects) record.path = movedAlong(record.path, from, to)
+  if (file.lastOpen) file.lastOpen = { path: movedAlong(file.lastOpen.path, from, to) }
+  const saved = saveProjects(file)
+  if (saved.ok) {
+    movePins(from, to)
+    movePartials(from, to)
+  }
+  return saved
+}
+
 function isRenamed(from: string, to: string): boolean {
   try {
     renameSync(from, to)
@@ -178,4 +192,16 @@ function folded(path: string): string {
 /** Whether an entry is one that systems leave in folders, which then still count as empty. */
 function isOsClutter(name: string): boolean {
   return OS_CLUTTER.has(name.toLowerCase())
+}
+
+/**
+ * The listed project of this name whose folder somebody moved here by other means. Of several copies that are gone
+ * nothing tells which one this is.
+ */
+export function movedHere(path: string, name: string): Readonly<ProjectRecord> | undefined {
+  const id = hasDot(path) ? repoIdAt(path) : null
+  if (!id) return undefined
+  const gone = projectsNow().projects.filter(record => record.repoId === id && !existsSync(record.path))
+  const [project] = gone
+  return gone.length === 1 && [project?.name, project?.lastCloudName].includes(name) ? project : undefined
 }

@@ -8,7 +8,7 @@ import { lastOpenFor } from '../projects/last-opened.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
-import { takeCloudNames } from './cloud-names.ts'
+import { takeCloudNames } from './rename-project.ts'
 import { getSuggestions, type Suggestion } from './suggestions.ts'
 
 /** A save on the vault that a copy lacks. */

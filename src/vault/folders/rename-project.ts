@@ -1,10 +1,17 @@
+import { join } from 'node:path'
+import { plainLine } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { askSite } from '../cloud/ask-site.ts'
+import type { Shares } from '../cloud/cloud-projects.ts'
 import { apiOrigin } from '../cloud/origins.ts'
-import { givenName } from '../projects/project-names.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
+import { viewVerdict } from '../history/view-rules-file.ts'
+import { MANIFEST_FILE } from '../projects/manifest.ts'
+import { givenName, uniqueNameIn } from '../projects/project-names.ts'
+import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { publishedId } from '../projects/repo-id.ts'
-import { writeManifest } from './write-manifest.ts'
 
 type Renamed = { ok: true } | { ok: false; error: string; code?: string }
 
@@ -34,4 +41,51 @@ async function renameOnSite(repository: string, name: string): Promise<Refused |
     unreached: 'could not reach the site: ',
   })
   return renamed.ok ? undefined : renamed
+}
+
+/**
+ * Takes over the names that projects were given on the site. Each comes over once: a name given here afterwards stands
+ * until the site's changes again.
+ */
+export function takeCloudNames(shares: Shares): void {
+  const names = new Map(
+    [...(shares.projects ?? []), ...(shares.received ?? [])].flatMap(({ repositoryId, displayName }) => {
+      const name = plainLine(displayName)
+      return repositoryId && name !== '' ? [[repositoryId, name] as const] : []
+    }),
+  )
+  if (names.size === 0) return
+  const file = loadProjects()
+  const taken = file.projects.flatMap(record => {
+    const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
+    if (given === undefined || given === record.lastCloudName) return []
+    const wanted = record.copyLabel ? `${given} (${record.copyLabel})` : given
+    const name = wanted === record.name ? wanted : freeFor(file, record, wanted)
+    const isRenamed = name !== record.name
+    record.name = name
+    record.lastCloudName = given
+    // The file travels with the project, which is called otherwise only here.
+    return [{ path: record.path, name: given, isRenamed }]
+  })
+  if (taken.length === 0 || !saveProjects(file).ok) return
+  for (const project of taken) if (project.isRenamed) writeManifest(project)
+}
+
+/** Two people may call their projects the same, and commands go by the name. */
+function freeFor(file: ProjectsFile, record: ProjectRecord, name: string): string {
+  const projects = file.projects.filter(other => other !== record)
+  const isTaken = projects.some(other => other.name.toLowerCase() === name.toLowerCase())
+  return isTaken ? uniqueNameIn({ ...file, projects }, name) : name
+}
+
+/** Writes the project's name into its folder, where the copy takes that file in: else it would be in the way later. */
+export function writeManifest({ path, name, copyLabel }: Pick<ProjectRecord, 'path' | 'name' | 'copyLabel'>): void {
+  if (!viewVerdict(path, MANIFEST_FILE).inView) return
+  // The file travels with the project: the label tells copies apart on this machine only.
+  const label = copyLabel === undefined ? '' : ` (${copyLabel})`
+  const shared = name.endsWith(label) ? name.slice(0, name.length - label.length) : name
+  try {
+    // In place of a link of that name, which may have come with the folder and lead to a file of this person's.
+    replaceFile(join(path, MANIFEST_FILE), JSON.stringify({ name: shared }, null, 2))
+  } catch {}
 }

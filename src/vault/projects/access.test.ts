@@ -5,12 +5,10 @@ import { type SharedCopy, sharedProject } from '../../../test/support/shared-pro
 import { vaultGet, vaultHoldsAddress, vaultSend } from '../cloud/vault-requests.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addFolder } from '../folders/add-folder.ts'
+import { hostedAccess } from '../publishing/visibility.ts'
+import { myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './access.ts'
 import { slugFor } from './cloud-address.ts'
-import { hostedAccess } from './is-public.ts'
-import { myRung, RUNG_KEPT_MS } from './my-rung.ts'
-import { projectPeople } from './project-people.ts'
 import { changeProject, projectsNow } from './projects-file.ts'
-import { projectProtect } from './protection.ts'
 import { repoIdOf } from './repo-id.ts'
 
 const cloud = await startCloud()

@@ -4,9 +4,9 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import * as addresses from './cloud-address.ts'
+import { getShareInfo } from './cloud-address.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
 import * as repoIds from './repo-id.ts'
-import { getShareInfo } from './share-info.ts'
 
 const { mintSlug, pruneSlugRows, slugFor, takeAddress } = addresses
 

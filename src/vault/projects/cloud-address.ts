@@ -1,13 +1,17 @@
 import { randomBytes } from 'node:crypto'
+import { hostname } from 'node:os'
 import { basename, resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
-import type { ProjectsFile } from './project-record.ts'
+import { shareLink } from '../cloud/share-links.ts'
+import { vaultBaseFor } from '../engine/vault-address.ts'
+import type { ProjectRecord, ProjectsFile } from './project-record.ts'
 import {
   changeProject,
   loadProjects,
   type ProjectsSaved,
   projectOf,
   projectsNow,
+  recordAt,
   saveProjects,
 } from './projects-file.ts'
 import { pendingAddresses, repoIdOf } from './repo-id.ts'
@@ -88,6 +92,29 @@ export function pruneSlugRows(file: ProjectsFile): number {
 export function repositoriesHere(file: Readonly<ProjectsFile>): Set<string> {
   const ids = file.projects.flatMap(record => [repoIdOf(record.path), record.repoId])
   return new Set(ids.filter(isId))
+}
+
+const SHOWN = ['hostedUrl', 'cloudDeletedAt', 'cloudDeletedUntil', 'remoteGoneAt', 'vaultAt', 'region'] as const
+
+type ShareInfo = {
+  url: string
+  host: string
+  homeRegion?: string
+} & Pick<ProjectRecord, (typeof SHOWN)[number]>
+
+/** Where a project is, or would be, in the cloud; undefined when there is no such project. */
+export function getShareInfo(path: string): ShareInfo | undefined {
+  const record = recordAt(path)
+  if (!record) return undefined
+  const mode = record.shareMode === 'snapshot' ? '?mode=snapshot' : ''
+  return {
+    url: `${vaultBaseFor(path)}/${slugFor(path)}${mode}`,
+    host: hostname(),
+    // A push alone notes no link.
+    ...(record.vaultAt && { hostedUrl: shareLink(slugFor(path)) }),
+    ...Object.fromEntries(SHOWN.filter(name => record[name] !== undefined).map(name => [name, record[name]])),
+    ...(record.home?.region && { homeRegion: record.home.region }),
+  }
 }
 
 export function resetForTests(): void {

@@ -12,9 +12,16 @@ import { joinFromAbove } from '../engine/from-above.ts'
 import { kelm } from '../engine/kelm.ts'
 import { lockedLinksAt } from '../engine/locked-links.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
-import { rememberedLink, rememberLink } from './link-ids.ts'
-import { addProjectLink, linkEvents, linkedHere, projectLinks, removeProjectLink } from './links.ts'
-import { afterLinkedPush, linksAfterTransfer } from './links-after-run.ts'
+import { rememberedLink, rememberLink } from '../publishing/add-from-link.ts'
+import {
+  addProjectLink,
+  afterLinkedPush,
+  linkEvents,
+  linkedHere,
+  linksAfterTransfer,
+  projectLinks,
+  removeProjectLink,
+} from './links.ts'
 
 const cloud = await startCloud()
 const ann = { ...newPerson('Ann'), account: cloud.account('ann') }

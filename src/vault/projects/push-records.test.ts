@@ -2,8 +2,16 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import type { PushVerdict } from './project-record.ts'
 import { loadProjects, saveProjects } from './projects-file.ts'
-import { heldForAsker, lastPushOf, markLastPush, markUnpushed, nextLastPush } from './push-records.ts'
-import { onPushVerdict, takeVerdicts, tellPushVerdict } from './push-verdicts.ts'
+import {
+  heldForAsker,
+  lastPushOf,
+  markLastPush,
+  markUnpushed,
+  nextLastPush,
+  onPushVerdict,
+  takeVerdicts,
+  tellPushVerdict,
+} from './push-records.ts'
 
 const verdict: PushVerdict = { save: 'a'.repeat(64), verdict: 'superposed', paths: ['x'], at: 5, cliTold: false }
 

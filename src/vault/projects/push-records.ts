@@ -1,7 +1,9 @@
-import type { LastPush, PendingVerdict, ProjectRecord } from './project-record.ts'
-import { changeProject, projectOf, projectsNow } from './projects-file.ts'
+import { eventList } from '../../base/event-list.ts'
+import { pathKey } from '../../install/path-key.ts'
+import type { LastPush, PendingVerdict, ProjectRecord, PushVerdict } from './project-record.ts'
+import { changeProject, loadProjects, projectOf, projectsNow, saveProjects } from './projects-file.ts'
 
-export type { LastPush, PendingVerdict } from './project-record.ts'
+export type { LastPush, PendingVerdict, PushVerdict } from './project-record.ts'
 
 /** Why a push waits that the background service was asked to make. */
 export const ASKED_SIGNIN_ENDED =
@@ -72,4 +74,40 @@ export function markPendingVerdict(path: string, pending: PendingVerdict | null)
     if (pending) record.pendingVerdict = pending
     else delete record.pendingVerdict
   })
+}
+
+const verdictWatchers = eventList<[path: string, verdict: PushVerdict]>()
+const verdictsTold = new Set<string>()
+
+/** Hears the vault's verdicts on accepted pushes, each once. */
+export function onPushVerdict(listener: (path: string, verdict: PushVerdict) => void): () => void {
+  return verdictWatchers.on(listener)
+}
+
+/** Tells a verdict to the listeners, unless they have heard it. One whose clashes grew is told again. */
+export function tellPushVerdict(path: string, verdict: PushVerdict): void {
+  const key = [pathKey(path), verdict.save, verdict.verdict, verdict.paths?.length ?? 0].join('|')
+  if (verdictsTold.has(key)) return
+  verdictsTold.add(key)
+  verdictWatchers.tell(path, verdict)
+}
+
+export type UntoldVerdict = { project: string; path: string; verdict: PushVerdict }
+
+/** The verdicts that the command-line tool has not shown yet; they count as shown afterwards. */
+export function takeVerdicts(): UntoldVerdict[] {
+  const file = loadProjects()
+  const untold: UntoldVerdict[] = []
+  for (const { name, path, lastVerdict } of file.projects) {
+    if (!lastVerdict || lastVerdict.cliTold) continue
+    untold.push({ project: name, path, verdict: { ...lastVerdict } })
+    lastVerdict.cliTold = true
+  }
+  if (untold.length > 0) saveProjects(file)
+  return untold
+}
+
+export function resetForTests(): void {
+  verdictWatchers.clear()
+  verdictsTold.clear()
 }

@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path'
 import { isHash } from '../../base/ids.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { copyOfPath } from './copy-of-path.ts'
+import { copyOfPath } from './project-of-path.ts'
 
 /** A media file at a save above this size is streamed from the vault rather than fetched. */
 export const STREAM_AT_BYTES = 64 * 1024 ** 2

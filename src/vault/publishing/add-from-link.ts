@@ -1,5 +1,8 @@
+import { mkdirSync } from 'node:fs'
 import { isId } from '../../base/ids.ts'
+import { readFields } from '../../base/json-file.ts'
 import { refused } from '../../base/refused.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { deletedLinkWords, TAKEN_DOWN_CODE } from '../cloud/gone-or-signed-out-words.ts'
@@ -7,11 +10,11 @@ import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { type HostedAddress, resolveAndMint, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { parseShareUrl, webLinkRefusal, withoutQuery } from '../cloud/share-links.ts'
 import { vaultHoldsAddress } from '../cloud/vault-requests.ts'
+import { linkIdsPath, vaultDir } from '../engine/vault-paths.ts'
 import { removeProject } from '../folders/remove-project.ts'
-import { rememberedLink, rememberLink } from '../projects/link-ids.ts'
+import { deleteFolder } from '../folders/whole-folders.ts'
 import { folderNameFor, receiveParentFor } from '../projects/new-project-folder.ts'
 import { type Cloned, type CloneOptions, cloneFromVault } from './clone.ts'
-import { deleteFolder } from './delete-folder.ts'
 
 const VAULT_LINK = /^(vellorans?):\/\/([^/]+)\/([\w.-]+)\/?$/i
 
@@ -99,4 +102,28 @@ function notFound({ code, error, restoreUntil }: HostedAddress & { ok: false }):
   if (code === 'deleted') return refused(deletedLinkWords(restoreUntil))
   if (code === 'taken_down') return { ...refused(error), code: TAKEN_DOWN_CODE }
   return refused(code === 'offline' ? `could not ask the vault what that link points at: ${error}` : error)
+}
+
+const KEPT = 500
+
+/** Remembers which project a share address stands for, so that it can be cloned again without asking. */
+export function rememberLink(address: string, id: string): void {
+  const ids = new Map(Object.entries(readIds()))
+  const key = address.toLowerCase()
+  if (ids.get(key) === id) return
+  ids.set(key, id)
+  try {
+    mkdirSync(vaultDir(), { recursive: true })
+    replaceFile(linkIdsPath(), JSON.stringify(Object.fromEntries([...ids].slice(-KEPT))))
+  } catch {}
+}
+
+/** The project that a share address was last found to stand for, or null. */
+export function rememberedLink(address: string): string | null {
+  const id = readIds()[address.toLowerCase()]
+  return isId(id) ? id : null
+}
+
+function readIds(): Record<string, unknown> {
+  return readFields(linkIdsPath())
 }

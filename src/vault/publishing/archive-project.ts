@@ -2,10 +2,10 @@ import { resolve } from 'node:path'
 import { refused } from '../../base/refused.ts'
 import { type Archived, type ArchiveOptions, archiveHosted } from '../cloud/share-archive.ts'
 import { shareLink } from '../cloud/share-links.ts'
+import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
-import { insideProjectRefusal } from './outside-project.ts'
 
 type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
   out: string

@@ -11,6 +11,7 @@ import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/p
 import { kelm } from '../engine/kelm.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
 import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
+import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/new-project-folder.ts'
 import {
@@ -24,10 +25,7 @@ import {
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { runtime } from '../turns/runtime.ts'
-import { leftoverCleared } from './arriving.ts'
-import { deleteFolder } from './delete-folder.ts'
-import { holdingFolder, inNewFolder, makeIn, TAKEN } from './hold-folder.ts'
-import { moveOut } from './move-out.ts'
+import { holdingFolder, inNewFolder, leftoverCleared, makeIn, TAKEN } from './hold-folder.ts'
 
 const FILES_MS = 1_800_000
 const SHOWN = 240

@@ -7,22 +7,22 @@ import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { vaultBaseFor } from '../engine/vault-address.ts'
 import { DOT, repoIdAt } from '../engine/vault-paths.ts'
+import { insideProjectRefusal } from '../folders/folder-refusal.ts'
+import { deleteFolder } from '../folders/whole-folders.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unreachedRefusal } from '../projects/wait-for-cloud.ts'
 import {
   type BundleBranch,
   type BundleEntry,
   type BundleManifest,
+  bundleParts,
   entryPathOk,
   hashFile,
   walkFiles,
   writeBundle,
 } from '../rules/bundle-file.ts'
-import { bundleParts } from '../rules/bundle-parts.ts'
-import { type CopyMade, copyForBundle } from './bundle-copy.ts'
-import { deleteFolder } from './delete-folder.ts'
+import { type CopyMade, copyForBundle } from './bundle-history.ts'
 import { holdingFolder, TAKEN } from './hold-folder.ts'
-import { insideProjectRefusal } from './outside-project.ts'
 import { projectExport } from './project-export.ts'
 
 type BundleOptions = {

@@ -17,7 +17,7 @@ import { startVault } from '../start.ts'
 import { bundleClone } from './bundle-clone.ts'
 import { bundleCreate } from './bundle-create.ts'
 import { bundleListHeads, bundleVerify } from './bundle-verify.ts'
-import { publishToHosted } from './publish-with-link.ts'
+import { publishToHosted } from './publish.ts'
 
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()

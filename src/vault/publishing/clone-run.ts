@@ -1,3 +1,6 @@
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join, resolve } from 'node:path'
 import { moveFolder } from '../../base/replace-file.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'
@@ -15,9 +18,10 @@ import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
 import { whyStopped } from '../engine/output/why-stopped.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { deleteFolder } from '../folders/whole-folders.ts'
 import { dirBytes } from '../history/files-at-saves/dir-bytes.ts'
-import { noteClone } from './arriving.ts'
-import { deleteFolder } from './delete-folder.ts'
+import { viewRulesFor } from '../rules/view-lines.ts'
+import { noteClone } from './hold-folder.ts'
 
 /** What a clone brings, and where to. */
 export type CloneJob = {
@@ -175,3 +179,31 @@ export async function clearClone(destination: string): Promise<void> {
     console.warn(`[clone] ${destination}: what the clone left was not removed: ${(error as Error).message}`)
   }
 }
+
+/** What a new copy is to hold, as the engine is told; a file written for it is removed by `done`. */
+export type CloneView = { ok: true; args: string[]; done: () => void } | { ok: false; error: string }
+
+/** A view that keeps only these folders and files; of none, a copy that holds no file at all. */
+export function keepingView(entries: { path: string; dir?: boolean }[]): CloneView {
+  const text = viewRulesFor(entries)
+  for (let at = Date.now(); ; at++) {
+    const file = join(tmpdir(), `vello-view-${at.toString(36)}.txt`)
+    try {
+      writeFileSync(file, text, { flag: 'wx', mode: 0o600 })
+      return { ok: true, args: ['--view', file], done: () => rmSync(file, { force: true }) }
+    } catch (error) {
+      const { code, message } = error as NodeJS.ErrnoException
+      if (code !== 'EEXIST') return { ok: false, error: `could not write the view rules: ${message}` }
+    }
+  }
+}
+
+/** The rules of a person's own view file. */
+export function givenView(file: string): CloneView {
+  const path = resolve(file)
+  return existsSync(path)
+    ? { ok: true, args: ['--view', path], done: () => {} }
+    : { ok: false, error: `no view file at ${path}` }
+}
+
+export const WHOLE_VIEW: CloneView & { ok: true } = { ok: true, args: [], done: () => {} }

@@ -1,31 +1,44 @@
 import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { fmtSize } from '../../base/sizes.ts'
+import { pathKey } from '../../install/path-key.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
+import { vaultGet } from '../cloud/vault-requests.ts'
 import { downloadLimitGet } from '../downloads/download-limit.ts'
 import { subprojectWords } from '../downloads/download-refused.ts'
-import { diskBytesFor, headWeight, type WeighedSubproject } from '../downloads/download-verdict.ts'
+import {
+  diskBytesFor,
+  type HeadWeight,
+  headWeight,
+  keptWeight,
+  unknownSizeVerdict,
+  type WeighedSubproject,
+} from '../downloads/download-verdict.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
+import { askBranchesEarly, branchesAsked } from '../history/branches/branches-asked.ts'
 import { projectLinks } from '../projects/links.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
+import { askTagsEarly, dropEarlyTags } from '../tags/early-tags.ts'
+import { askBatchEarly, dropEarlyBatch } from '../team/board-batch.ts'
 import {
   type CloneFailed,
   type CloneJob,
+  type CloneView,
   clearClone,
   clearOrPutBack,
   cloneHistoryFirst,
   cloneInOneRun,
   cutShort,
+  givenView,
+  keepingView,
   partSetAside,
+  WHOLE_VIEW,
 } from './clone-run.ts'
-import { copyNotComing, copyOnItsWay } from './early-reads.ts'
-import { accessWords } from './files-to-get-words.ts'
 import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
-import { type SizeStop, type SizeWatch, watchSize, weighKept } from './size-watch.ts'
-import { type CloneView, givenView, keepingView, WHOLE_VIEW } from './view-of-new-copy.ts'
+import { accessWords } from './take-download.ts'
 
 export type CloneOptions = {
   folderName?: string | undefined
@@ -87,6 +100,20 @@ async function cloneTo(job: Job): Promise<Cloned> {
   }
 }
 
+/** A copy is on its way: what it reads of the vault first is asked beside its clone. */
+function copyOnItsWay(root: string, repository: string): void {
+  askBranchesEarly(root, repository)
+  askBatchEarly(root, repository)
+  void askTagsEarly(root, repository)
+}
+
+/** A copy that was announced does not come: nothing is to take the answers. */
+function copyNotComing(root: string): void {
+  branchesAsked.delete(pathKey(root))
+  dropEarlyBatch(root)
+  dropEarlyTags(root)
+}
+
 function holdsNothing({ keep, view, take, force }: CloneOptions): boolean {
   return !keep?.length && !view && take !== 'all' && !force
 }
@@ -127,6 +154,70 @@ async function sizeWatchFor(job: Job, fetched: number): Promise<SizeWatch | unde
         'size not known yet: the vault could not weigh the chosen folders',
       )
     : watchSize(signal => headWeight(repository, signal), room, 'size not known yet')
+}
+
+/** Why a clone that is running may not go on. */
+type SizeStop =
+  | { code: 'no_room'; bytes: number; free: number; words?: string }
+  | { code: 'over_limit'; bytes: number; limit: number }
+
+type SizeWatch = {
+  /** Stops the clone. */
+  signal: AbortSignal
+  stop?: SizeStop
+  weight?: HeadWeight
+  note?: string
+  /** Ends the weighing when the clone has ended. */
+  end(): void
+}
+
+type Room = {
+  free: number | null
+  disk: number | null
+  /** What was fetched before, of a clone that is carried on. */
+  fetched: number
+  limit: number | null
+}
+
+/** Weighs a project as it is cloned, and stops the clone once it is known not to fit. */
+function watchSize(
+  weigh: (signal: AbortSignal) => Promise<HeadWeight | null>,
+  { free, disk, fetched, limit }: Room,
+  unknownNote: string,
+): SizeWatch {
+  const cloning = new AbortController()
+  const weighing = new AbortController()
+  const watch: SizeWatch = { signal: cloning.signal, end: () => weighing.abort() }
+  const stop = (why: SizeStop) => {
+    watch.stop = why
+    cloning.abort()
+  }
+  void weigh(weighing.signal).then(weight => {
+    if (weighing.signal.aborted) return
+    if (!weight) {
+      const verdict = unknownSizeVerdict(free, disk)
+      if (verdict.go) watch.note = unknownNote
+      else stop({ code: 'no_room', bytes: 0, free: verdict.free, words: verdict.error })
+      return
+    }
+    watch.weight = weight
+    const { bytes } = weight
+    if (free !== null && Math.max(0, bytes - fetched) > free) stop({ code: 'no_room', bytes, free })
+    else if (limit !== null && bytes > limit) stop({ code: 'over_limit', bytes, limit })
+  })
+  return watch
+}
+
+/** Weighs the chosen folders and files of a project's newest save. */
+async function weighKept(
+  repository: string,
+  entries: readonly { path: string }[],
+  signal: AbortSignal,
+): Promise<HeadWeight | null> {
+  const save = (await headWeight(repository, signal))?.signature
+  if (!save) return null
+  const bytes = await keptWeight(route => vaultGet(repository, route, signal), save, entries)
+  return bytes === null ? null : { own: bytes, bytes, subprojects: [], signature: save }
 }
 
 function noRoom({ weight }: SizeWatch, stop: SizeStop & { code: 'no_room' }, partKept: boolean): CloneFailed {

@@ -1,9 +1,10 @@
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { forgetProjectCaches } from '../folders/forget-caches.ts'
-import { loadProjects, projectOf, saveProjects } from '../projects/projects-file.ts'
+import { loadProjects, projectOf, recordAt, saveProjects } from '../projects/projects-file.ts'
+import { runtimeOf } from '../turns/runtime.ts'
+import { startWatcher } from '../watching/folder-watch.ts'
 import { stopDoorbell } from '../watching/project-bells.ts'
 import { isWatched } from '../watching/watched.ts'
-import { watchAgain } from './watch-again.ts'
 
 type Disconnected =
   | { ok: true; wasPublished: boolean; cloudDeleted: boolean }
@@ -33,4 +34,15 @@ export async function disconnectFromCloud(given: string): Promise<Disconnected> 
   clearVaultJwt()
   watchAgain(root, watched)
   return { ok: true, wasPublished, cloudDeleted: record.cloudDeletedAt !== undefined }
+}
+
+/**
+ * After this process forgot what it knew of a project's old cloud copy: the project is still one here, and it goes on
+ * being watched, saved and synced when it was.
+ */
+export function watchAgain(root: string, wasWatched: boolean): void {
+  const record = recordAt(root)
+  if (!record) return
+  runtimeOf(root)
+  if (wasWatched) startWatcher({ path: root, autoVersion: record.autoVersion === true, idleMs: record.idleMs })
 }

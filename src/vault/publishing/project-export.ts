@@ -5,11 +5,11 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
 import { boardFetch, threadError } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
+import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { type BoardThread, threadOfProject } from '../team/board-records.ts'
 import { boardAt } from '../team/team-board.ts'
 import { boardListAll } from '../team/thread-lists.ts'
-import { insideProjectRefusal } from './outside-project.ts'
 
 const MOST_PAGES = 10_000
 

@@ -9,16 +9,14 @@ import { fetchShareIndex } from '../cloud/share-listing.ts'
 import { kelm } from '../engine/kelm.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
-import { hostedAccess } from '../projects/is-public.ts'
 import { changeProject, loadProjects, projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { disconnectFromCloud } from './disconnect.ts'
 import { placementNames, setHome } from './placement.ts'
-import { publishToVault } from './publish.ts'
+import { publishToHosted, publishToVault } from './publish.ts'
 import { onPublishProgress, type PublishProgress } from './publish-progress.ts'
-import { publishToHosted } from './publish-with-link.ts'
-import { setVisibility } from './visibility.ts'
+import { hostedAccess, setVisibility } from './visibility.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')

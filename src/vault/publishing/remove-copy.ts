@@ -1,14 +1,31 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { firstFew } from '../../base/first-few.ts'
+import { foldersAbove } from '../../base/folders-above.ts'
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { refused } from '../../base/refused.ts'
-import { repoIdAt } from '../engine/vault-paths.ts'
-import { copyInside } from '../folders/copy-inside.ts'
+import { carrySwappedEdits } from '../copy/clashes/beside/swapped-edits.ts'
+import { readSwaps } from '../copy/clashes/beside/swaps-record.ts'
+import { savedHashes } from '../copy/view/file-hashes.ts'
+import { unsavedOutside } from '../copy/view/unsaved-outside.ts'
+import { copyStatus } from '../engine/copy-status.ts'
+import { type Unheld, unheldWhy } from '../engine/output/unsavable.ts'
+import { DOT, repoIdAt } from '../engine/vault-paths.ts'
+import { copyInside } from '../folders/folder-refusal.ts'
 import { removeProject } from '../folders/remove-project.ts'
+import { deleteFolder } from '../folders/whole-folders.ts'
+import { readBranchListVault } from '../history/branches/branch-list.ts'
+import { commonAncestor } from '../history/common-ancestor.ts'
+import { readPositionNow } from '../history/position.ts'
+import { projectStatusQuiet } from '../history/project-status.ts'
+import { neverSharedTest } from '../never-share/is-never-shared.ts'
+import { walkFiles } from '../never-share/local-walk.ts'
+import { madeAgainTest } from '../never-share/made-again.ts'
 import { slugFor } from '../projects/cloud-address.ts'
+import { linksListed } from '../projects/links.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
-import { copyLoss } from './copy-loss.ts'
-import { deleteFolder } from './delete-folder.ts'
 
 const SLOT_MS = 15_000
 const SECOND_TRY_MS = 1500
@@ -46,4 +63,171 @@ async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloa
     return refused(`the project record is removed but the folder would not delete: ${why}`)
   }
   return { ok: true, ...(cloudName === undefined ? {} : { cloudName }) }
+}
+
+const NOT_SENT =
+  "this copy's newest save is not on the vault yet and would be lost. Push first, or force to discard it."
+const NOT_CONFIRMED =
+  "could not confirm that the vault holds this copy's newest save (no answer from it): sync, then offload. Or force to discard it."
+
+/** Where files of the person's lie that had to make room for others. */
+const SET_ASIDE = ['velloran-set-aside', 'velloran-subproject-aside']
+
+/** What exists nowhere but in this copy, in words for the person; null when it can go. */
+export async function copyLoss(record: ProjectRecord): Promise<string | null> {
+  const { path: root, unpushedAt, pendingVerdict } = record
+  if (!record.vaultAt) {
+    return 'this project is on this machine only: offloading would delete the ONLY copy. Push it first (`quarn push`), or force if you truly want it gone.'
+  }
+  const owed = Boolean(unpushedAt || pendingVerdict)
+  const local = owed ? null : ((await readPositionNow(root).catch(() => null))?.revision ?? null)
+  const remote = local ? await remoteRevision(root).catch(() => null) : null
+  const localOnRemote = local !== null && remote !== null && (await grewFrom(root, remote, local))
+  return (
+    offloadRefusal({ unpushedAt, pendingVerdict, local, remote, localOnRemote }) ??
+    (await unsentBranchWords(root)) ??
+    (await unsavedWords(root)) ??
+    (await outOfViewWords(root)) ??
+    (await linkedWords(root)) ??
+    setAsideWords(root) ??
+    (await keptOutWords(root))
+  )
+}
+
+async function grewFrom(root: string, newer: string, older: string): Promise<boolean> {
+  if (isSameSave(newer, older)) return true
+  const common = await commonAncestor(root, newer, older).catch(() => null)
+  return common !== null && isSameSave(common, older)
+}
+
+/** The branch that the copy stands on is one of many: each may hold saves that no branch of the vault has. */
+async function unsentBranchWords(root: string): Promise<string | null> {
+  const listed = await readBranchListVault(root).catch(() => null)
+  const branches = [...(listed?.graph.values() ?? [])]
+  if (!listed?.fromVault || branches.length === 0) return NOT_CONFIRMED
+  const sent = branches.flatMap(({ remoteLatest }) => remoteLatest ?? [])
+  for (const { latest, remoteLatest } of branches) {
+    if (!latest || (remoteLatest && (await grewFrom(root, remoteLatest, latest)))) continue
+    if (!(await isIn(root, sent, latest))) return NOT_SENT
+  }
+  return null
+}
+
+async function isIn(root: string, newest: string[], save: string): Promise<boolean> {
+  for (const one of newest) if (await grewFrom(root, one, save)) return true
+  return false
+}
+
+async function unsavedWords(root: string): Promise<string | null> {
+  // Another version shown at its path is saved at its own place, where its edits go first.
+  const { failed } = carrySwappedEdits(root)
+  const shown = readSwaps(root).paths
+  const status = await projectStatusQuiet(root)
+  if (!status.ok || status.partial) {
+    return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
+  }
+  const { length } = status.files.filter(({ rel }) => !shown[rel]?.at || failed.has(rel))
+  if (length === 0) return unheldLossWords(status.unheld)
+  const changed = length === 1 ? '1 file has' : `${length} files have`
+  return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
+}
+
+function unheldLossWords(unheld: Unheld[]): string | null {
+  if (unheld.length === 0) return null
+  const named = unheld.map(one => `${one.path} (${unheldWhy(one)})`)
+  return `${firstFew(named)} would be lost: no save can hold it. Take out what you need, or force to discard.`
+}
+
+async function outOfViewWords(root: string): Promise<string | null> {
+  const outside = await unsavedOutside(root)
+  if (!outside.ok) return notLookedThrough(outside.error)
+  if (outside.unsaved.length === 0) return null
+  return `this copy's view leaves out ${firstFew(outside.unsaved)}, which no save holds and which would be lost. Widen the view and save, or force to discard.`
+}
+
+/** The engine takes nothing that is changed below a link for a change of this project. */
+async function linkedWords(root: string): Promise<string | null> {
+  const listed = await linksListed(root)
+  if (!listed.ok) return notLookedThrough(`its subprojects could not be listed: ${listed.error}`)
+  const filled = listed.links.map(({ path }) => path).filter(path => walkFiles(root, path, () => false).length > 0)
+  if (filled.length === 0) return null
+  return `what other projects fill here (${firstFew(filled)}) may hold changes of yours, and no save would have them. Look through it, then force to discard.`
+}
+
+function setAsideWords(root: string): string | null {
+  const holds = (path: string) => existsSync(path) && walkFiles(path, '', () => false).length > 0
+  const aside = SET_ASIDE.map(name => join(root, DOT, name)).find(holds)
+  return aside
+    ? `files of yours were set aside in ${aside} and would be lost. Take out what you need, or force to discard.`
+    : null
+}
+
+async function keptOutWords(root: string): Promise<string | null> {
+  const files = await keptOutFiles(root)
+  if (!files) return notLookedThrough('which of its never-shared files a save holds could not be read')
+  if (files.length === 0) return null
+  return `${firstFew(files)} would be lost: never shared, and so in no save. Take out what you need, or force to discard.`
+}
+
+/**
+ * What the never-share list keeps out of every save, so that it exists nowhere but in this copy: secrets, the folders
+ * of other version control, and what the person listed themself. A folder that is kept out is named whole. What
+ * programs make again, such as build output, is left out. Nothing when the save could not be read.
+ */
+async function keptOutFiles(root: string): Promise<string[] | undefined> {
+  const isNeverShared = neverSharedTest(root)
+  const unheld: string[] = []
+  const files = walkFiles(root, '', madeAgainTest(root), path => unheld.push(path))
+  const keptOut = [...files, ...unheld].filter(path => isNeverShared(path, false))
+  if (keptOut.length === 0) return []
+  // A file that was saved before its rule came stays in every save.
+  const saved = await savedHashes(root, undefined, keptOut)
+  if (!saved) return undefined
+  const lost = keptOut.filter(path => !saved.has(path))
+  return [...new Set(lost.map(path => foldersAbove(path).find(folder => isNeverShared(folder, true)) ?? path))].sort()
+}
+
+function notLookedThrough(why: string): string {
+  return `could not confirm that everything in this copy is saved (${why}): try again, or force to discard what is not.`
+}
+
+/** Save ids can be shortened. */
+function isSameSave(one: string, other: string): boolean {
+  const [a, b] = [one.toLowerCase(), other.toLowerCase()]
+  return a.startsWith(b) || b.startsWith(a)
+}
+
+/** Where a copy's newest save stands beside the vault's. */
+export type OffloadState = {
+  unpushedAt?: number | undefined
+  pendingVerdict?: unknown
+  /** The copy's current save, or null. */
+  local: string | null
+  /** The vault's newest save of the copy's branch, or null. */
+  remote: string | null
+  /** The copy's save is one that the vault's newest grew from. */
+  localOnRemote: boolean
+}
+
+/** What would be lost if this machine's copy went now; null when the vault holds it all. */
+export function offloadRefusal({
+  unpushedAt,
+  pendingVerdict,
+  local,
+  remote,
+  localOnRemote,
+}: OffloadState): string | null {
+  if (unpushedAt) {
+    return 'saved versions here have not been sent up yet and would be lost. Push first, or force to discard them.'
+  }
+  if (pendingVerdict) {
+    return 'the vault accepted your last save and is still merging it: wait a moment (or push with --wait), then offload. Or force to discard it.'
+  }
+  if (!local || !remote) return NOT_CONFIRMED
+  return isSameSave(local, remote) || localOnRemote ? null : NOT_SENT
+}
+
+/** The vault's save of the copy's branch as the engine's online status reports it. */
+async function remoteRevision(root: string): Promise<string | null> {
+  return (await copyStatus(root, { offline: false })).vault ?? null
 }

@@ -16,6 +16,7 @@ import { fullDriveRefusal } from '../engine/free-space.ts'
 import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
 import { hasOwnFiles, rootReachable } from '../folders/folder-refusal.ts'
 import { renewProjectCaches } from '../folders/forget-caches.ts'
+import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/links.ts'
 import {
@@ -32,11 +33,9 @@ import { BUSY, CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
 import { CYCLE_LOCKED, dropMovedSaveLock, underSaveLock } from '../turns/save-lock.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watched.ts'
-import { deleteFolder } from './delete-folder.ts'
+import { watchAgain } from './disconnect.ts'
 import { holdingFolder, TAKEN } from './hold-folder.ts'
-import { moveOut } from './move-out.ts'
-import { type Hosted, publishToHosted } from './publish-with-link.ts'
-import { watchAgain } from './watch-again.ts'
+import { type Hosted, publishToHosted } from './publish.ts'
 
 const LOCK_MS = 15_000
 

@@ -8,8 +8,8 @@ import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { recordAddress } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { isWatched } from '../watching/watched.ts'
-import { publishToHosted } from './publish-with-link.ts'
-import { watchAgain } from './watch-again.ts'
+import { watchAgain } from './disconnect.ts'
+import { publishToHosted } from './publish.ts'
 
 type CloudCopyRestored =
   | { ok: true; publicLink: boolean; url: string }

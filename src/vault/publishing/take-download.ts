@@ -1,6 +1,8 @@
 import { basename, resolve } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { refused } from '../../base/refused.ts'
+import { shellWord } from '../../base/shell-word.ts'
+import { fmtSize } from '../../base/sizes.ts'
 import { syncNow } from '../copy/moves/pull.ts'
 import { changeView } from '../copy/view/change-view.ts'
 import { getPaths } from '../copy/view/get-paths.ts'
@@ -90,4 +92,11 @@ export async function copyHolds(given: string): Promise<Holdings> {
   const none = view.ok && view.mode === 'keep' && !view.entries.some(({ inView }) => inView)
   if (!repository || !isPublished(folder) || !none) return { ok: true, none: false, toGet: null, free }
   return { ok: true, none: true, toGet: (await headWeight(repository))?.bytes ?? null, free }
+}
+
+/** How to bring the files of a copy down that holds only its history and file list. */
+export function accessWords(project: string, bytes: number | null): string {
+  const name = shellWord(project)
+  const toGet = bytes === null ? '' : ` (${fmtSize(bytes)} to get)`
+  return `its history and file list are here and no file was downloaded yet${toGet}: \`quarn pull ${name} --all\` brings every file of the newest save, \`quarn pull ${name} --folders <a,b>\` or \`--files <x,y>\` only those, \`quarn pull ${name} <save> --all\` one save whole`
 }

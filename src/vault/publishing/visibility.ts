@@ -1,6 +1,8 @@
 import { refused } from '../../base/refused.ts'
+import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { setVaultAccess } from '../cloud/set-public.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { publishedId } from '../projects/repo-id.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
@@ -33,4 +35,11 @@ async function setOnCloud(repository: string, publicLink: boolean): Promise<Visi
   if (!set.ok) return set
   forgetVaultJwt(repository)
   return { ok: true, publicLink }
+}
+
+/** Whether anyone with its link may open a project; null when the share site does not say. */
+export async function hostedAccess(root: string): Promise<{ publicLink: boolean } | null> {
+  const repository = repoIdAt(root)
+  const found = repository ? await resolveHostedAddress(repository) : undefined
+  return found?.ok ? { publicLink: found.publicLink } : null
 }

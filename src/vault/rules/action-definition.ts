@@ -19,8 +19,7 @@ import {
 import { readTimeout } from './action-timeout.ts'
 import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import { didYouMean } from './nearest-word.ts'
-import { isNestedDeeper } from './yaml-nesting.ts'
-import { type Value, type YamlValues, yamlValues } from './yaml-values.ts'
+import { isNestedDeeper, type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 
 const ROOT_KEYS = ['name', 'on', 'runs-on', 'os', 'shell', 'needs', 'steps', 'save', 'timeout', 'required']
 const RUNNER_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,62}$/

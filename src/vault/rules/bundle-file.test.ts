@@ -13,6 +13,7 @@ import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import {
   type BundleManifest,
+  bundleParts,
   entryPathOk,
   hashFile,
   openBundle,
@@ -20,7 +21,6 @@ import {
   walkFiles,
   writeBundle,
 } from './bundle-file.ts'
-import { bundleParts } from './bundle-parts.ts'
 
 async function sampleBundle(partSize?: number) {
   const folder = tempFolder('bundle')

@@ -1,10 +1,14 @@
+import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
-import { lastRuleTest } from './rule-list.ts'
 import { ANY_ENV, ENV_LOCKS, KEY_LOCKS, NOTHING_MARKER, SECRET_AND_VCS, VCS_LOCKS } from './secret-files.ts'
 
 /** Names of files that may hold a private key; their first bytes tell. */
 export const CONTENT_KEY_NAME = /\.(key|pem)$/i
 export const KEY_HEAD_BYTES = 4096
+
+/** The place of a rule that there is none of. */
+const NONE = -1
+const FOLDERS_REMEMBERED = 50_000
 
 /** Whether a project path, of a folder or a file, is never shared. */
 export type PathTest = (path: string, isFolder: boolean) => boolean
@@ -70,4 +74,210 @@ export function isEssentialPath(path: string): boolean {
 
 export function isSecretPath(path: string): boolean {
   return secretTest(projectPath(path), false)
+}
+
+/**
+ * One never-share list of two that were both only added to at their end, so that nobody's files are open until a person
+ * has settled which list stands. Nothing when a side took a rule out, or brings files back with a "!".
+ */
+export function joinedNeverShare(base: string, mine: string, theirs: string): string | undefined {
+  const ours = rulesAdded(base, mine)
+  if (!ours || !rulesAdded(base, theirs)) return undefined
+  const known = new Set(theirs.split(/\r?\n/))
+  const missing = ours.filter(line => !known.has(line))
+  if (missing.length === 0) return theirs
+  return `${theirs}${/[^\n]$/.test(theirs) ? '\n' : ''}${missing.join('\n')}\n`
+}
+
+function rulesAdded(base: string, list: string): string[] | undefined {
+  const lines = addedAtEnd(base, list)
+    ?.split(/\r?\n/)
+    .filter(line => line.trim() !== '')
+  const opensFiles = lines?.some(line => line.trim().startsWith('!')) || isNothingMarked(lines ?? [])
+  return opensFiles ? undefined : lines
+}
+
+/** What stands in a list behind its earlier text; nothing when it differs from that in another way. */
+export function addedAtEnd(earlier: string, list: string): string | undefined {
+  const added = list.slice(earlier.length)
+  const isAtLineEnd = earlier === '' || earlier.endsWith('\n') || /^\r?\n/.test(added)
+  return list.startsWith(earlier) && isAtLineEnd ? added : undefined
+}
+
+/** Whether the last rule that matches a path, or a folder above it, keeps it out. */
+function lastRuleTest(lines: readonly string[]): (path: string, isFolder: boolean) => boolean {
+  const rules = lines.map(parseRule)
+  const lastOf = rulesByShape(rules)
+  const ofFolder = new Map<string, number>()
+
+  function lastOfFolder(folder: string): number {
+    const known = ofFolder.get(folder)
+    if (known !== undefined) return known
+    const last = lastWithAbove(folder, true)
+    if (ofFolder.size >= FOLDERS_REMEMBERED) ofFolder.clear()
+    ofFolder.set(folder, last)
+    return last
+  }
+  function lastWithAbove(path: string, isFolder: boolean): number {
+    const slash = path.lastIndexOf('/')
+    const above = slash < 0 ? NONE : lastOfFolder(path.slice(0, slash))
+    return Math.max(above, lastOf(path, path.slice(slash + 1), isFolder))
+  }
+
+  return (path, isFolder) => {
+    const last = lastWithAbove(withoutEmptyParts(path).normalize().toLowerCase(), isFolder)
+    return last !== NONE && rules[last]?.keepsOut === true
+  }
+}
+
+function withoutEmptyParts(path: string): string {
+  const tidy = !path.startsWith('/') && !path.endsWith('/') && !path.includes('//')
+  return tidy ? path : path.split('/').filter(Boolean).join('/')
+}
+
+type Rule = {
+  keepsOut: boolean
+  foldersOnly: boolean
+  /** A glob over one name at any depth, or over the path from the project's root. */
+  of: 'name' | 'path'
+  glob: string
+}
+
+function parseRule(line: string): Rule {
+  const keepsOut = !line.startsWith('!')
+  // One letter may be written as one character, or as macOS does, as two.
+  const written = (keepsOut ? line : line.slice(1)).normalize()
+  const body = written.replace(SLASHES_AT_END, '').toLowerCase()
+  const foldersOnly = written.endsWith('/')
+  const anchored = body.includes('/')
+  const fromRoot = anchored ? body.replace(/^\//, '') : `**/${body}`
+  const name = fromRoot.replace(/^(\*\*\/)+/, '')
+  const anyDepth = fromRoot.length > name.length && !name.includes('/') && !name.includes('**')
+  return { keepsOut, foldersOnly, of: anyDepth ? 'name' : 'path', glob: anyDepth ? name : fromRoot }
+}
+
+/**
+ * Finds the last rule that matches one path itself. Plain names and paths are looked up; of the globs only those are
+ * tried that end, or begin, with the path's own letter.
+ */
+function rulesByShape(rules: readonly Rule[]): (path: string, name: string, isFolder: boolean) => number {
+  const names = new Map<string, LastRules>()
+  const paths = new Map<string, LastRules>()
+  const byLastLetter = new Map<string, GlobRule[]>()
+  const byFirstLetter = new Map<string, GlobRule[]>()
+  const anyLetter: GlobRule[] = []
+
+  // The last rule comes first in each group.
+  for (const [at, rule] of rules.toReversed().entries()) {
+    const index = rules.length - 1 - at
+    if (rule.glob === '') continue
+    if (!/[*?]/.test(rule.glob)) {
+      noteLast(rule.of === 'name' ? names : paths, rule, index)
+      continue
+    }
+    const glob = { ...rule, ...compileGlob(rule.glob), index }
+    if (glob.tail !== '') addTo(byLastLetter, glob.tail.slice(-1), glob)
+    else if (glob.head !== '') addTo(byFirstLetter, glob.head.slice(0, 1), glob)
+    else anyLetter.push(glob)
+  }
+
+  return (path, name, isFolder) => {
+    const kind = isFolder ? 'folder' : 'file'
+    let last = Math.max(names.get(name)?.[kind] ?? NONE, paths.get(path)?.[kind] ?? NONE)
+    const look = (globs: readonly GlobRule[] | undefined) => {
+      for (const one of globs ?? []) {
+        if (one.index < last) return
+        if (one.foldersOnly && !isFolder) continue
+        if (globMatches(one, one.of === 'name' ? name : path)) last = one.index
+      }
+    }
+    look(byLastLetter.get(name.slice(-1)))
+    look(byFirstLetter.get(name.slice(0, 1)))
+    look(byFirstLetter.get(path.slice(0, 1)))
+    look(anyLetter)
+    return last
+  }
+}
+
+type GlobRule = Rule & Glob & { index: number }
+
+/** The last rule that names something, when it is a file and when it is a folder. */
+type LastRules = { file: number; folder: number }
+
+function noteLast(table: Map<string, LastRules>, { glob, foldersOnly }: Rule, index: number): void {
+  const later = table.get(glob) ?? { file: NONE, folder: NONE }
+  table.set(glob, {
+    file: foldersOnly ? later.file : Math.max(later.file, index),
+    folder: Math.max(later.folder, index),
+  })
+}
+
+function addTo(groups: Map<string, GlobRule[]>, letter: string, rule: GlobRule): void {
+  const group = groups.get(letter)
+  if (group) group.push(rule)
+  else groups.set(letter, [rule])
+}
+
+/**
+ * A glob of a never-share rule: "*" is any run of characters but "/", "?" one character but "/", "**" any
+ * characters, and "**" with a "/" after it any number of whole folders, none included.
+ */
+type Glob = {
+  steps: readonly string[]
+  /** The plain text before the first and after the last wildcard, for a quick refusal. */
+  head: string
+  tail: string
+  /** One "*" is its only wildcard. */
+  loneStar: boolean
+}
+
+export function compileGlob(pattern: string): Glob {
+  const steps: readonly string[] = pattern.match(/\*\*\/|\*\*|./gsu) ?? []
+  const plain = pattern.split(/\*\*\/|[*?]/)
+  return {
+    steps,
+    head: plain[0] ?? '',
+    tail: plain.length > 1 ? (plain.at(-1) ?? '') : '',
+    loneStar: plain.length === 2 && steps.includes('*'),
+  }
+}
+
+/**
+ * Whether the whole text matches. The patterns come with other people's saves, so nothing is ever tried again:
+ * the set of steps that the text read so far can have led to moves on with each character, and the time is
+ * bounded by the text times the pattern.
+ */
+export function globMatches(glob: Glob, text: string): boolean {
+  const { steps, head, tail } = glob
+  if (text.length < head.length + tail.length || !text.startsWith(head) || !text.endsWith(tail)) return false
+  if (glob.loneStar) return !text.slice(head.length, text.length - tail.length).includes('/')
+  let here = new Uint8Array(steps.length + 1)
+  let next = new Uint8Array(steps.length + 1)
+  arrive(steps, here, 0)
+  for (const char of text) {
+    next.fill(0)
+    for (let at = 0; at < steps.length; at++) {
+      if (here[at] === 0) continue
+      const step = steps[at]
+      if (step === '**/') {
+        if (char === '/') arrive(steps, next, at + 1)
+        if (next[at] === 0) next[at] = INSIDE_FOLDER
+      } else if (step === '**' || (step === '*' && char !== '/')) arrive(steps, next, at)
+      else if (step === char || (step === '?' && char !== '/')) arrive(steps, next, at + 1)
+    }
+    ;[here, next] = [next, here]
+  }
+  return here[steps.length] !== 0
+}
+
+const INSIDE_FOLDER = 1
+const ARRIVED = 2
+
+/** Marks a step as the next to take, and those behind it too while the steps between may match nothing. */
+function arrive(steps: readonly string[], places: Uint8Array, from: number): void {
+  for (let at = from; at <= steps.length && places[at] !== ARRIVED; at++) {
+    places[at] = ARRIVED
+    const step = steps[at]
+    if (step !== '*' && step !== '**' && step !== '**/') return
+  }
 }

@@ -4,3 +4,16 @@ export const QUARN_DIR = '.quarn'
 export const KELM_DIR = '.kelm'
 /** Always kept out where the system tests paths itself. */
 export const KELM_OWN: readonly string[] = [`${QUARN_DIR}/`, `${KELM_DIR}/`]
+
+/** The committed record of the clashes kept side by side in a project. */
+export const SUPERPOSED_FILE = '.velloran/superposed'
+/** The committed folder of the versions set aside. */
+export const VERSIONS_DIR = '.velloran/versions'
+
+/**
+ * Whether a file tells of the project's open clashes. Taken from an earlier save, it would settle clashes that are open,
+ * or open settled ones again, without anybody's saying so.
+ */
+export function tellsOfClashes(path: string): boolean {
+  return path === SUPERPOSED_FILE || path.startsWith(`${VERSIONS_DIR}/`)
+}

@@ -1,4 +1,4 @@
-import { isScalar, isSeq, type LineCounter, type Node, type YAMLMap } from 'yaml'
+import { isScalar, isSeq, Lexer, type LineCounter, type Node, Parser, type YAMLMap } from 'yaml'
 import type { ActionProblem } from './action-fields.ts'
 
 /** One mapping's value, and the node at which a problem with it is told: a value left empty has none of its own. */
@@ -92,4 +92,19 @@ function isFilledScalar(node: Node | null): boolean {
 
 function keyText(node: Node | null): string {
   return scalarText(node) ?? ''
+}
+
+/**
+ * Whether a text nests its values deeper than this. Making a document of it takes a call within a call for every level,
+ * and some hundreds of them can end the whole process, which nothing catches.
+ */
+export function isNestedDeeper(text: string, most: number): boolean {
+  const parser = new Parser()
+  for (const word of new Lexer().lex(text)) {
+    for (const _ of parser.next(word)) {
+      // What is complete is not needed here.
+    }
+    if (parser.stack.length > most) return true
+  }
+  return false
 }

@@ -4,7 +4,7 @@ import { localTime } from '../../base/local-time.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { agentLabel } from '../../install/agent-names.ts'
-import { tellsOfClashes } from '../rules/clash-files.ts'
+import { tellsOfClashes } from '../rules/own-folders.ts'
 import type { BoardThread, EntryAuthor, PostedEntry } from './board-records.ts'
 
 // The lines in which people at a terminal, and AI agents, read what others did. Whatever others wrote stands in one

@@ -18,7 +18,7 @@ import { namesNeverShare, neverShareLines } from '../../never-share/never-share-
 import { clearRemoteGone, markRemoteGone, takenDownReason, whyGone } from '../../projects/gone-on-vault.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/wait-for-cloud.ts'
-import { tellsOfClashes } from '../../rules/clash-files.ts'
+import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'

@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { projectsPath } from '../../engine/vault-paths.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
-import { onPushVerdict, type PushVerdict, resetForTests } from '../../projects/push-verdicts.ts'
+import { onPushVerdict, type PushVerdict, resetForTests } from '../../projects/push-records.ts'
 import { noteVerdictRing } from './push-verdict.ts'
 
 const SAVE = '0123456789ab'.padEnd(64, 'c')

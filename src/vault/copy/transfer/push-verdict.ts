@@ -4,8 +4,7 @@ import { type BellMessage, openDoorbell } from '../../cloud/bell-connection.ts'
 import { projectBell } from '../../cloud/vault-bells.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'
-import { markPendingVerdict } from '../../projects/push-records.ts'
-import { type PushVerdict, tellPushVerdict } from '../../projects/push-verdicts.ts'
+import { markPendingVerdict, type PushVerdict, tellPushVerdict } from '../../projects/push-records.ts'
 import { projectSince } from '../../team/since.ts'
 
 /** The vault shortens the saves it names; a shorter start could mean another save. */

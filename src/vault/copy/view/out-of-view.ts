@@ -6,9 +6,8 @@ import { entriesOf } from '../../../base/folder-entries.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
 import { type SizeOnDisk, sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
-import { viewGlobToRegExp } from '../../rules/view-glob.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
-import { compileView, inViewUnder, type ViewRule } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder, type ViewRule, viewGlobToRegExp } from '../../rules/view-matcher.ts'
 import { unsavedOutside } from './unsaved-outside.ts'
 
 const FILES_AT_ONCE = 16

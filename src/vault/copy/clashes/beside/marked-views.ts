@@ -6,7 +6,7 @@ import { firstFew } from '../../../../base/first-few.ts'
 import { readRegularFile } from '../../../../base/regular-file.ts'
 import { pathKey } from '../../../../install/path-key.ts'
 import { unsavedHere } from '../../../history/unsaved-here.ts'
-import { tellsOfClashes } from '../../../rules/clash-files.ts'
+import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { readSuperposed } from './superposition-record.ts'
 import { type PathSwap, readSwaps, shownFiles, viewFilesOf } from './swaps-record.ts'
 

@@ -5,8 +5,7 @@ import { plainText } from '../../../../base/plain-text.ts'
 import { readRegularFile } from '../../../../base/regular-file.ts'
 import { replaceOrOverwrite } from '../../../../base/replace-file.ts'
 import { storedNameProblem, storedPathProblem } from '../../../../base/stored-path.ts'
-import { SUPERPOSED_FILE, VERSIONS_DIR } from '../../../rules/clash-files.ts'
-import { KELM_DIR, QUARN_DIR } from '../../../rules/own-folders.ts'
+import { KELM_DIR, QUARN_DIR, SUPERPOSED_FILE, VERSIONS_DIR } from '../../../rules/own-folders.ts'
 
 export { SUPERPOSED_FILE, VERSIONS_DIR }
 

@@ -1,6 +1,6 @@
 import { versionDiffQuiet } from '../../../history/diffs/version-diff.ts'
 import { readPosition } from '../../../history/position.ts'
-import { tellsOfClashes } from '../../../rules/clash-files.ts'
+import { tellsOfClashes } from '../../../rules/own-folders.ts'
 
 /** A copy that stands on an earlier save of its branch; the next save of every change undoes what came after it. */
 export type GoneBack = {

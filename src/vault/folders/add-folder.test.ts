@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { folderWith } from '../../../test/support/folder-with.ts'
-import { calledHere } from './project-name-here.ts'
+import { calledHere } from './add-folder.ts'
 
 test.each([
   ['the folder', 'Bank\u202e\u001b[2J', {}],

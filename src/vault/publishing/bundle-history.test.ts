@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
-import { bundleWalk, type PageReader } from './bundle-walk.ts'
-import type { CopyRow } from './run-outside-projects.ts'
+import type { CopyRow } from './bundle-history.ts'
+import { bundleWalk, type PageReader } from './bundle-history.ts'
 
 /** Saves 1 to 6 of a line; 5 merges in s2, whose line left at 2 and itself merged t1. */
 const PARENTS: Record<string, string[]> = {

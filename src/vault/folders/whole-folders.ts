@@ -1,6 +1,7 @@
 import { lstatSync, rmSync } from 'node:fs'
 import { cp, readdir, rename } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { flushToDisk } from '../../base/flush-to-disk.ts'
 import { isFolder } from '../../base/is-folder.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
@@ -75,4 +76,31 @@ function tellNamesakes(error: NodeJS.ErrnoException): never {
 function isFolderOrNew(path: string, since: number): boolean {
   const found = lstatSync(path, { throwIfNoEntry: false })
   return found !== undefined && (found.isDirectory() || found.ctimeMs >= since)
+}
+
+const TRIES = 20
+const WAIT_MS = 150
+const BUSY = new Set(['EPERM', 'EACCES', 'EBUSY'])
+
+/** Moves a file or folder; what somebody holds open for long, or what goes to another disk, is copied over. */
+export async function moveOut(from: string, to: string): Promise<void> {
+  for (let attempt = 1; attempt <= TRIES; attempt++) {
+    if (attempt > 1) await wait(WAIT_MS)
+    try {
+      return await rename(from, to)
+    } catch (error) {
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (code === 'EXDEV') break
+      if (!BUSY.has(code)) throw error
+    }
+  }
+  await deleteCopied(from, to, await copyForGood(from, to))
+}
+
+/**
+ * Deletes a folder with everything in it; engine runs that still end in it are waited out. A copy's history goes first:
+ * what is left when this is cut short must not pass for a project whose files somebody deleted.
+ */
+export async function deleteFolder(folder: string): Promise<void> {
+  for (const path of [join(folder, DOT), folder]) await removeWhole(path)
 }

@@ -1,20 +1,22 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { isHash } from '../../base/ids.ts'
 import { asList, jsonOf } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { childRun } from '../engine/child-run.ts'
+import { runOutside, type Way } from '../engine/engine-run.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { jsonLine, kelmRows } from '../engine/output/kelm-rows.ts'
 import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
+import { deleteFolder } from '../folders/whole-folders.ts'
+import { parentsOf } from '../history/save-row.ts'
 import { branchNameRefusal } from '../rules/branch-name.ts'
 import type { BundleBranch } from '../rules/bundle-file.ts'
-import { bundleWalk } from './bundle-walk.ts'
-import { deleteFolder } from './delete-folder.ts'
-import { copyHistoryRows, copyKelm } from './run-outside-projects.ts'
 
 const LONG_MS = 1_800_000
 const LIST_MS = 300_000
@@ -149,4 +151,121 @@ function fetchedSaves(file: string): FetchedSaves {
 
 function refused(what: string, out: string): Refused {
   return { ok: false, error: `${what}: ${cutKelm(out, 0, SHOWN)}` }
+}
+
+const MOST_PAGES = 1_000_000
+
+/** Reads saves newest first along their first parents, from one of them or from a branch's newest. */
+export type PageReader = (from?: string) => Promise<{ ok: boolean; out: string; rows: CopyRow[] }>
+
+type Walked = {
+  /** The newest save. */
+  head: CopyRow
+  /** Every save found, by its id. */
+  seen: Map<string, CopyRow>
+  pages: number
+  error?: undefined
+}
+
+/** `side` tells that it was a save behind a merge that could not be read. */
+type WalkFailed = { error: string; side: boolean }
+
+/** Finds every save of a branch, those behind its merges too, down to the number `since`. */
+export async function bundleWalk(readPage: PageReader, pageSize: number, since?: number): Promise<Walked | WalkFailed> {
+  const seen = new Map<string, CopyRow>()
+  const behindMerges: string[] = []
+  let pages = 0
+
+  /** Follows one line of saves until it meets those found before; answers why it could not be read. */
+  const follow = async (start?: string): Promise<string | undefined> => {
+    for (let from = start; pages < MOST_PAGES; ) {
+      const page = await readPage(from)
+      pages++
+      // A page that broke off is no end of the history: a bundle without the rest would pass for whole.
+      if (!page.ok || (from === start && page.rows.length === 0)) return page.out || 'no saves'
+      const before = seen.size
+      for (const row of page.rows) {
+        if (row.revision === from && seen.has(from)) continue
+        if (seen.has(row.revision) || (since !== undefined && row.number < since)) return undefined
+        seen.set(row.revision, row)
+        behindMerges.push(...row.parents.slice(1))
+      }
+      if (page.rows.length < pageSize || seen.size === before) return undefined
+      from = page.rows.at(-1)?.revision
+    }
+    return undefined
+  }
+
+  const failed = await follow()
+  if (failed !== undefined) return { error: failed, side: false }
+  const [first, ...others] = seen.values()
+  if (!first) return { error: 'no saves', side: false }
+  const head = others.reduce((newest, row) => (row.number > newest.number ? row : newest), first)
+  for (let start = behindMerges.pop(); start !== undefined; start = behindMerges.pop()) {
+    if (seen.has(start)) continue
+    const lost = await follow(start)
+    if (lost !== undefined) return { error: lost, side: true }
+  }
+  return { head, seen, pages }
+}
+
+const HISTORY_MS = 1_800_000
+
+type CopyRun = {
+  timeoutMs: number
+  offline?: boolean
+  /** The repository that the vault token is for. */
+  repository?: string
+}
+
+/**
+ * Runs the engine in a folder that is no project here: always as a process of its own, without the steps around the
+ * runs of projects, and without its collecting what no save needs.
+ */
+function copyKelm(folder: string, args: readonly string[], run: CopyRun): Promise<KelmResult> {
+  return outsideProjects(folder, args, run, invocation =>
+    childRun(folder, invocation, { ceilingMs: run.timeoutMs, whole: true }),
+  )
+}
+
+/** The same, handing over each line as it comes; the answer keeps the last ones. */
+function copyKelmLines(
+  folder: string,
+  args: readonly string[],
+  run: CopyRun & { onLine: (line: string) => void },
+): Promise<KelmResult> {
+  const { timeoutMs: ceilingMs, onLine } = run
+  return outsideProjects(folder, args, run, invocation => childRun(folder, invocation, { ceilingMs, onLine }))
+}
+
+/** A save as a bundle needs to know it. */
+export type CopyRow = { revision: string; number: number; parents: string[] }
+
+/** The saves that a `history` run lists, read from the vault. */
+async function copyHistoryRows(
+  folder: string,
+  args: readonly string[],
+  repository: string,
+): Promise<KelmResult & { rows: CopyRow[] }> {
+  const rows: CopyRow[] = []
+  const onLine = (text: string) => {
+    const row = text.startsWith('{') ? rowOf(text) : undefined
+    if (row) rows.push(row)
+  }
+  const result = await copyKelmLines(folder, args, { timeoutMs: HISTORY_MS, repository, onLine })
+  return { ...result, rows }
+}
+
+function rowOf(text: string): CopyRow | undefined {
+  const line = jsonLine(text)
+  if (line?.tagName !== 'revisionHistoryEntry') return undefined
+  const { revision, revisionNumber, parent } = line.data as Record<string, unknown>
+  const number = Number(revisionNumber)
+  if (!isHash(revision) || !(number > 0)) return undefined
+  return { revision, number, parents: parentsOf(parent) }
+}
+
+function outsideProjects(folder: string, args: readonly string[], run: CopyRun, way: Way): Promise<KelmResult> {
+  const { offline = false, repository } = run
+  return runOutside(folder, ['--no-gc', ...args], { offline, repoHint: repository }, way)
 }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { foldingFolder } from '../../../test/support/folding-folder.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { copyWhole } from './copy-whole.ts'
+import { copyWhole } from './whole-folders.ts'
 
 vi.mock('node:fs/promises', async original => {
   const real = await original<typeof import('node:fs/promises')>()
