@@ -97,7 +97,7 @@ const PROGRAMS = [
     entries: {
       index: 'stand-ins/page/to-app.html',
       'app/index': 'stand-ins/page/index.html',
-      'app/page': 'stand-ins/page/main.tsx',
+      'app/page': 'stand-ins/page/page.tsx',
       'app/look': 'stand-ins/page/look/page.css',
       'app/licences/icons': 'stand-ins/page/icons/LICENSE',
       'app/licences/text-font': `${FONTS}-next/LICENSE`,

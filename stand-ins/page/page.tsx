@@ -1,8 +1,9 @@
-import type { ComponentType } from 'preact'
+import { type ComponentType, render } from 'preact'
 import { useErrorBoundary } from 'preact/hooks'
-import { later } from './parts/load-later.tsx'
-import { Question } from './parts/question.tsx'
-import { Unread } from './parts/refusal.tsx'
+import { inWindow } from './bridge.ts'
+import { Question } from './parts/dialog.tsx'
+import { later } from './parts/loading-and-empty.tsx'
+import { Unread } from './parts/notes.tsx'
 import { RightClickMenu } from './parts/right-click.tsx'
 import { SignIn } from './parts/sign-in.tsx'
 import { ProjectBar } from './parts/top-bar.tsx'
@@ -12,6 +13,7 @@ import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
 import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
+import { start } from './start.ts'
 import { messageOf } from './state/button-action.ts'
 import { aloud } from './state/just-done.ts'
 import { type Screen, screen } from './state/place.ts'
@@ -27,7 +29,7 @@ const SCREENS: Record<Screen, ComponentType> = {
   taken: later(async () => (await import('./screens/screen-picture.tsx')).ScreenPicture),
 }
 
-export function Page() {
+function Page() {
   const name = screen.value
   if (name === undefined) return <main class="page" />
   const Shown = SCREENS[name]
@@ -64,4 +66,11 @@ function Aloud() {
       ))}
     </div>
   )
+}
+
+if (inWindow) {
+  void start()
+  render(<Page />, document.body)
+} else {
+  render(<p class="alone">This page belongs in Velloran's window.</p>, document.body)
 }

@@ -1,28 +1,34 @@
 import type { Save } from '../bridge.ts'
 import { day } from '../dates.ts'
+import { Icon } from '../icons/icon.tsx'
 import { formerly, nameOf, onDisk } from '../paths.ts'
 import { makerOf } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from '../state/apart.ts'
 import { bringBack } from '../state/bring-back.ts'
 import { type Change, changed, filesOf, versionsOf } from '../state/changes.ts'
+import { openClash } from '../state/clash.ts'
 import { before, changes, compared, isAlone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { saveOf, shown, timeOf } from '../state/time-line.ts'
 import { NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { ChosenFileHead } from './chosen-file-head.tsx'
+import { TwoVersions } from './clash.tsx'
 import { Compare } from './compare/compare.tsx'
-import type { Side } from './compare/side.tsx'
-import { Icon } from './icon.tsx'
-import { Empty } from './nothing-to-list.tsx'
-import { Refusal } from './refusal.tsx'
+import type { Side } from './compare/compare-ways.tsx'
+import { Empty } from './loading-and-empty.tsx'
+import { Refusal } from './notes.tsx'
+
+/** The chosen file: before and after, or in two versions. */
+export function ChosenFile({ path }: { path: string }) {
+  return openClash.value ? <TwoVersions key={path} clash={openClash.value} /> : <BeforeAndAfter path={path} />
+}
 
 /** What the earlier side is called until its save is known. */
 const BEFORE = 'Before'
 
-/** The chosen file, before and after. */
-export function BeforeAndAfter({ path }: { path: string }) {
+function BeforeAndAfter({ path }: { path: string }) {
   const save = shown.value
   const { answer: inSave } = useAnswer(() => (save ? filesOf(save) : Promise.resolve([])), [save?.signature])
   const now = changed.value?.find(({ rel }) => rel === path)

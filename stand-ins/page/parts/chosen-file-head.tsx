@@ -1,19 +1,18 @@
 import type { ComponentChildren } from 'preact'
 import { velloran } from '../bridge.ts'
+import { Icon } from '../icons/icon.tsx'
 import { folderOf, nameOf, onDisk } from '../paths.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
-import { closeFile } from '../state/close-file.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { openFile, opening, showInFolder } from '../state/open-in-program.ts'
-import { isOpened, project, screen } from '../state/place.ts'
+import { choose, file, go, isOpened, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { entriesOn, isTalkOpen } from '../state/talk.ts'
-import { shown } from '../state/time-line.ts'
+import { shown, toNow } from '../state/time-line.ts'
 import { CompareWays, comparedTold } from './compare/compare-ways.tsx'
-import { Icon } from './icon.tsx'
 import { Menu } from './menu.tsx'
-import { turnTalk } from './talk/talk-panel.tsx'
+import { turnTalk } from './talk-panel.tsx'
 
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
@@ -72,4 +71,12 @@ function TalkButton({ path }: { path: string }) {
       {said > 0 && said}
     </button>
   )
+}
+
+/** Goes back from the chosen file to where it was chosen. */
+export function closeFile(): void {
+  if (isOpened.peek()) {
+    toNow()
+    go('files', { file: file.peek()! })
+  } else choose(undefined)
 }

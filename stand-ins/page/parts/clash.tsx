@@ -12,10 +12,10 @@ import { placesToChoose, together } from '../state/together.ts'
 import type { Version } from '../state/version-content.ts'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
+import type { Side } from './compare/compare-ways.tsx'
 import { comparing } from './compare/compare-ways.tsx'
-import type { Side } from './compare/side.tsx'
 import { Together } from './compare/together.tsx'
-import { Refusal } from './refusal.tsx'
+import { Refusal } from './notes.tsx'
 import { Thumbnail } from './thumbnail.tsx'
 
 /** A file in two versions. Each way out shows the files that it leaves. */

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useRef } from 'preact/hooks'
+import { answer, asked } from '../state/question.ts'
 
 type Given = {
   label: string
@@ -29,5 +30,25 @@ export function Dialog({ label, about, closed, children }: Given) {
     >
       {children}
     </dialog>
+  )
+}
+
+/** What is asked before something that is hard to undo. */
+export function Question() {
+  const { value } = asked
+  if (!value) return null
+  return (
+    <Dialog label={value.title} about="asked" closed={() => answer(false)}>
+      <h2>{value.title}</h2>
+      <p id="asked">{value.text}</p>
+      <div class="row end">
+        <button type="button" onClick={() => answer(false)}>
+          Cancel
+        </button>
+        <button type="button" class="main" onClick={() => answer(true)}>
+          {value.verb}
+        </button>
+      </div>
+    </Dialog>
   )
 }

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { count, size } from '../counts-and-sizes.ts'
 import { lookAtLink, preview, takeLink } from '../state/add-project.ts'
 import { account, signIn } from '../state/sign-in.ts'
-import { Refusal } from './refusal.tsx'
+import { Refusal } from './notes.tsx'
 
 /** Takes a project that somebody sent a link to; first it shows what that holds. */
 export function FromLink({ asked }: { asked?: true }) {

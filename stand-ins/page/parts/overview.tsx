@@ -14,9 +14,9 @@ import { choose, project } from '../state/place.ts'
 import { save as saveChanges } from '../state/saving.ts'
 import { latest, newest, shown, toSave } from '../state/time-line.ts'
 import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../state/version-content.ts'
-import { whatOf } from './changes/file-row.tsx'
 import { Both } from './compare/texts.tsx'
-import { Rows } from './long-list.tsx'
+import { whatOf } from './file-row.tsx'
+import { Rows } from './list.tsx'
 import { SmallPicture, Thumbnail } from './thumbnail.tsx'
 
 const TILE_HEIGHT = 190

@@ -1,4 +1,4 @@
-import { Icon, type IconName } from './icon.tsx'
+import { Icon, type IconName } from '../icons/icon.tsx'
 
 export type Way<Name extends string = string> = { way: Name; label: string; icon?: IconName }
 

@@ -1,6 +1,7 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect, useState } from 'preact/hooks'
 import { frame } from '../bridge.ts'
+import { Icon } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { nameOf } from '../paths.ts'
 import { deleteLine, goTo, isApart, isTrying, line, lineCalled, lines } from '../state/apart.ts'
@@ -9,10 +10,9 @@ import { file, go, leave, project, type Screen, screen, settingsPart } from '../
 import { current, projects } from '../state/projects.ts'
 import { isNews } from '../state/talk.ts'
 import { newest } from '../state/time-line.ts'
-import { GetOrSendButton } from './get-or-send-button.tsx'
-import { Icon } from './icon.tsx'
+import { TryApart } from './apart.tsx'
+import { GetOrSendButton } from './get-and-send.tsx'
 import { Menu } from './menu.tsx'
-import { TryApart } from './try-apart.tsx'
 
 const onMac = frame?.platform === 'darwin'
 /** A browser's window comes with a title bar and buttons of the system's; Electron's has none. */

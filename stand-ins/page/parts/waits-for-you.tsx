@@ -1,6 +1,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { type Project, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
+import { Icon, type IconName } from '../icons/icon.tsx'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { waitingRunsOf } from '../state/action-runs.ts'
@@ -12,8 +13,7 @@ import { openProject } from '../state/open-project.ts'
 import { choose, go, RUNS, settingsPart, UPDATES } from '../state/place.ts'
 import { projects, refreshProjects } from '../state/projects.ts'
 import { waiting as newVersion } from '../state/updates.ts'
-import { Icon, type IconName } from './icon.tsx'
-import { pointedAt } from './steady.ts'
+import { pointedAt } from './list.tsx'
 
 const LOOKED_AT = 12
 const MOST = 5

@@ -1,13 +1,29 @@
-import { ChangesAndClashes } from '../parts/changes/changes-and-clashes.tsx'
-import { SaveList } from '../parts/changes/save-list.tsx'
-import { ChosenFile } from '../parts/chosen-file.tsx'
+import { useEffect, useMemo } from 'preact/hooks'
+import type { ChangedFile } from '../bridge.ts'
+import { count, size } from '../counts-and-sizes.ts'
+import { Lines, WaysToMain } from '../parts/apart.tsx'
+import { ChosenFile } from '../parts/before-and-after.tsx'
+import { CannotSave, isInTrouble, WaitingMerge } from '../parts/cannot-save.tsx'
+import { IN_NO_SAVE, keyOf, ListRow, open, pathIn, rowsOf } from '../parts/change-rows.tsx'
+import { CloudNote, SendingProgress } from '../parts/get-and-send.tsx'
+import { Rows, useSteady } from '../parts/list.tsx'
+import { Empty, Ghosts } from '../parts/loading-and-empty.tsx'
+import { JustDone, Refusal } from '../parts/notes.tsx'
 import { Overview } from '../parts/overview.tsx'
-import { TalkPanel } from '../parts/talk/talk-panel.tsx'
+import { SaveForm } from '../parts/save-form.tsx'
+import { LatestSaves, SaveList } from '../parts/saves.tsx'
+import { TalkPanel } from '../parts/talk-panel.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
-import { openClash } from '../state/clash.ts'
-import { file } from '../state/place.ts'
+import { apart, isApart, line } from '../state/apart.ts'
+import { bringFolderBack } from '../state/bring-back.ts'
+import { changed, clashes, unknown, unsavable } from '../state/changes.ts'
+import { openClash, versionsTold } from '../state/clash.ts'
+import { get, getFiles, send, toGet } from '../state/get-and-send.ts'
+import { doorTo, file, order } from '../state/place.ts'
+import { current } from '../state/projects.ts'
+import { message } from '../state/saving.ts'
 import { isTalkOpen } from '../state/talk.ts'
-import { shown } from '../state/time-line.ts'
+import { latest, shown } from '../state/time-line.ts'
 
 /** A line of time that ends in Now: on the left what changed where one stands, on the stage the chosen file. */
 export function Changes() {
@@ -21,5 +37,106 @@ export function Changes() {
       </main>
       {!openClash.value && <TimeLine />}
     </>
+  )
+}
+
+const LIST = 'Changed files'
+
+/** What is not saved yet, and the files in two versions. */
+function ChangesAndClashes() {
+  const differing = apart.value?.files ?? []
+  const { inPlace, round } = useSteady(LIST, ({ rel }: ChangedFile) => rel)
+  const rows = useMemo(
+    () => rowsOf(clashes.value, changed.value ?? [], unsavable.value, differing, inPlace),
+    [clashes.value, changed.value, unsavable.value, apart.value, open.value, round],
+  )
+  const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
+  useEffect(() => {
+    order.value = paths
+  }, [paths])
+
+  const door = useMemo(() => doorTo(paths), [paths, file.value])
+  const many = changed.value?.length
+  const isEmpty = many === 0 && rows.length === 0 && !isInTrouble()
+  return (
+    <section class="list" aria-label="Changes">
+      <div class="head">
+        <h2 class="grow">
+          {isEmpty && !toGet.value && latest.value?.length !== 0 ? 'Everything is saved.' : headOfChanges()}
+        </h2>
+        <small>
+          {rows.length > 0 && count(clashes.value.length || many || unsavable.value.length || differing.length, 'file')}
+        </small>
+      </div>
+      <Lines />
+      <WaitingMerge />
+      {isInTrouble() && <CannotSave />}
+      {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
+      {isEmpty && (toGet.value ? <StillInCloud /> : <LatestSaves />)}
+      {rows.length > 0 && (
+        <Rows
+          label={LIST}
+          items={rows}
+          height={46}
+          shown={rows.findIndex(row => pathIn(row) === file.value && file.value !== undefined)}
+        >
+          {row => <ListRow key={keyOf(row)} row={row} door={door} />}
+        </Rows>
+      )}
+      {/* Above the list, they would push it away from under the mouse. */}
+      {!isInTrouble() && <CloudNote />}
+      <JustDone />
+      <Refusal of={get} />
+      <Refusal of={send} />
+      <Refusal of={bringFolderBack} />
+      <SendingProgress />
+      {/* Somebody who is used to Save in its place would press what stands there. */}
+      {many || (many === 0 && message.value !== '') ? <SaveForm /> : isApart.value && <WaysToMain />}
+    </section>
+  )
+}
+
+function headOfChanges(): string {
+  if (clashes.value.length > 0) return `In ${versionsTold(clashes.value)}`
+  if (changed.value?.length) return 'Not saved yet'
+  if (unsavable.value.length > 0) return IN_NO_SAVE
+  return isApart.value ? line.value : 'Changes'
+}
+
+function Importing() {
+  return (
+    <Empty title="Taking in its files.">
+      <p role="status">This is the first save. You can go on working in the folder.</p>
+    </Empty>
+  )
+}
+
+/** In place of the list while none of the project's files is here. */
+function StillInCloud() {
+  const weight = size(toGet.value?.bytes ?? undefined)
+  const isHeavy = getFiles.refused.value?.code === 'over_limit'
+  return (
+    <Empty title="Its files are still in the cloud.">
+      <Refusal of={getFiles}>
+        {isHeavy && (
+          <button type="button" onClick={() => getFiles(true)}>
+            Get them all the same
+          </button>
+        )}
+      </Refusal>
+      {!isHeavy && (
+        <button
+          type="button"
+          class="main"
+          disabled={getFiles.busy.value}
+          aria-busy={getFiles.busy.value}
+          onClick={() => getFiles()}
+        >
+          {getFiles.busy.value ? 'Getting them' : 'Get them here'}
+          {weight && `, ${weight}`}
+        </button>
+      )}
+      {getFiles.busy.value && <progress aria-label="On their way" />}
+    </Empty>
   )
 }

@@ -4,31 +4,28 @@ import { velloran } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { day } from '../dates.ts'
 import { isPlayed } from '../file-kinds.ts'
-import { FileRow } from '../parts/changes/file-row.tsx'
-import { ChosenFile } from '../parts/chosen-file.tsx'
-import { Filter } from '../parts/filter.tsx'
-import { FolderMenu } from '../parts/folder-menu.tsx'
-import { FolderPicture } from '../parts/folder-picture.tsx'
-import { Icon } from '../parts/icon.tsx'
-import { JustDone } from '../parts/just-done.tsx'
-import { Rows } from '../parts/long-list.tsx'
-import { Empty, Ghosts } from '../parts/nothing-to-list.tsx'
-import { Refusal, Unread } from '../parts/refusal.tsx'
-import { useSteady } from '../parts/steady.ts'
-import { TalkPanel } from '../parts/talk/talk-panel.tsx'
-import { Thumbnail } from '../parts/thumbnail.tsx'
+import { Icon } from '../icons/icon.tsx'
+import { ChosenFile } from '../parts/before-and-after.tsx'
+import { closeFile } from '../parts/chosen-file-head.tsx'
+import { FileRow } from '../parts/file-row.tsx'
+import { Filter, Rows, useSteady } from '../parts/list.tsx'
+import { Empty, Ghosts } from '../parts/loading-and-empty.tsx'
+import { Menu } from '../parts/menu.tsx'
+import { JustDone, Refusal, Unread } from '../parts/notes.tsx'
+import { TalkPanel } from '../parts/talk-panel.tsx'
+import { FolderPicture, Thumbnail } from '../parts/thumbnail.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
 import { folderOf, nameOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { changed } from '../state/changes.ts'
 import { besideTold, openClash } from '../state/clash.ts'
-import { closeFile } from '../state/close-file.ts'
 import { type Entry, entriesOf, inOneList, restOf } from '../state/folder-entries.ts'
 import { getHere } from '../state/get-and-send.ts'
-import { opening } from '../state/open-in-program.ts'
+import { openFolder, opening } from '../state/open-in-program.ts'
 import { file, folder, go, isOpened, order, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { keysFor } from '../state/screen-keys.ts'
 import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { isTalkOpen } from '../state/talk.ts'
 import { toNow } from '../state/time-line.ts'
@@ -244,4 +241,22 @@ function Face({ entry, isComing }: { entry: Entry; isComing: boolean }) {
   }
   if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size={320} />
   return <Thumbnail of={{ path: inside }} size={320} stamp={mtime} />
+}
+
+/** What can be done in a folder: also what comes into it from the screen. */
+function FolderMenu({ place }: { place: string }) {
+  return (
+    <Menu
+      label="More"
+      items={() => [
+        { label: 'Open folder', act: () => openFolder(place) },
+        'rule',
+        { label: 'Picture of a part of the screen…', keys: keysFor('snip'), act: () => void takePicture('part') },
+        { label: 'Picture of the whole screen', keys: keysFor('screenshot'), act: () => void takePicture('whole') },
+        { label: 'Pick a colour…', keys: keysFor('colors'), act: () => void takeColour() },
+      ]}
+    >
+      <Icon name="more" />
+    </Menu>
+  )
 }

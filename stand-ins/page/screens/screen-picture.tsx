@@ -1,10 +1,34 @@
-import { ColoursInPicture } from '../parts/captures/colours-in-picture.tsx'
-import { SavePicture } from '../parts/captures/save-picture.tsx'
-import { TakenBefore } from '../parts/captures/taken-before.tsx'
-import { Empty } from '../parts/nothing-to-list.tsx'
-import { Refusal } from '../parts/refusal.tsx'
+import { signal } from '@preact/signals'
+import { useEffect, useRef, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { dayInName, dayOrClock } from '../dates.ts'
+import { Icon } from '../icons/icon.tsx'
+import { ColoursInPicture } from '../parts/colours-in-picture.tsx'
+import { Empty } from '../parts/loading-and-empty.tsx'
+import { Menu } from '../parts/menu.tsx'
+import { Refusal } from '../parts/notes.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
-import { copyCaptures, keepWithinLimit, taken, takePicture } from '../state/screen-picture.ts'
+import { insideOf, nameOf, onDisk } from '../paths.ts'
+import { useAnswer } from '../state/answer.ts'
+import { action } from '../state/button-action.ts'
+import { entriesOf } from '../state/folder-entries.ts'
+import { openProject } from '../state/open-project.ts'
+import { go, project } from '../state/place.ts'
+import { projects } from '../state/projects.ts'
+import {
+  addressOf,
+  type Capture,
+  captures,
+  copyCaptures,
+  deleteCapture,
+  keepWithinLimit,
+  refreshCaptures,
+  showCapture,
+  taken,
+  takePicture,
+  target,
+  tooMuch,
+} from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
 export function ScreenPicture() {
@@ -42,5 +66,156 @@ export function ScreenPicture() {
       </main>
       <TakenBefore />
     </>
+  )
+}
+
+/** Makes a picture a file of a project, or something else. */
+function SavePicture({ picture, time }: { picture: string; time: number }) {
+  const [name, setName] = useState(`Screen ${dayInName(time)}`)
+  const [isCopied, setCopied] = useState(false)
+  const main = useRef<HTMLButtonElement>(null)
+  useEffect(() => main.current?.focus(), [])
+  const all = projects.value?.projects ?? []
+  const to = target.value ?? (all[0] && { project: all[0].path, folder: '' })
+  const plain = name.trim().replace(/\.(png|jpe?g|webp)$/i, '')
+  const fileName = `${plain || 'Screen'}.${/^data:image\/jpeg/.test(picture) ? 'jpg' : /\/(\w+)/.exec(picture)![1]}`
+  const copy = async () => {
+    await velloran.clipboardWriteImage(picture)
+    setCopied(true)
+  }
+  return (
+    <>
+      <Refusal of={putThere} />
+      <Refusal of={saveElsewhere} />
+      <form
+        class="row foot"
+        onSubmit={event => {
+          event.preventDefault()
+          if (to) void putThere(picture, fileName, to)
+        }}
+      >
+        <button type="button" onClick={copy}>
+          {isCopied ? 'Copied' : 'Copy'}
+        </button>
+        <button type="button" onClick={() => saveElsewhere(picture, fileName)}>
+          {elsewhere.value === picture ? 'Saved' : 'Save elsewhere…'}
+        </button>
+        <span class="grow" />
+        {to && (
+          <>
+            <input type="text" aria-label="Name" value={name} onInput={event => setName(event.currentTarget.value)} />
+            <Where to={to} />
+            <button type="submit" class="main" disabled={putThere.busy.value} ref={main}>
+              Put it there
+            </button>
+          </>
+        )}
+      </form>
+    </>
+  )
+}
+
+/** The picture that was last saved outside the projects. */
+const elsewhere = signal('')
+
+const saveElsewhere = action(async (picture: string, name: string) => {
+  const { savedPath } = await velloran.saveImageAs(picture, name)
+  if (savedPath) elsewhere.value = picture
+})
+
+type Target = { project: string; folder: string }
+
+/** Shows it where it lies then. */
+const putThere = action(async (picture: string, name: string, to: Target) => {
+  const { savedPath } = await velloran.saveImageToFolder(picture, onDisk(to.project, to.folder), name)
+  if (to.project !== project.peek()) openProject(to.project)
+  go('files', { folder: to.folder, ...(savedPath && { file: insideOf(to.project, savedPath)! }) })
+})
+
+/** The folder that it goes to: those of the project and in this one, and other projects. */
+function Where({ to }: { to: Target }) {
+  const { answer = [] } = useAnswer(
+    () => Promise.all(['', to.folder].map(folder => entriesOf(to.project, folder))),
+    [to.project, to.folder],
+  )
+  const all = projects.value?.projects ?? []
+  const name = all.find(({ path }) => path === to.project)?.name ?? nameOf(to.project)
+  const called = (folder: string) => [name, ...folder.split('/').filter(Boolean)].join(', ')
+  const inside = answer.flatMap(({ entries }) => entries).filter(({ isDir, isFar }) => isDir && !isFar)
+  const folders = [...new Set(['', to.folder, ...inside.map(entry => entry.inside)])].sort()
+  return (
+    <Menu
+      class="where"
+      label={`Folder: ${called(to.folder)}`}
+      items={() => [
+        ...folders.map(folder => ({
+          label: called(folder),
+          chosen: folder === to.folder,
+          act: () => void (target.value = { project: to.project, folder }),
+        })),
+        'rule',
+        ...all
+          .filter(({ path }) => path !== to.project)
+          .map(({ path, name: label }) => ({ label, act: () => void (target.value = { project: path, folder: '' }) })),
+      ]}
+    >
+      <span class="cut">{called(to.folder)}</span>
+      <Icon name="down" />
+    </Menu>
+  )
+}
+
+/** The pictures and colours of this computer. */
+function TakenBefore() {
+  useEffect(() => void refreshCaptures().catch(() => {}), [])
+  if (captures.value.length === 0) return null
+  const shown = taken.value?.id
+  return (
+    <footer class="time film">
+      <div class="row">
+        <div class="grow cut">
+          <b>Taken before</b>{' '}
+          <span class="soft">{tooMuch.value ? `too much: ${tooMuch.value}` : 'only on this computer'}</span>
+        </div>
+        <Menu
+          label="More"
+          class="up"
+          items={() => [
+            shown !== undefined && { label: 'Delete this picture', act: () => void deleteCapture(shown) },
+            { label: 'Save copies of all of them', act: () => void copyCaptures() },
+            tooMuch.value !== undefined && { label: 'Always delete the oldest', act: () => void keepWithinLimit() },
+          ]}
+        >
+          <Icon name="more" />
+        </Menu>
+      </div>
+      <ol class="strip" aria-label="Taken before, newest first">
+        {captures.value.map(one => (
+          <li key={one.uuid}>
+            <Small of={one} isShown={one.uuid === shown} />
+          </li>
+        ))}
+      </ol>
+    </footer>
+  )
+}
+
+function Small({ of, isShown }: { of: Capture; isShown: boolean }) {
+  const { colorHex, thumbnail, createdAt } = of
+  const { answer: src } = useAnswer(async () => thumbnail && addressOf(thumbnail), [of.uuid])
+  const act = () => (colorHex ? velloran.clipboardWriteText(colorHex) : showCapture(of))
+  return (
+    <button
+      type="button"
+      class={isShown ? 'now-at' : ''}
+      aria-pressed={isShown}
+      title={colorHex ? `Copy ${colorHex}` : undefined}
+      onClick={act}
+    >
+      <span class="thumb" style={{ ...(colorHex && { background: colorHex }) }}>
+        {src && <img src={src} alt="" />}
+      </span>
+      <span>{colorHex ?? dayOrClock(createdAt)}</span>
+    </button>
   )
 }

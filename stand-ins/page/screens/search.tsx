@@ -1,20 +1,21 @@
+import { signal } from '@preact/signals'
 import type { ComponentChildren, JSX } from 'preact'
-import { useLayoutEffect, useRef } from 'preact/hooks'
-import type { Found, Save } from '../bridge.ts'
+import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
+import { type Found, type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { day } from '../dates.ts'
 import { isPicture } from '../file-kinds.ts'
-import { Icon, type IconName } from '../parts/icon.tsx'
-import { Empty } from '../parts/nothing-to-list.tsx'
+import { Icon, type IconName } from '../icons/icon.tsx'
+import { Empty } from '../parts/loading-and-empty.tsx'
+import { Note, Refusal, Unread } from '../parts/notes.tsx'
 import { Pick } from '../parts/pick.tsx'
-import { Unread } from '../parts/refusal.tsx'
-import { SearchAccess } from '../parts/search-access.tsx'
 import { Thumbnail } from '../parts/thumbnail.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { folderOf, insideOf, nameOf } from '../paths.ts'
 import { makerOf } from '../people-names.ts'
 import { titleOf } from '../save-title.ts'
 import { useAnswer } from '../state/answer.ts'
+import { action } from '../state/button-action.ts'
 import { opening, showInFolder } from '../state/open-in-program.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
@@ -223,3 +224,32 @@ function Marked({ text: given }: { text: string }) {
     </>
   )
 }
+
+type Access = Awaited<ReturnType<typeof velloran.searchAccess>>
+
+const access = signal<Access | undefined>()
+
+/** Asks once what search may read on a Mac, which keeps some folders from all programs. */
+function SearchAccess() {
+  useEffect(() => void choose(velloran.searchAccess), [])
+  if (!access.value?.offer) return null
+  return (
+    <Note icon="folder">
+      <span>
+        <b>Desktop, Documents and Downloads</b> are left out until you allow it.
+      </span>
+      <button type="button" onClick={() => choose(velloran.searchAccessFullDisk)}>
+        Allow everything…
+      </button>
+      <button type="button" onClick={() => choose(velloran.searchAccessFolders)}>
+        Choose folders…
+      </button>
+      <button type="button" class="bare" onClick={() => choose(velloran.searchAccessDecline)}>
+        Leave them out
+      </button>
+      <Refusal of={choose} />
+    </Note>
+  )
+}
+
+const choose = action(async (way: () => Promise<Access>) => void (access.value = await way()))

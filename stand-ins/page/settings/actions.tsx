@@ -3,7 +3,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { since } from '../dates.ts'
-import { Refusal, Unread } from '../parts/refusal.tsx'
+import { Refusal, Unread } from '../parts/notes.tsx'
 import { listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { approvalOf, mayAllow, type Run, whoSetOff } from '../state/action-runs.ts'
@@ -12,8 +12,7 @@ import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { newest, saveOf } from '../state/time-line.ts'
-import { Option, Switch } from './option.tsx'
-import { ProgramText } from './program-text.tsx'
+import { Option, ProgramText, Switch } from './option.tsx'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultActions>>['actions'][number]
 type Definition = Extract<Told, { ok: true }>['definition']

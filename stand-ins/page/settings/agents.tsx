@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { Refusal, Unread } from '../parts/refusal.tsx'
+import { Refusal, Unread } from '../parts/notes.tsx'
 import { listed } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'

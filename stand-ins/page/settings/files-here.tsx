@@ -1,7 +1,6 @@
-import { velloran } from '../bridge.ts'
+import { type CopyView, velloran } from '../bridge.ts'
 import { size } from '../counts-and-sizes.ts'
-import { foldersHere, leftOut } from '../folders-here.ts'
-import { Refusal, Unread } from '../parts/refusal.tsx'
+import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { useAnswer } from '../state/answer.ts'
@@ -76,6 +75,18 @@ export function FilesHere() {
       )}
     </>
   )
+}
+
+/** Which of a project's folders the copy on this computer has. */
+export function foldersHere(view: CopyView | undefined, folders: string[]): string[] {
+  if (view?.mode === 'keep') return folders.filter(name => view.paths.includes(name))
+  return folders.filter(name => !view?.paths.includes(name))
+}
+
+/** What the copy leaves out when it has these folders. Files and deeper folders have no switch, and stay as they are. */
+export function leftOut(view: CopyView, folders: string[], here: string[]): string[] {
+  const others = view.entries.filter(({ path, inView }) => !inView && !folders.includes(path))
+  return [...others.map(({ path }) => path), ...folders.filter(name => !here.includes(name))]
 }
 
 const setView = action(async (out: string[]) => {

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
+import { Refusal } from '../parts/notes.tsx'
 import { Pick, type Way } from '../parts/pick.tsx'
-import { Refusal } from '../parts/refusal.tsx'
 import { look, setLook } from '../state/look.ts'
 import type { Look } from '../state/own-settings.ts'
 import { Option } from './option.tsx'

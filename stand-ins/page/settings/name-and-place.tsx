@@ -1,5 +1,5 @@
 import { velloran } from '../bridge.ts'
-import { Refusal } from '../parts/refusal.tsx'
+import { Refusal } from '../parts/notes.tsx'
 import { action } from '../state/button-action.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { Refusal, Unread } from '../parts/refusal.tsx'
+import { Refusal, Unread } from '../parts/notes.tsx'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'

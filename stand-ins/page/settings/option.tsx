@@ -1,4 +1,6 @@
 import type { ComponentChildren } from 'preact'
+import { useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
 
 /** One setting: what it is, a word about it, and the way to change it. */
 export function Option({
@@ -33,5 +35,29 @@ export function Switch({ title, about, on, busy, turn }: Given) {
       </span>
       <input type="checkbox" checked={on} disabled={busy} onChange={event => turn(event.currentTarget.checked)} />
     </label>
+  )
+}
+
+/** What a program said, or is told. */
+export const ProgramText = ({ text, label }: { text: string; label: string }) => (
+  // biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, and the keyboard must reach it
+  <article class="log" tabIndex={0} aria-label={label}>
+    {text}
+  </article>
+)
+
+/** `what`: "the link". */
+export function CopyButton({ text, what, main }: { text: string; what: string; main?: true }) {
+  const [copied, setCopied] = useState<string>()
+  const copy = async () => {
+    await velloran.clipboardWriteText(text)
+    setCopied(text)
+  }
+  return (
+    <button type="button" class={main ? 'main copy' : 'copy'} onClick={copy}>
+      {/* It stays as wide as it is, and what stands beside it where it is. */}
+      <span aria-hidden="true">Copy {what}</span>
+      <span>{copied === text ? 'Copied' : `Copy ${what}`}</span>
+    </button>
   )
 }

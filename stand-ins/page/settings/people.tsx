@@ -1,15 +1,15 @@
-import { velloran } from '../bridge.ts'
+import { signal } from '@preact/signals'
+import { useEffect } from 'preact/hooks'
+import { frame, velloran } from '../bridge.ts'
 import { minute } from '../dates.ts'
-import { Refusal, Unread } from '../parts/refusal.tsx'
+import { Refusal, Unread } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { account } from '../state/sign-in.ts'
-import { CopyButton } from './copy-button.tsx'
-import { invitedNow, LetIn, lines } from './let-in.tsx'
-import { Option, Switch } from './option.tsx'
+import { CopyButton, Option, ProgramText, Switch } from './option.tsx'
 
 type Person = { id?: string; name?: string; email?: string; role?: string; badge?: string }
 
@@ -81,3 +81,144 @@ export function People({ name }: { name: string }) {
 }
 
 const visibility = action((on: boolean) => velloran.vaultSetVisibility(project.peek()!, on ? 'public' : 'private'))
+
+/** The lines by which somebody reaches the cloud of this computer. They hold a key of theirs, and go with the settings. */
+const lines = signal<{ email: string; text: string } | undefined>()
+/** Whose letter is shown. */
+const written = signal<string | undefined>()
+
+/** Lets people into the team, and so into all of its projects. `invited`: those who have not come yet. */
+function LetIn({ name, site, invited, done }: Given & { invited: string[]; done(): void }) {
+  useEffect(() => () => void (lines.value = undefined), [])
+  const submit = (form: HTMLFormElement) => {
+    const email = new FormData(form).get('email')?.toString().trim()
+    const isIn = () => {
+      form.reset()
+      done()
+    }
+    if (email) void letIn(email, isIn)
+  }
+  const back = (email: string) => void takeBack(email).then(done)
+  return (
+    <>
+      {invited.map(email => (
+        <Waiting key={email} {...{ name, site, email }} back={() => back(email)} />
+      ))}
+      {lines.value && <Lines {...lines.value} name={name} back={back} />}
+      <Refusal of={takeBack} />
+      <form
+        class="opt"
+        onSubmit={event => {
+          event.preventDefault()
+          submit(event.currentTarget)
+        }}
+      >
+        <input
+          type="text"
+          name="email"
+          required
+          title=""
+          placeholder="Somebody's e-mail address"
+          aria-label="Somebody's e-mail address"
+        />
+        <button type="submit" disabled={letIn.busy.value}>
+          {letIn.busy.value ? 'Letting them in' : 'Let them in'}
+        </button>
+      </form>
+      <small class="under">They can read and write all projects of your team.</small>
+      <Refusal of={letIn} />
+    </>
+  )
+}
+
+/** `site`: where others get Velloran; absent for a cloud that only this computer reaches. */
+type Given = { name: string; site: string | undefined }
+
+function Waiting({ name, site, email, back }: Given & { email: string; back(): void }) {
+  const letter = `You can work on ${name} with me.
+
+1. Get Velloran from ${site}.
+2. Sign in there as ${email}.
+3. ${name} is among your projects: press “Get a copy”.`
+  const mail = `mailto:${encodeURIComponent(email)}?subject=${encodeURIComponent(name)}&body=${encodeURIComponent(letter)}`
+  return (
+    <>
+      <Option title={email} about="Nobody has signed in with this address yet. Whoever does comes in.">
+        {site && written.value !== email && (
+          <button type="button" onClick={() => (written.value = email)}>
+            Write to them
+          </button>
+        )}
+        <Back to={back} />
+      </Option>
+      {site && written.value === email && (
+        <>
+          <p class="letter">{letter}</p>
+          <div class="row end">
+            <CopyButton text={letter} what="the letter" />
+            <button type="button" class="main" onClick={() => frame.openExternal(mail)}>
+              Send it by e-mail
+            </button>
+          </div>
+        </>
+      )}
+    </>
+  )
+}
+
+function Lines({ name, email, text, back }: { name: string; email: string; text: string; back(email: string): void }) {
+  return (
+    <>
+      <Option title={email} about="Whoever has these lines comes in. They are shown only now.">
+        <Back to={() => back(email)} />
+      </Option>
+      <ProgramText text={text} label={`Lines for ${email}`} />
+      <div class="row end">
+        <small class="grow">
+          The cloud of {name} runs on this computer. Others reach it from a terminal, while this computer is on.
+        </small>
+        <CopyButton text={text} what="the lines" main />
+      </div>
+    </>
+  )
+}
+
+const Back = ({ to }: { to(): void }) => (
+  <button type="button" disabled={takeBack.busy.value} onClick={to}>
+    Take it back
+  </button>
+)
+
+/** `isIn` is called unless the person thought better of it, or it was refused: the address stays for another try. */
+const letIn = action(async (email: string, isIn: () => void) => {
+  const root = project.peek()!
+  lines.value = undefined
+  const here = await velloran.vaultInviteHere(root, email)
+  if (here.ok) lines.value = { email, text: here.lines }
+  const isHere = here.ok || here.code !== 'not_here'
+  if (!isHere) written.value = email
+  const answer = isHere ? here : await ofTeam(root, 'members', { method: 'POST', body: { email } })
+  if (answer.ok) isIn()
+  return answer
+})
+
+const takeBack = action(async (email: string) => {
+  const answer = await ofTeam(project.peek()!, 'invited', { method: 'DELETE', body: { email } })
+  if (answer.ok && lines.value?.email === email) lines.value = undefined
+  return answer
+})
+
+/** Who was let in and has not come yet. Other clouds may not tell. */
+async function invitedNow(root: string): Promise<string[]> {
+  const { invited } = await ofTeam(root, 'invited')
+  return invited ?? []
+}
+
+async function ofTeam(root: string, what: string, request: { method?: string; body?: unknown } = {}) {
+  const board = await velloran.vaultBoard(root)
+  if (!board.ok) return { ...board, invited: undefined }
+  const answer = await velloran.vaultAccountApi(`/api/teams/${board.team.id}/${what}`, request)
+  // Here the sentence stands in `message`.
+  const { ok, message, invited } = answer as { ok?: boolean; message?: string; invited?: string[] }
+  return { ok, error: message, invited }
+}

@@ -1,15 +1,14 @@
-import { velloran } from '../bridge.ts'
-import { when } from '../dates.ts'
-import { Refusal } from '../parts/refusal.tsx'
+import { type Project, velloran } from '../bridge.ts'
+import { longDay, when } from '../dates.ts'
+import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
-import { send } from '../state/get-and-send.ts'
+import { checkCloud, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
-import { current, take } from '../state/projects.ts'
-import { LeaveCloud } from './leave-cloud.tsx'
+import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
 import { Option, Switch } from './option.tsx'
 import { People } from './people.tsx'
-import { SaveByItself } from './save-by-itself.tsx'
 
 /** Saving and sending, who can open the project, and leaving the cloud. */
 export function SavingAndSharing() {
@@ -47,6 +46,29 @@ export function SavingAndSharing() {
   )
 }
 
+/** Whether and when the project saves what changed without being asked. */
+function SaveByItself({ of }: { of: Project }) {
+  return (
+    <section>
+      <h2>Saving</h2>
+      <Switch
+        title="Save by itself"
+        about={`Once nothing has changed for ${quietTime(of)}.`}
+        on={of.autoVersion === true}
+        busy={autoVersion.busy.value}
+        turn={autoVersion}
+      />
+      <Refusal of={autoVersion} />
+    </section>
+  )
+}
+
+const autoVersion = action(async (on: boolean) => {
+  const { set, ...state } = await velloran.vaultSetAutoVersion(project.peek()!, on)
+  take(state)
+  return set
+})
+
 function sentTold(): string {
   const { lastPush, unpushedAt } = current.value!
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
@@ -57,4 +79,52 @@ const autoPush = action(async (on: boolean) => {
   const { set, ...state } = await velloran.vaultSetAutoPush(project.peek()!, on)
   take(state)
   return set
+})
+
+/** The copy in the cloud goes; the folder stays. */
+function LeaveCloud() {
+  const { cloudDeletedAt, cloudDeletedUntil } = current.value!
+  return (
+    <section>
+      <h2>Leaving</h2>
+      {cloudDeletedAt ? (
+        <Option
+          title="The copy in the cloud is deleted"
+          about={cloudDeletedUntil ? `It can be brought back until ${longDay(cloudDeletedUntil)}.` : false}
+        >
+          <button type="button" disabled={bringBack.busy.value} onClick={() => bringBack()}>
+            {bringBack.busy.value ? 'Bringing it back' : 'Bring it back'}
+          </button>
+        </Option>
+      ) : (
+        <Option
+          title="Delete the copy in the cloud"
+          about="The folder here stays as it is, and the copy can be brought back for a while."
+        >
+          <button type="button" disabled={deleteThere.busy.value} onClick={() => deleteThere()}>
+            {deleteThere.busy.value ? 'Deleting it' : 'Delete…'}
+          </button>
+        </Option>
+      )}
+      <Refusal of={deleteThere} />
+      <Refusal of={bringBack} />
+    </section>
+  )
+}
+
+const deleteThere = action(async () => {
+  const answer = await velloran.vaultDeleteFromCloud(project.peek()!)
+  await Promise.all([refreshProjects(), checkCloud()])
+  return answer
+}, askToDelete)
+
+function askToDelete(): Promise<boolean> {
+  const text = 'Nobody can get or send saves then. The folder here stays as it is.'
+  return sure(`Delete the copy of ${current.peek()?.name} in the cloud?`, text, 'Delete it')
+}
+
+const bringBack = action(async () => {
+  const answer = await velloran.vaultRestoreFromVault(project.peek()!)
+  await Promise.all([refreshProjects(), checkCloud()])
+  return answer
 })

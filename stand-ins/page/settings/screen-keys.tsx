@@ -1,6 +1,6 @@
 import { useState } from 'preact/hooks'
 import { keysName } from '../key-names.ts'
-import { Refusal } from '../parts/refusal.tsx'
+import { Refusal } from '../parts/notes.tsx'
 import type { Taking } from '../state/own-settings.ts'
 import { held, ownKeys, setScreenKeys } from '../state/screen-keys.ts'
 import { Option } from './option.tsx'

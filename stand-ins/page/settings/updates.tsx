@@ -1,6 +1,6 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
-import { Refusal } from '../parts/refusal.tsx'
+import { Refusal } from '../parts/notes.tsx'
 import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { said, waiting } from '../state/updates.ts'

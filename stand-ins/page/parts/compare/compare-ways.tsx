@@ -1,4 +1,5 @@
 import { type Signal, signal } from '@preact/signals'
+import type { Version } from '../../state/version-content.ts'
 import { Pick, type Way } from '../pick.tsx'
 
 const PICTURES: Way[] = [
@@ -32,4 +33,17 @@ export function CompareWays() {
   if (!comparing.value) return null
   const [of, way] = comparing.value === 'pictures' ? [PICTURES, pictureWay] : [TEXTS, textWay]
   return <Pick name="Compare" of={of} chosen={way.value} choose={next => (way.value = next)} />
+}
+
+/** One of two versions, and how it is told from the other: "Save 209", "3 Dec, Ben". */
+export type Side = { of: Version; title: string; about: string }
+/** Rust is the earlier or the other version, blue the later one, or yours. */
+export type Hue = 'then' | 'now'
+
+export function SideName({ side, hue }: { side: Side; hue: Hue }) {
+  return (
+    <header>
+      <b class={hue}>{side.title}</b> <small class="cut">{side.about}</small>
+    </header>
+  )
 }

@@ -1,19 +1,15 @@
 import { useEffect, useState } from 'preact/hooks'
+import { Icon } from '../../icons/icon.tsx'
 import { nameOf } from '../../paths.ts'
 import { useAnswer } from '../../state/answer.ts'
 import { openVersion } from '../../state/open-in-program.ts'
 import { file } from '../../state/place.ts'
 import { type Content, contentOf, NOT_THERE } from '../../state/version-content.ts'
-import { Icon } from '../icon.tsx'
-import { later } from '../load-later.tsx'
-import { Ghosts } from '../nothing-to-list.tsx'
-import { Unread } from '../refusal.tsx'
-import { comparing } from './compare-ways.tsx'
-import { Film } from './film.tsx'
-import { LongText } from './long-text.tsx'
+import { Ghosts, later } from '../loading-and-empty.tsx'
+import { Unread } from '../notes.tsx'
+import { comparing, type Hue, type Side, SideName } from './compare-ways.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
-import { type Hue, type Side, SideName } from './side.tsx'
-import { Texts } from './texts.tsx'
+import { LongText, Texts } from './texts.tsx'
 
 type Given = {
   earlier?: Side | undefined
@@ -115,6 +111,21 @@ function One({ content, side, hue }: { content: Content; side: Side; hue: Hue })
           </button>
         </div>
       )}
+    </div>
+  )
+}
+
+type FilmGiven = { src: string; side: Side; name: string; hue: Hue; onError(): void }
+
+/** A film or a sound, to be played where it stands. */
+function Film({ src, side, name, hue, onError }: FilmGiven) {
+  return (
+    <div class="side">
+      <SideName side={side} hue={hue} />
+      <div class="view pic">
+        {/* biome-ignore lint/a11y/useMediaCaption: a person's own film brings its captions, if it has any */}
+        <video src={src} controls aria-label={`${name}, ${side.title}`} onError={onError} />
+      </div>
     </div>
   )
 }

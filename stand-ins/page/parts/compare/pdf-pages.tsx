@@ -1,15 +1,14 @@
 import { signal } from '@preact/signals'
+import { diffArrays } from 'diff'
 import type { ComponentChildren } from 'preact'
 import { useEffect, useMemo, useRef, useState } from 'preact/hooks'
 import { isTaken } from '../../key-names.ts'
-import { type Leaf, leavesOf } from '../../pair-pdf-pages.ts'
 import { nameOf } from '../../paths.ts'
 import { lookOf, openPdf, type Pdf } from '../../pdf.ts'
 import { useAnswer } from '../../state/answer.ts'
-import { Ghosts } from '../nothing-to-list.tsx'
-import { comparedTold } from './compare-ways.tsx'
+import { Ghosts } from '../loading-and-empty.tsx'
+import { comparedTold, type Side } from './compare-ways.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
-import type { Side } from './side.tsx'
 
 type Shown = { address: string; side: Side }
 /** The children stand in for a document that can't be drawn. */
@@ -95,6 +94,37 @@ function useLeaves(was: Pdf | undefined, is: Pdf | undefined): Leaf[] {
     () => leavesOf({ was: was?.pages ?? 0, is: is?.pages ?? 0 }, looks.value.was, looks.value.is),
     [looks.value],
   )
+}
+
+/** A page before and after, from 1; `isSame` is missing until both were looked at. */
+type Leaf = { was?: number | undefined; is?: number | undefined; isSame?: boolean }
+
+/**
+ * Which pages belong together, by their looks as far as those are known. Where pages were put in or taken out, that shows
+ * once all are known.
+ */
+export function leavesOf(many: { was: number; is: number }, was: string[], is: string[]): Leaf[] {
+  if (many.was === many.is || was.length < many.was || is.length < many.is) {
+    return Array.from({ length: Math.max(many.was, many.is) }, (_, at) => ({
+      was: at < many.was ? at + 1 : undefined,
+      is: at < many.is ? at + 1 : undefined,
+      ...(many.was === many.is && was[at] && is[at] && { isSame: was[at] === is[at] }),
+    }))
+  }
+  const leaves: Leaf[] = []
+  let [old, next] = [0, 0]
+  let gone: Leaf[] = []
+  for (const { count, removed, added } of diffArrays(was, is)) {
+    for (let at = 0; at < count; at++) {
+      if (removed) leaves.push({ was: ++old, isSame: false })
+      // What came in the place of a page is what became of it.
+      else if (added && gone[at]) gone[at]!.is = ++next
+      else if (added) leaves.push({ is: ++next, isSame: false })
+      else leaves.push({ was: ++old, is: ++next, isSame: true })
+    }
+    gone = removed ? leaves.slice(-count) : []
+  }
+  return leaves
 }
 
 type StripGiven = {

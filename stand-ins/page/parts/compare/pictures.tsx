@@ -1,6 +1,5 @@
 import { useState } from 'preact/hooks'
-import { pictureWay } from './compare-ways.tsx'
-import { type Hue, type Side, SideName } from './side.tsx'
+import { type Hue, pictureWay, type Side, SideName } from './compare-ways.tsx'
 
 type Shown = { src: string; side: Side; name: string }
 

@@ -3,8 +3,7 @@ import { compareTexts, inOne, type Pair, type Part, type Piece } from '../../com
 import { count } from '../../counts-and-sizes.ts'
 import { isProse } from '../../file-kinds.ts'
 import { isNarrow } from '../../state/look.ts'
-import { textWay } from './compare-ways.tsx'
-import { type Side, SideName } from './side.tsx'
+import { type Side, SideName, textWay } from './compare-ways.tsx'
 
 type Given = { path: string; earlier: string; later: string; sides: { earlier: Side; later: Side } }
 
@@ -134,4 +133,18 @@ export function Both({ pair }: { pair: Pair }) {
     if (!only) return text
     return <Mark key={at} as={only === 'was' ? 'del' : 'ins'} text={text} />
   })
+}
+
+/**
+ * A text in pieces, of which the browser lays out only those that are seen: one that is long, or a single line, would hold the
+ * window up for minutes. A piece ends with a line, if it has one.
+ */
+export function LongText({ text }: { text: string }) {
+  const pieces = text.match(/.{1,10000}(?:\n|$)|.{1,10000}/gsu) ?? []
+  if (pieces.length < 2) return text
+  return pieces.map((piece, at) => (
+    <div key={at} class="long">
+      {piece}
+    </div>
+  ))
 }

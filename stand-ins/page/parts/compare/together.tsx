@@ -23,8 +23,8 @@ import {
   wordAt,
 } from '../../state/together.ts'
 import { ChosenFileHead } from '../chosen-file-head.tsx'
-import { Ghosts } from '../nothing-to-list.tsx'
-import { Refusal, Unread } from '../refusal.tsx'
+import { Ghosts } from '../loading-and-empty.tsx'
+import { Refusal, Unread } from '../notes.tsx'
 import { Lines, Mark } from './texts.tsx'
 
 type Given = { clash: Clash; theirs: Choice; yours: Choice; heads: string[] }

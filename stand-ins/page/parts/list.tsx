@@ -1,7 +1,7 @@
+import { type Signal, signal } from '@preact/signals'
 import type { ComponentChildren } from 'preact'
 import { useEffect, useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { focusSoon } from '../focus.ts'
-import { pointedAt } from './steady.ts'
 
 type Given<T> = {
   label: string
@@ -101,5 +101,45 @@ export function Rows<T>({
         {items.slice(first * columns, last * columns).map((item, index) => children(item, first * columns + index))}
       </ul>
     </div>
+  )
+}
+
+/** The list that somebody points at, by its name. */
+export const pointedAt = signal<string | undefined>()
+
+/**
+ * Sorts nothing in under the mouse: while somebody points at the list, what is new comes last. `round` is another one once
+ * that can take its place.
+ */
+export function useSteady<T>(list: string, keyOf: (item: T) => string) {
+  const kept = useRef({ places: new Map<string, number>(), isLate: false, round: 0 }).current
+  const isThere = pointedAt.value === list
+  if (!isThere && kept.isLate) {
+    kept.isLate = false
+    kept.round++
+  }
+  const inPlace = (items: T[]): T[] => {
+    const { places } = kept
+    kept.isLate ||= isThere && items.some(item => !places.has(keyOf(item)))
+    const placeOf = (item: T) => places.get(keyOf(item)) ?? places.size
+    const shown = isThere ? [...items].sort((a, b) => placeOf(a) - placeOf(b)) : items
+    kept.places = new Map(shown.map((item, at) => [keyOf(item), at]))
+    return shown
+  }
+  return { inPlace, round: kept.round }
+}
+
+/** Narrows the list below it to the names that hold some words. */
+export function Filter({ words }: { words: Signal<string> }) {
+  return (
+    <input
+      type="search"
+      placeholder="Filter"
+      aria-label="Filter"
+      value={words.value}
+      onInput={event => (words.value = event.currentTarget.value)}
+      // Escape empties the field first, and only then leads out.
+      onKeyDown={event => event.key === 'Escape' && words.value !== '' && event.stopPropagation()}
+    />
   )
 }

@@ -1,5 +1,10 @@
-import { expect, test } from 'vitest'
-import { leavesOf } from './pair-pdf-pages.ts'
+import { expect, test, vi } from 'vitest'
+import { pretendBrowser } from '../../../../test/support/pretended-browser.ts'
+
+// Only a browser can load what draws them.
+vi.mock('pdfjs-dist', () => ({}))
+pretendBrowser()
+const { leavesOf } = await import('./pdf-pages.tsx')
 
 /** "1=1" is a page that stayed the same, "2-3" one that changed, "2-" one that is gone. */
 const told = (was: string, is: string, known = 9) =>

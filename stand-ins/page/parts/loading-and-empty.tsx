@@ -1,4 +1,6 @@
-import type { ComponentChildren } from 'preact'
+import type { ComponentChildren, ComponentType } from 'preact'
+import { useAnswer } from '../state/answer.ts'
+import { Unread } from './notes.tsx'
 
 /** Grey rows in place of what is still on its way. */
 export function Ghosts() {
@@ -25,4 +27,15 @@ export function Empty({ title, children }: { title: string; children?: Component
       {children}
     </div>
   )
+}
+
+/** A part of the page whose program is loaded when somebody first comes to it. */
+export function later<Given extends object>(load: () => Promise<ComponentType<Given>>): ComponentType<Given> {
+  let Loaded: ComponentType<Given> | undefined
+  return function Later(given) {
+    const { failed, slow, again } = useAnswer(async () => (Loaded ??= await load()), [])
+    if (Loaded) return <Loaded {...given} />
+    if (failed) return <Unread why={failed} again={again} />
+    return slow ? <Ghosts /> : null
+  }
 }

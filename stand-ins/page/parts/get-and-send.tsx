@@ -1,10 +1,12 @@
 import { count } from '../counts-and-sizes.ts'
+import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { authorsOf } from '../people-names.ts'
+import { sentence } from '../reword-refusals.ts'
 import { get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current } from '../state/projects.ts'
 import { newest } from '../state/time-line.ts'
-import { Icon, type IconName } from './icon.tsx'
+import { Note } from './notes.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
 
@@ -61,4 +63,64 @@ function nextStep(): Next | undefined {
     return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }
   return { icon: 'done', text: 'Everything sent' }
+}
+
+/** How far the saves are on their way to the cloud. Other work goes on meanwhile. */
+export function SendingProgress() {
+  const now = progress.value
+  if (!now) return null
+  const { phase, complete = 0, count: files = 0, bytesDone, bytesTotal } = now
+  const [done, all] = [bytesIn(bytesDone), bytesIn(bytesTotal)]
+  // While neither is known, the bar only moves.
+  const part = all > 0 ? { value: done, max: all } : files > 0 ? { value: complete, max: files } : {}
+  return (
+    <div class="sending">
+      <div class="row">
+        <span class="grow" role="status">
+          {PHASES[phase] ?? 'Sending'}
+        </span>
+        <small>{bytesDone && bytesTotal ? `${bytesDone} of ${bytesTotal}` : ''}</small>
+      </div>
+      <progress {...part} aria-label="Sent" />
+    </div>
+  )
+}
+
+const PHASES: Record<string, string> = {
+  saving: 'Saving what is new',
+  linking: 'Making its link',
+  checking: 'Looking whether all of it arrived',
+}
+
+const UNITS = ['B', 'KiB', 'MiB', 'GiB', 'TiB']
+
+/** The number in "1.50 MiB". */
+function bytesIn(text = ''): number {
+  const [amount, unit = ''] = text.split(' ')
+  return Number(amount) * 1024 ** UNITS.indexOf(unit) || 0
+}
+
+/** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */
+export function CloudNote() {
+  const { state, error } = standing.value ?? {}
+  if (send.refused.value || get.refused.value) return null
+  if (state === 'offline') {
+    return (
+      <Note icon="offline">
+        <span>
+          The cloud does not answer. You can go on saving
+          {current.value?.unpushedAt ? ': your saves wait to be sent' : ''}.
+        </span>
+      </Note>
+    )
+  }
+  // A line of its own may be on this computer alone.
+  if (state === 'failed' && error && !error.includes('no such branch')) {
+    return (
+      <Note icon="offline">
+        <span>{sentence(error)}</span>
+      </Note>
+    )
+  }
+  return null
 }

@@ -1,19 +1,19 @@
 import { useEffect, useMemo } from 'preact/hooks'
-import type { Save } from '../../bridge.ts'
-import { clock, longDay } from '../../dates.ts'
-import { formerly } from '../../paths.ts'
-import { makerOf } from '../../people-names.ts'
-import { titleOf } from '../../save-title.ts'
-import { useAnswer } from '../../state/answer.ts'
-import { bringAllBack } from '../../state/bring-back.ts'
-import { changed, filesOf, versionsOf } from '../../state/changes.ts'
-import { doorTo, file, order } from '../../state/place.ts'
-import { newest, timeOf } from '../../state/time-line.ts'
-import { Icon } from '../icon.tsx'
-import { Rows } from '../long-list.tsx'
-import { Empty, Ghosts } from '../nothing-to-list.tsx'
-import { Refusal, Unread } from '../refusal.tsx'
+import type { Save } from '../bridge.ts'
+import { clock, longDay, when } from '../dates.ts'
+import { Icon } from '../icons/icon.tsx'
+import { formerly } from '../paths.ts'
+import { makerOf } from '../people-names.ts'
+import { titleOf } from '../save-title.ts'
+import { useAnswer } from '../state/answer.ts'
+import { bringAllBack } from '../state/bring-back.ts'
+import { changed, filesOf, versionsOf } from '../state/changes.ts'
+import { doorTo, file, order } from '../state/place.ts'
+import { latest, newest, timeOf, toSave } from '../state/time-line.ts'
 import { FileRow, whatOf } from './file-row.tsx'
+import { Rows } from './list.tsx'
+import { Empty, Ghosts } from './loading-and-empty.tsx'
+import { Refusal, Unread } from './notes.tsx'
 
 /** The files that one save changed. */
 export function SaveList({ save }: { save: Save }) {
@@ -79,4 +79,38 @@ export function SaveList({ save }: { save: Save }) {
       )}
     </section>
   )
+}
+
+/** What was saved last and by whom, while nothing waits to be saved. */
+export function LatestSaves() {
+  if (latest.value?.length === 0) {
+    return (
+      <Empty title="There is nothing to save yet.">
+        <p>Put files into the folder, and they show up here.</p>
+      </Empty>
+    )
+  }
+  return (
+    <Rows label="Latest saves" items={latest.value ?? []} height={46}>
+      {(save, place) => (
+        <li class="file" key={save.signature}>
+          {/* The arrow keys go through all of them. */}
+          <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => toSave(save)}>
+            <b class="cut" dir="auto">
+              {titleOf(save) || numbered(save)}
+            </b>
+            <small class="cut">
+              {makerOf(save)}, {when(timeOf(save))}
+            </small>
+          </button>
+        </li>
+      )}
+    </Rows>
+  )
+}
+
+/** Two people may each have made a save 5 before theirs came together. */
+function numbered(save: Save): string {
+  const isTwice = latest.value?.some(other => other !== save && other.version === save.version && !titleOf(other))
+  return isTwice ? `${makerOf(save)}'s save ${save.version}` : `Save ${save.version}`
 }

@@ -1,9 +1,9 @@
 import type { ComponentChildren } from 'preact'
-import { folderOf, nameOf, onDisk } from '../../paths.ts'
-import { besideTold } from '../../state/clash.ts'
-import { choose, file, project } from '../../state/place.ts'
-import type { Version } from '../../state/version-content.ts'
-import { Thumbnail } from '../thumbnail.tsx'
+import { folderOf, nameOf, onDisk } from '../paths.ts'
+import { besideTold } from '../state/clash.ts'
+import { choose, file, project } from '../state/place.ts'
+import type { Version } from '../state/version-content.ts'
+import { Thumbnail } from './thumbnail.tsx'
 
 type Given = {
   path: string

@@ -1,11 +1,11 @@
-import { count } from '../../counts-and-sizes.ts'
-import { keyName } from '../../key-names.ts'
-import { changed, isStaging, ticked } from '../../state/changes.ts'
-import { current, quietTime } from '../../state/projects.ts'
-import { message, save, setMessage } from '../../state/saving.ts'
-import { Icon } from '../icon.tsx'
-import { Refusal } from '../refusal.tsx'
-import { showGone } from './change-or-clash-row.tsx'
+import { count } from '../counts-and-sizes.ts'
+import { Icon } from '../icons/icon.tsx'
+import { keyName } from '../key-names.ts'
+import { changed, isStaging, ticked } from '../state/changes.ts'
+import { current, quietTime } from '../state/projects.ts'
+import { message, save, setMessage } from '../state/saving.ts'
+import { showGone } from './change-rows.tsx'
+import { Refusal } from './notes.tsx'
 
 /** Says what changed, and saves the ticked files. */
 export function SaveForm() {

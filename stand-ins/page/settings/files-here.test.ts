@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest'
-import { readViewText } from '../../src/vault/rules/view-lines.ts'
-import { foldersHere, leftOut } from './folders-here.ts'
+import { readViewText } from '../../../src/vault/rules/view-lines.ts'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
+
+pretendBrowser()
+const { foldersHere, leftOut } = await import('./files-here.tsx')
 
 test.each([
   ['', ['a', 'b', 'c'], ['b']],

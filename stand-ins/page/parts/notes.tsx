@@ -1,9 +1,10 @@
 import type { ComponentChildren } from 'preact'
 import { useEffect } from 'preact/hooks'
+import { Icon, type IconName } from '../icons/icon.tsx'
 import { sentence } from '../reword-refusals.ts'
 import type { Action } from '../state/button-action.ts'
+import { told } from '../state/just-done.ts'
 import { isAside, screen } from '../state/place.ts'
-import { Icon, type IconName } from './icon.tsx'
 
 type Given = { icon: IconName; bad?: boolean; children: ComponentChildren }
 
@@ -46,5 +47,19 @@ export function Unread({ why, again }: { why: string; again(): void }) {
         Try again
       </button>
     </Note>
+  )
+}
+
+/** What was just done, until it is closed or the person does something else. */
+export function JustDone() {
+  if (!told.value) return null
+  return (
+    <div class="note">
+      <Icon name="done" />
+      <span class="grow">{told.value}</span>
+      <button type="button" class="bare" aria-label="Close" onClick={() => (told.value = undefined)}>
+        <Icon name="close" />
+      </button>
+    </div>
   )
 }

@@ -1,6 +1,6 @@
 import { useRef, useState } from 'preact/hooks'
-import { velloran } from '../../bridge.ts'
-import { keepColour, keepPicture, taken } from '../../state/screen-picture.ts'
+import { velloran } from '../bridge.ts'
+import { keepColour, keepPicture, taken } from '../state/screen-picture.ts'
 
 type Point = { x: number; y: number }
 

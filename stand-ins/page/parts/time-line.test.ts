@@ -1,5 +1,8 @@
 import { expect, test } from 'vitest'
-import { scaleOf } from './time-line-scale.ts'
+import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
+
+pretendBrowser()
+const { scaleOf } = await import('./time-line.tsx')
 
 const NOW = new Date(2026, 11, 31, 12).getTime()
 const tallied = (days: Record<string, number>) => ({
