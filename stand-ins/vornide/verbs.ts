@@ -1,6 +1,16 @@
-import { childrenOf, countTypes, type FolderIndex, type NameSearch, searchNames } from './folder-index.ts'
-import { type KeptState, newKey } from './kept-state.ts'
-import { searchTexts, type TextSearch } from './search-texts.ts'
+import { randomBytes } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { readJsonOr, writeJsonAtomic } from '../../src/base/json-file.ts'
+import {
+  childrenOf,
+  countTypes,
+  type FolderIndex,
+  type NameSearch,
+  searchNames,
+  searchTexts,
+  type TextSearch,
+} from './search.ts'
 
 export type Service = { index: FolderIndex; kept: KeptState }
 export type Asked = { cmd: string; [field: string]: unknown }
@@ -86,3 +96,34 @@ const VERBS: Record<string, Verb> = {
     return { ok: true }
   },
 }
+
+/** What the service keeps over a restart. */
+type Kept = {
+  access: Record<'mcp' | 'cli' | 'pipe' | 'census', boolean>
+  /** Of the capture library; made when somebody first wants one. */
+  captureKey?: string
+  hasTextIndex: boolean
+  /** Searches since the count was last taken. */
+  searches: number
+}
+type KeptState = { read(): Kept; change(part: Partial<Kept>): Kept }
+
+export function keptState(folder: string): KeptState {
+  mkdirSync(folder, { recursive: true })
+  const file = join(folder, 'kept.json')
+  let kept = readJsonOr<Kept>(file, {
+    access: { mcp: true, cli: true, pipe: true, census: true },
+    hasTextIndex: true,
+    searches: 0,
+  })
+  return {
+    read: () => kept,
+    change(part) {
+      kept = { ...kept, ...part }
+      writeJsonAtomic(file, kept, { flush: false })
+      return kept
+    },
+  }
+}
+
+const newKey = () => randomBytes(32).toString('hex')

@@ -14,7 +14,7 @@ export type TestVornide = {
   lines: { connection: number; line: string }[]
   /** The same as records, of one verb. */
   asked(cmd: string): Record<string, unknown>[]
-  /** Forces what the service does, see `stand-ins/vornide/switches.ts`; replaces all that was forced before. */
+  /** Forces what the service does, see `Switches` in `stand-ins/vornide/vornide.ts`; replaces all that was forced before. */
   force(switches: Record<string, unknown>): Promise<void>
   start(): Promise<void>
   kill(): Promise<void>
