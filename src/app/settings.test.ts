@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { KeyStore } from '../desktop/desktop.ts'
-import { settingsHandlers } from '../handlers/settings.ts'
+import { setLoginItem, settingsHandlers } from '../handlers/settings.ts'
 import { resetForTests as forgetPaths } from '../install/base-data-folder.ts'
 import { appSettings, defaultBlobCapBytes, loadSettings, resetForTests } from './settings.ts'
 import { clampZoom, zoomChanged } from './zoom.ts'
@@ -138,4 +138,13 @@ test('a page drawn larger is told so, and stays so', () => {
 test('captures may fill a tenth of the free space, within limits', () => {
   expect(defaultBlobCapBytes('/no/such/volume')).toBe(20 * 1024 ** 3)
   expect(defaultBlobCapBytes('/')).toBeGreaterThanOrEqual(1024 ** 3)
+})
+
+test.each([
+  [true, [[true, ['--hidden']]]],
+  [false, []],
+])('an installed application (%s) opens hidden at login, a checkout never', (isPackaged, expected) => {
+  const done: unknown[] = []
+  setLoginItem({ setLoginItem: (...words) => void done.push(words) }, isPackaged)
+  expect(done).toEqual(expected)
 })

@@ -3,7 +3,7 @@ import { appSettings, changeSettings, readPageStore, writePageStore } from '../a
 import { applyZoom, clampZoom } from '../app/zoom.ts'
 import type { lookChannels, lookReadChannels, settingsChannels } from '../channels/settings.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { Page } from '../desktop/desktop.ts'
+import type { Desktop, Page } from '../desktop/desktop.ts'
 
 type SettingsNeeds = {
   setLoginItem(): void
@@ -28,6 +28,11 @@ export const settingsHandlers = ({ setLoginItem, mainPage, renewLauncherShortcut
       return mainPage()?.zoom ?? clampZoom(factor)
     },
   }) satisfies HandlersOf<typeof settingsChannels>
+
+/** Whether the application opens at login. Not a checkout: it would start without what its own start command brings. */
+export function setLoginItem(desktop: Pick<Desktop, 'setLoginItem'>, isPackaged: boolean): void {
+  if (isPackaged) desktop.setLoginItem(appSettings().autoStart, ['--hidden'])
+}
 
 export const lookHandlers = { setBootLook: keepBootLook } satisfies HandlersOf<typeof lookChannels>
 export const lookReadHandlers = { bootLook: readBootLook } satisfies HandlersOf<typeof lookReadChannels>

@@ -1,21 +1,22 @@
-import { join } from 'node:path'
+import { existsSync } from 'node:fs'
+import { delimiter, join } from 'node:path'
 import { lightOrDark } from '../app/boot-look.ts'
 import { inOrder, startBootClock } from '../app/boot-steps.ts'
 import { guardAgainstCrashes, inGpuSafeMode } from '../app/crash-guard.ts'
 import { carryEarlierUserData } from '../app/earlier-data.ts'
 import { installMainLog, openMainLog } from '../app/logs.ts'
 import { DEFAULT_ZOOM } from '../app/zoom.ts'
+import { readableText } from '../base/readable-text.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { openDesktop } from '../desktop/open.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/install-identity.ts'
+import { adoptLoginPathInBackground } from '../install/login-shell-path.ts'
 import { forgetCaller } from '../vault/service/call-environment.ts'
 import { beginWithAllMessages } from '../windows/developer-tools.ts'
 import { withFullPath } from '../windows/open-path.ts'
-import { readEnvFile } from './env-file.ts'
 import { isDevelopmentRun } from './page-place.ts'
-import { completeSearchPath } from './path-variable.ts'
 import { type Install, thisInstall } from './where-installed.ts'
 
 export type Opened = { install: Install; desktop: Desktop }
@@ -79,4 +80,32 @@ export function openOnce(launched: (words: string[]) => void): Opened {
   guardAgainstCrashes(desktop, safeMode)
   void completeSearchPath(install, echo)
   return { install, desktop }
+}
+
+/** Sets what an environment file says and the environment itself leaves open. Quotes stay in the values. */
+export function readEnvFile(file: string, env = process.env): void {
+  for (const line of (readableText(file) ?? '').split('\n')) {
+    const [, key, value] = /^([^=#][^=]*)=(.*)$/.exec(line.trim()) ?? []
+    if (key) env[key.trim()] ||= value!.trim()
+  }
+}
+
+/**
+ * Has the programs that we start find others: with the person's own search path, on Windows with our runtime first. With
+ * `echo` the terminal hears of it.
+ */
+async function completeSearchPath({ resourcesFolder, applicationFolder }: Install, echo: boolean): Promise<void> {
+  const say = (text: string) => void (echo && process.stdout.write(`[runtime] ${text}\n`))
+  if (process.platform === 'win32') {
+    const places = [join(resourcesFolder, 'msvc'), join(applicationFolder, 'resources', 'msvc')]
+    const found = places.find(existsSync)
+    if (found) process.env.PATH = [found, process.env.PATH].filter(Boolean).join(delimiter)
+    say(found ? `prepended ${found} to PATH` : `msvc bundle not found (checked: ${places.join(', ')})`)
+    return
+  }
+  const adopted = await adoptLoginPathInBackground()
+  if (!adopted) return
+  say(
+    `PATH ${adopted.fromShell ? 'from the login shell' : 'not given by the login shell; the floor added'}: ${adopted.after}`,
+  )
 }

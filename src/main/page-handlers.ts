@@ -1,43 +1,67 @@
 import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { openInBrowser } from '../app/open-in-browser.ts'
+import { connectorChannels } from '../channels/agents.ts'
+import { folderWatchChannels } from '../channels/browsing.ts'
+import { frameChannels, groupedChannels, pageChannels } from '../channels/page-channels.ts'
+import { projectNewsChannels } from '../channels/projects.ts'
+import { register } from '../channels/register.ts'
+import { lookReadChannels } from '../channels/settings.ts'
+import { shortcutCaptureChannels } from '../channels/shortcuts.ts'
+import type { HandlersOf, Table } from '../channels/table.ts'
 import { actionsHandlers } from '../handlers/actions.ts'
 import { agentsHandlers } from '../handlers/agents.ts'
 import { branchesHandlers } from '../handlers/branches.ts'
-import { browsingHandlers } from '../handlers/browsing.ts'
+import { browsingHandlers, folderWatchHandlers } from '../handlers/browsing.ts'
 import { captureHandlers } from '../handlers/capture.ts'
 import { captureLibraryHandlers } from '../handlers/capture-library.ts'
 import { filesHandlers } from '../handlers/files.ts'
 import { historyHandlers } from '../handlers/history.ts'
 import { mediaHandlers } from '../handlers/media.ts'
 import { playerHandlers } from '../handlers/player.ts'
-import { projectsHandlers } from '../handlers/projects.ts'
+import { projectNewsHandlers, projectsHandlers } from '../handlers/projects.ts'
 import { publishingHandlers } from '../handlers/publishing.ts'
 import { savingHandlers } from '../handlers/saving.ts'
 import { searchHandlers } from '../handlers/search.ts'
-import { lookHandlers, settingsHandlers } from '../handlers/settings.ts'
-import { shortcutsHandlers } from '../handlers/shortcuts.ts'
+import { lookHandlers, lookReadHandlers, setLoginItem, settingsHandlers } from '../handlers/settings.ts'
+import { shortcutCaptureHandlers, shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { signInHandlers } from '../handlers/sign-in.ts'
 import { signInModule } from '../handlers/sign-in-module.ts'
 import { teamHandlers } from '../handlers/team.ts'
 import { thumbnailsHandlers } from '../handlers/thumbnails.ts'
 import { updaterHandlers } from '../handlers/updater.ts'
 import { FilmPlayers } from '../media/mpv/film-players.ts'
-import { comeForward } from '../windows/come-forward.ts'
-import { openConnector } from '../windows/connector.ts'
-import { mainWindow } from '../windows/main-window.ts'
+import { connectorHandlers, openConnector } from '../windows/connector.ts'
+import { comeForward, mainWindow, windowChanged } from '../windows/main-window.ts'
 import { mainWindowHandlers, windowButtonHandlers } from '../windows/main-window-handlers.ts'
+import { windowsOf } from '../windows/people.ts'
 import { questionForPage } from '../windows/relayed-questions.ts'
-import { waysToCapture } from '../windows/ways-to-capture.ts'
-import { windowChanged } from '../windows/window-events.ts'
-import { setLoginItem } from './app-at-login.ts'
 import type { Run } from './run.ts'
 import { scriptPlaces, shareCliScript } from './where-installed.ts'
 
+/** Puts all that the page can ask on its channels. */
+export function registerChannels(run: Run): void {
+  const windows = windowsOf(run.desktop)
+  const add = <T extends Table>(table: T, handlers: HandlersOf<T>) => register(windows, table, handlers)
+  const grouped = groupedHandlers(run)
+
+  add(frameChannels, frameHandlers)
+  add(pageChannels, pageHandlers(run))
+  add(groupedChannels.vault, grouped.vault)
+  add(groupedChannels.mpv, grouped.mpv)
+  add(groupedChannels.updater, grouped.updater)
+  // What the page's side of the bridge asks by itself.
+  add(lookReadChannels, lookReadHandlers)
+  add(shortcutCaptureChannels, shortcutCaptureHandlers)
+  add(projectNewsChannels, projectNewsHandlers)
+  add(folderWatchChannels, folderWatchHandlers)
+  add(connectorChannels, connectorHandlers)
+}
+
 /** What answers `pageChannels`. */
-export const pageHandlers = ({ desktop, install, isDev, keys }: Run) => ({
+export const pageHandlers = ({ desktop, install, isDev, keys, capture }: Run) => ({
   ...mainWindowHandlers(isDev),
   ...settingsHandlers({
-    setLoginItem: () => setLoginItem({ desktop, install }),
+    setLoginItem: () => setLoginItem(desktop, install.isPackaged),
     mainPage: () => mainWindow()?.page,
     renewLauncherShortcuts: keys.renew,
   }),
@@ -58,7 +82,7 @@ export const pageHandlers = ({ desktop, install, isDev, keys }: Run) => ({
   ...agentsHandlers(shareCliScript(install), theme => openConnector(desktop, theme)),
   ...thumbnailsHandlers(desktop),
   ...mediaHandlers,
-  ...captureHandlers(waysToCapture(desktop)),
+  ...captureHandlers(capture),
   ...browsingHandlers(desktop),
   ...searchHandlers(desktop),
 })

@@ -7,7 +7,7 @@ import { endPictureDecoder } from '../media/pictures/decoder-queue.ts'
 import { stopVault } from '../vault/engine/stopping.ts'
 import { stopSearch } from '../vornide/start-search.ts'
 import { shutdownConnector } from '../windows/connector.ts'
-import { startQuitting } from '../windows/quitting.ts'
+import { startQuitting } from '../windows/main-window.ts'
 import { destroyTray } from '../windows/tray.ts'
 import type { Run } from './run.ts'
 

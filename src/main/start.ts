@@ -7,27 +7,17 @@ import { serveMediaTo } from '../media/streaming/media-server.ts'
 import { startVault } from '../vault/start.ts'
 import { hearOpenedAddresses } from '../windows/outside-calls.ts'
 import { hearQuestions } from '../windows/relayed-questions.ts'
-import { ownKeys } from './keys-everywhere.ts'
 import type { Opened } from './open-once.ts'
-import { ownUpdates } from './own-updates.ts'
-import { choosePage, isDevelopmentRun } from './page-place.ts'
+import { registerChannels } from './page-handlers.ts'
 import { endInOrder } from './quit.ts'
-import { registerChannels } from './register-channels.ts'
-import type { Run } from './run.ts'
+import { newRun, type Run } from './run.ts'
 import { whenReady } from './when-ready.ts'
 
 export { takeSecondStart } from '../windows/outside-calls.ts'
 
 /** Velloran starts: first what must stand before any page, then, in `whenReady`, the window and all that runs beside it. */
-export async function start({ install, desktop }: Opened): Promise<void> {
-  const run: Run = {
-    install,
-    desktop,
-    page: choosePage(install),
-    keys: ownKeys(desktop),
-    updates: ownUpdates(desktop),
-    isDev: isDevelopmentRun(install),
-  }
+export async function start(opened: Opened): Promise<void> {
+  const run = newRun(opened)
   inOrder(run, [
     ['way to the end', endInOrder],
     ['channels guarded', guardChannels],
@@ -37,7 +27,7 @@ export async function start({ install, desktop }: Opened): Promise<void> {
     ['channels registered', registerChannels],
     ['questions heard', ({ desktop }) => hearQuestions(desktop)],
   ])
-  await desktop.ready
+  await run.desktop.ready
   whenReady(run)
 }
 

@@ -12,6 +12,7 @@ import { startCaptureLibrary } from '../captures/capture-library.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { originOf, permitted } from '../guards/web-guard.ts'
 import { vaultCaps } from '../handlers/capture-library.ts'
+import { setLoginItem } from '../handlers/settings.ts'
 import { ensureDataDirs } from '../install/base-data-folder.ts'
 import { checkClientFloor } from '../vault/cloud/update-required.ts'
 import { startSearch } from '../vornide/start-search.ts'
@@ -22,7 +23,6 @@ import { registerExplorerOpenWith } from '../windows/explorer-menu.ts'
 import { mainWindow, summonWindow } from '../windows/main-window.ts'
 import { deliverLinkIn, deliverPathIn } from '../windows/outside-calls.ts'
 import { createTray } from '../windows/tray.ts'
-import { setLoginItem } from './app-at-login.ts'
 import type { Run } from './run.ts'
 import { startDeferred } from './start-deferred.ts'
 import { shareCliScript } from './where-installed.ts'
@@ -49,7 +49,7 @@ export function whenReady(run: Run): void {
     ['update checks', ({ updates, isDev }) => isDev || updates.schedule()],
     ['repaint after sleep', repaintAfterSleep],
     ['tray', ({ desktop }) => createTray(desktop)],
-    ['login item', setLoginItem],
+    ['login item', ({ desktop, install }) => setLoginItem(desktop, install.isPackaged)],
     ['search begun', findFiles],
   ])
 }

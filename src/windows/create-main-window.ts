@@ -1,23 +1,27 @@
+import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { bootPaint } from '../app/boot-look.ts'
 import { bootStep } from '../app/boot-steps.ts'
 import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { wasUpdatedHidden } from '../app/self-update.ts'
-import { showZoom } from '../app/zoom.ts'
+import { applyZoom, DEFAULT_ZOOM, showZoom, ZOOM_STEP } from '../app/zoom.ts'
 import { paced } from '../base/pace.ts'
-import type { Change, Desktop, Facts, PageRules, Window } from '../desktop/desktop.ts'
+import type { Change, Desktop, Facts, KeyRule, PageRules, Window } from '../desktop/desktop.ts'
 import { frameMayGo, originOf, windowMayGo } from '../guards/web-guard.ts'
 import { noteTouched } from '../handlers/capture.ts'
 import { identity } from '../install/install-identity.ts'
 import { appIcon } from './app-icon.ts'
-import { connectingPage } from './connecting-page.ts'
-import { forceForeground } from './force-foreground.ts'
-import { mainWindow, maximisedChanged, setMainWindow } from './main-window.ts'
-import { mainWindowKeys } from './main-window-keys.ts'
-import { type PageLoading, pageLoading } from './page-loading.ts'
-import { isQuitting } from './quitting.ts'
-import { summonFromOutside } from './summons.ts'
-import { pageLeft, windowChanged } from './window-events.ts'
-import { dropHandleFile, SUMMON_MESSAGE, writeHandleFile } from './window-handle-file.ts'
+import {
+  forceForeground,
+  isQuitting,
+  mainWindow,
+  maximisedChanged,
+  pageLeft,
+  setMainWindow,
+  summonFromOutside,
+  windowChanged,
+} from './main-window.ts'
+import { connectingPage, type PageLoading, pageLoading } from './page-loading.ts'
 
 const SETTLED_MS = 800
 const STUCK_MS = 15_000
@@ -26,6 +30,11 @@ const FIRST_REBUILD_MS = 1000
 const LAST_REBUILD_MS = 30_000
 /** So many launches that fail from the start on tell that none will succeed. */
 const IMPOSSIBLE = 2
+
+/** The version of the way in which other programs summon the window: by posting it this message. */
+const SUMMON_PROTOCOL = 'summon1'
+const SUMMON_MESSAGE = 0xba11
+const HANDLE_FILE = 'main-window.hwnd'
 
 type MainWindowNeeds = {
   desktop: Desktop
@@ -113,6 +122,28 @@ function startsHidden({ openedAtLogin }: Facts): boolean {
   return wasUpdatedHidden() || openedAtLogin || process.argv.includes('--hidden')
 }
 
+/** The keys of the main window that its page never sees. The first that fits acts. */
+function mainWindowKeys(window: () => Window): KeyRule[] {
+  const reload = (fresh: boolean) => () => window().page.reload(fresh)
+  const zoomTo = (factor: number) => applyZoom(window().page, factor)
+  const zoomBy = (step: number) => () => zoomTo(window().page.zoom + step)
+  const tools = () => {
+    window().page.toolsOpen = !window().page.toolsOpen
+  }
+  return [
+    { key: 'f5', act: reload(true) },
+    { key: 'f12', act: tools },
+    { key: 'i', ctrl: true, shift: true, act: tools },
+    { key: 'w', ctrl: true, act: () => window().act('hide') },
+    { key: '=', ctrl: true, act: zoomBy(ZOOM_STEP) },
+    { key: '+', ctrl: true, act: zoomBy(ZOOM_STEP) },
+    { key: '-', ctrl: true, act: zoomBy(-ZOOM_STEP) },
+    { key: '0', ctrl: true, act: () => zoomTo(DEFAULT_ZOOM) },
+    { key: 'r', ctrl: true, shift: true, act: reload(true) },
+    { key: 'r', ctrl: true, act: reload(false) },
+  ]
+}
+
 function pageRules(needs: MainWindowNeeds, loading: PageLoading, window: () => Window): PageRules {
   const origin = originOf(needs.address)
   return {
@@ -188,4 +219,25 @@ function rebuildLater(needs: MainWindowNeeds, window: Window): void {
     console.error(`[desktop] rebuilding window (attempt ${rendererLaunchFailures + 1})`)
     createMainWindow(needs)
   }, paced(delay))
+}
+
+/** Tells other programs, on Windows, where to find the main window. */
+function writeHandleFile(folder: string, window: Window): void {
+  try {
+    const handle = window.handle()
+    if (!handle) return
+    mkdirSync(folder, { recursive: true })
+    writeFileSync(join(folder, HANDLE_FILE), `${handleNumber(handle)}:${process.pid}:${SUMMON_PROTOCOL}`)
+  } catch {}
+}
+
+function handleNumber(handle: Uint8Array): bigint {
+  const bytes = Buffer.from(handle)
+  return bytes.length >= 8 ? bytes.readBigUInt64LE() : BigInt(bytes.readUInt32LE())
+}
+
+function dropHandleFile(folder: string): void {
+  try {
+    rmSync(join(folder, HANDLE_FILE), { force: true })
+  } catch {}
 }

@@ -3,7 +3,7 @@ import { resolve } from 'node:path'
 import { noteSuggested } from '../app/ask-before-changing.ts'
 import { eventList } from '../base/event-list.ts'
 import { isFolder } from '../base/is-folder.ts'
-import { whenPageHears } from './summons.ts'
+import { whenPageHears } from './main-window.ts'
 
 export const OPEN_PATH_FLAG = '--open-path='
 

@@ -8,8 +8,7 @@ import type { Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import { cropBgra8 } from '../hdr-capture/picture-quality.ts'
 import { isHdrCaptureAvailable, resetForTests } from '../hdr-capture/screen-duplication.ts'
-import { captureScreenRegion } from './part-of-screen.ts'
-import { snipPage } from './part-of-screen-page.ts'
+import { captureScreenRegion, snipPage } from './part-of-screen.ts'
 
 const [WIDTH, HEIGHT] = [1920, 1080]
 

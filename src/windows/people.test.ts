@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Box, Caller, Desktop } from '../desktop/desktop.ts'
+import { pageLeft } from './main-window.ts'
 import { windowsOf } from './people.ts'
-import { pageLeft } from './window-events.ts'
 
 test('a page that asks again and again has one box open, and none once it is gone', async () => {
   const shown: string[] = []

@@ -1,9 +1,10 @@
 import type { Person } from '../channels/person.ts'
 import type { Windows } from '../channels/register.ts'
 import type { Caller, Desktop, Window } from '../desktop/desktop.ts'
-import { boxInTurn } from './box-turns.ts'
-import { mainWindow } from './main-window.ts'
-import { pageLeft } from './window-events.ts'
+import { mainWindow, pageLeft } from './main-window.ts'
+
+/** The latest box of each asker. */
+const lastBox = new Map<number | string, Promise<unknown>>()
 
 /** What the channels need of the windows: who sits before each, and how its page is told something. */
 export function windowsOf(desktop: Desktop): Windows {
@@ -48,6 +49,16 @@ function personBefore(desktop: Desktop, { page }: Caller): Person {
     tell: (event, ...payload) => tell(own(), event.channel, payload),
     whenGone,
   }
+}
+
+/** Shows a box once the one before it was answered, or whoever asks again and again could cover the screen with them. */
+export function boxInTurn<Answer>(asker: number | string, show: () => Promise<Answer>): Promise<Answer> {
+  const answered = (lastBox.get(asker) ?? Promise.resolve()).then(show)
+  lastBox.set(
+    asker,
+    answered.catch(() => {}),
+  )
+  return answered
 }
 
 /** A page that just went away hears nothing, and nobody else is kept from hearing it. */

@@ -5,9 +5,8 @@ import { warning } from '../handlers/wrap-handlers.ts'
 import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
 import { setRunnerConsent } from '../vault/actions/runner.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
-import { boxInTurn } from './box-turns.ts'
-import { mainWindow, pageIsLoading, summonWindow } from './main-window.ts'
-import { whenPageHears } from './summons.ts'
+import { mainWindow, pageIsLoading, summonWindow, whenPageHears } from './main-window.ts'
+import { boxInTurn } from './people.ts'
 
 /** Questions that the page shows; it answers them on a channel of its own. */
 export const questionForPage = eventList<[question: { id: string; ask: UiAsk }]>()

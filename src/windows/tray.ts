@@ -1,8 +1,7 @@
 import type { Desktop } from '../desktop/desktop.ts'
 import { identity } from '../install/install-identity.ts'
 import { appIcon } from './app-icon.ts'
-import { mainWindow } from './main-window.ts'
-import { startQuitting } from './quitting.ts'
+import { mainWindow, startQuitting } from './main-window.ts'
 
 let tray: { destroy(): void } | undefined
 

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { readEnvFile } from './env-file.ts'
+import { readEnvFile } from './open-once.ts'
 
 test('an environment file fills what the environment leaves open', () => {
   const file = join(tempFolder('env'), '.env.local')
