@@ -53,7 +53,7 @@ import { registerProject } from './src/vault/folders/add-folder.ts'
 import { historyPage } from './src/vault/read-verbs.ts'
 import { changeProject } from './src/vault/projects/projects-file.ts'
 import { startVault } from './src/vault/start.ts'
-import { filterProjectTags, pathTags, projectTagCounts } from './src/vault/tags/project-tag-reads.ts'
+import { filterProjectTags, pathTags, projectTagCounts } from './src/vault/tags/read-tags.ts'
 import { changeCopy, emptyCopy } from './src/vault/tags/tag-copy.ts'
 
 const FILES = 50_000

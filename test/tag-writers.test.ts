@@ -6,7 +6,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, expect, test, vi } from 'vitest'
 import { vaultGet } from '../src/vault/cloud/vault-requests.ts'
 import { findService } from '../src/vault/service-calls/service-file.ts'
-import { sendWaitingTags } from '../src/vault/tags/send-waiting-tags.ts'
+import { sendWaitingTags } from '../src/vault/tags/tag-outbox.ts'
 import { startCloud } from './support/cloud.ts'
 import { hostedProject } from './support/hosted-project.ts'
 import { member } from './support/member.ts'
@@ -21,7 +21,7 @@ const cloud = await startCloud()
 
 /** Each call takes the number of the one before off, so that one made twice, or too late, would show. */
 const WRITER = `
-  import { setProjectTags } from './src/vault/tags/put-tags-on-files.ts'
+  import { setProjectTags } from './src/vault/tags/put-tags.ts'
   import { startVault } from './src/vault/start.ts'
   startVault()
   const [root, file] = process.argv.slice(2)

@@ -26,3 +26,11 @@ export function lifetimeMs(given: number | string): number | null {
 export function notALifetime(given: number | string, what: 'a tag' | 'an entry' | 'a thread'): Refused {
   return refused(`"${given}" is not a time ${what} can last: a duration ${LIFETIMES}, like 90m, 8h, 2d or 1w`)
 }
+
+/** How long to wait, from a second to a day, as "90s" or "2h" or in milliseconds; null for any other time. */
+export function waitMs(given: number | string | undefined, usual: number): number | null {
+  if (given === undefined || given === '') return usual
+  const [, number, unit] = /^(\d+)([smh])$/.exec(String(given).trim().toLowerCase()) ?? []
+  const ms = typeof given === 'number' ? given : Number(number) * UNIT_MS[unit as 's']
+  return ms >= UNIT_MS.s && ms <= UNIT_MS.d ? ms : null
+}

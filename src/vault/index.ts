@@ -1,5 +1,6 @@
 // The vault's flat public surface: names only, each from the file that owns it.
 
+export { waitMs } from '../base/duration.ts'
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
 export { parseSize } from '../base/sizes.ts'
 export {
@@ -64,7 +65,6 @@ export {
   takeMcpConnectedNow,
 } from './agents/mcp-entries.ts'
 export { hookAskCount } from './agents/news-feed.ts'
-export { newsFirstFor, setNewsFirst } from './agents/news-first.ts'
 export { hookRing } from './agents/read-news.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { hookAnswer, runHookCommand } from './agents/told-to-agents.ts'
@@ -299,6 +299,7 @@ export { serviceStart, serviceStatus, serviceStop } from './service/service-star
 export { serviceRescan } from './service-calls/service-rescan.ts'
 export { onAgentsChanged, onUiAsk, showInApp, uiAnswer } from './service-calls/show-in-app.ts'
 export { startVault } from './start.ts'
+export { projectSaveTags, savesNamed, setProjectTags, tagDefaults } from './tags/put-tags.ts'
 export {
   filterProjectTags,
   pathTags,
@@ -307,16 +308,13 @@ export {
   projectTagCounts,
   projectTagMarks,
   refreshProjectTags,
-} from './tags/project-tag-reads.ts'
-export { setProjectTags, tagDefaults } from './tags/put-tags-on-files.ts'
-export { projectSaveTags, savesNamed } from './tags/put-tags-on-saves.ts'
+} from './tags/read-tags.ts'
 export { changeProjectPins, onPinsChanged, pinsChangeOf, projectPins } from './tags/save-pins.ts'
-export { sendWaitingTags } from './tags/send-waiting-tags.ts'
 export { drainSaveTags, projectStickyTags } from './tags/sticky-tags.ts'
 export { projectTagColour } from './tags/tag-colours.ts'
+export { sendWaitingTags } from './tags/tag-outbox.ts'
 export { expandTagTargets } from './tags/tag-paths.ts'
 export { boardConcerns, THREAD_PINS, threadEntryGone } from './team/board-records.ts'
-export { applyThreadRing } from './team/board-ring.ts'
 export {
   teamThreadClock,
   teamThreadDelete,
@@ -328,16 +326,23 @@ export {
   threadRemove,
 } from './team/change-posts.ts'
 export { claimLine, projectClaim, projectClaims } from './team/claims.ts'
-export { waitMs } from './team/how-long-to-wait.ts'
+export { applyThreadRing } from './team/kept-threads.ts'
 export { projectSeen } from './team/last-seen.ts'
+export { newsFirstFor, setNewsFirst } from './team/news-first.ts'
 export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
 export { teamThreadBy, threadBy } from './team/posts-by-author.ts'
 export { projectPresence } from './team/presence.ts'
 export { projectSince } from './team/since.ts'
 export { boardDirOf, boardOfProject, boardOfTeam } from './team/team-board.ts'
 export { projectSwarmRule, setSwarmOfProject, setTeamRules, swarmOfProject, teamRules } from './team/team-rules.ts'
-export { projectThreads, projectThreadsKept, teamThreads, teamThreadsKept } from './team/thread-lists.ts'
-export { teamThreadRead, threadRead } from './team/thread-read.ts'
+export {
+  projectThreads,
+  projectThreadsKept,
+  teamThreadRead,
+  teamThreads,
+  teamThreadsKept,
+  threadRead,
+} from './team/thread-read.ts'
 export { threadWait } from './team/thread-wait.ts'
 export { teamThreadWrite, threadWrite } from './team/thread-write.ts'
 export { watchProject } from './team/watch-project.ts'

@@ -11,9 +11,9 @@ import {
   projectTagColour,
   setProjectTags,
 } from '../../src/vault/index.ts'
+import type { PathTags } from '../../src/vault/tags/read-tags.ts'
 import { missingBy } from '../../src/vault/tags/refused-tags.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
-import type { PathTags } from '../../src/vault/tags/tag-counts.ts'
 import type { ParentedTags } from '../../src/vault/tags/tag-records.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'

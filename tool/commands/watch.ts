@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
+import { waitMs } from '../../src/base/duration.ts'
 import { watchProject } from '../../src/vault/index.ts'
-import { waitMs } from '../../src/vault/team/how-long-to-wait.ts'
 import { answer, meanwhile, refuseCall, shown } from '../answer.ts'
 import { NO_WAIT_TIME, whileWaiting } from '../posts.ts'
 import { inProject } from '../project-named.ts'

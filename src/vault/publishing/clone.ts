@@ -20,8 +20,8 @@ import { askBranchesEarly, branchesAsked } from '../history/branches/branches-as
 import { projectLinks } from '../projects/links.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'
-import { askTagsEarly, dropEarlyTags } from '../tags/early-tags.ts'
-import { askBatchEarly, dropEarlyBatch } from '../team/board-batch.ts'
+import { askTagsEarly, dropEarlyTags } from '../tags/tag-link.ts'
+import { askBatchEarly, dropEarlyBatch } from '../team/since-start.ts'
 import {
   type CloneFailed,
   type CloneJob,

@@ -9,7 +9,7 @@ import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { type BoardThread, threadOfProject } from '../team/board-records.ts'
 import { boardAt } from '../team/team-board.ts'
-import { boardListAll } from '../team/thread-lists.ts'
+import { boardListAll } from '../team/thread-read.ts'
 
 const MOST_PAGES = 10_000
 

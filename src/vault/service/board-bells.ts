@@ -1,6 +1,6 @@
 import { type Doorbell, openDoorbell } from '../cloud/bell-connection.ts'
 import { boardBell } from '../cloud/vault-bells.ts'
-import { applyThreadRing } from '../team/board-ring.ts'
+import { applyThreadRing } from '../team/kept-threads.ts'
 import { boardDirOf } from '../team/team-board.ts'
 import { sendBoardOutbox } from './board-outbox.ts'
 import type { RingNews } from './service-host.ts'

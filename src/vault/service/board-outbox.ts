@@ -1,6 +1,5 @@
-import { drainThreadSpool, pendingThreadCalls } from '../team/outbox.ts'
+import { drainThreadSpool, pendingThreadCalls, postsNotSent } from '../team/outbox.ts'
 import { boardDirOf } from '../team/team-board.ts'
-import { postsNotSent } from '../team/waiting-posts.ts'
 import { outboxFailed, outboxNews } from './outbox-news.ts'
 import { type Slowing, slowing } from './retry-posts-and-tags.ts'
 import type { RingNews } from './service-host.ts'

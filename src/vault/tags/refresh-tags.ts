@@ -5,8 +5,7 @@ import type { BellMessage } from '../cloud/bell-connection.ts'
 import { type LocalFiles, placeHere } from './follow-moved-files.ts'
 import { applyChanges, sortedEntries } from './tag-changes.ts'
 import { changeCopy, emptyCopy, readCopy } from './tag-copy.ts'
-import type { FetchedTags, TagCopy, TagIO, WholeTags } from './tag-records.ts'
-import { changesIn } from './tags-told.ts'
+import { changesIn, type FetchedTags, type TagCopy, type TagIO, type WholeTags } from './tag-records.ts'
 
 /** For this long after a write the vault may answer reads that do not have it yet. */
 const WRITE_TRAIL_MS = 30_000

@@ -1,7 +1,7 @@
 import { type Refused, refused } from '../../base/refused.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { normalTag } from '../rules/tag-word.ts'
-import { setTags } from './tag-call.ts'
+import { setTags } from './put-tags.ts'
 import { readCopy } from './tag-copy.ts'
 import { tagIO } from './tag-link.ts'
 import type { ColourTarget } from './tag-records.ts'

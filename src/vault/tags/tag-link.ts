@@ -1,16 +1,32 @@
+import { relative, resolve, sep } from 'node:path'
 import { asFields, asList, fieldsOf, jsonOf, recordsWith, words } from '../../base/json-of.ts'
+import { pause } from '../../base/pause.ts'
+import { isRecent } from '../../base/recent.ts'
+import { pathKey } from '../../install/path-key.ts'
 import { answeredWords } from '../cloud/answered-words.ts'
 import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import { isStaleAnswer, type TaggedAnswer } from '../cloud/ask-with-token.ts'
 import { SIGN_IN_FIRST, vaultAsk } from '../cloud/vault-requests.ts'
 import { mintTakenDown } from '../cloud/vault-tokens.ts'
+import { kelmStream } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { lastOutputLine } from '../engine/output/output-lines.ts'
+import { withPathList } from '../engine/path-args.ts'
 import { stopSignal } from '../engine/stopping.ts'
 import { readPosition } from '../history/position.ts'
 import { handToService } from '../service-calls/hand-to-service.ts'
-import { readTags } from './early-tags.ts'
-import { fileIdsAt } from './file-ids.ts'
-import type { BatchFailure, FetchedTags, TagAnswer, TagCall, TagIO, TagItem } from './tag-records.ts'
-import { changesIn, wholeTags, withWords } from './tags-told.ts'
+import { readCopy } from './tag-copy.ts'
+import {
+  type BatchFailure,
+  changesIn,
+  type FetchedTags,
+  type TagAnswer,
+  type TagCall,
+  type TagIO,
+  type TagItem,
+  wholeTags,
+  withWords,
+} from './tag-records.ts'
 
 const SEND_MS = 60_000
 const REFUSED_TOKEN = 'the vault refused a fresh token'
@@ -53,6 +69,56 @@ async function fetchTags(
     return { status: 200, etag: answer.etag, changes: { since, version, changes: changesIn(fields.changes) } }
   }
   return { status: 200, etag: answer.etag, body: wholeTags(fields) }
+}
+
+const READ_MS = 15_000
+/** An early answer older than this tells too little of what the vault holds now. */
+const EARLY_MS = 30_000
+
+type Asked = { at: number; route: string; etag: string | null; got: Promise<TaggedAnswer | null> }
+
+/** Reads that were begun just before a transfer, by the copy's path key. */
+const tagsAsked = new Map<string, Asked>()
+
+/** Starts reading a project's tags while its transfer runs; the refresh after it takes the answer. */
+export function askTagsEarly(root: string, repository: string): Promise<TaggedAnswer | null> {
+  const copy = readCopy(root)
+  const route = tagsRoute(copy?.version ? copy.version : null)
+  const etag = copy?.etag ?? null
+  const got = ask(repository, route, etag).catch(() => null)
+  tagsAsked.set(pathKey(root), { at: Date.now(), route, etag, got })
+  return got
+}
+
+/** The transfer failed: nothing will take the answer. */
+export function dropEarlyTags(root: string): void {
+  tagsAsked.delete(pathKey(root))
+}
+
+/** Reads a project's tags, from the early read when it asked the very same. Fails as `vaultAsk` does. */
+async function readTags(
+  root: string,
+  repository: string,
+  etag: string | null,
+  since: number | null,
+): Promise<TaggedAnswer> {
+  const route = tagsRoute(since)
+  const early = tagsAsked.get(pathKey(root))
+  if (early?.route === route && early.etag === etag) {
+    tagsAsked.delete(pathKey(root))
+    const answer = isRecent(early.at, EARLY_MS) ? await early.got : null
+    if (answer) return answer
+  }
+  return ask(repository, route, etag)
+}
+
+function tagsRoute(since: number | null): string {
+  return since === null ? 'tags' : `tags?since=${since}`
+}
+
+function ask(repository: string, route: string, etag: string | null): Promise<TaggedAnswer> {
+  const headers: Record<string, string> = etag === null ? {} : { 'if-none-match': etag }
+  return vaultAsk(repository, route, { headers, timeoutMs: READ_MS }, stopSignal())
 }
 
 async function postTagCalls(repository: string, calls: TagCall[]): Promise<TagAnswer[] | BatchFailure> {
@@ -98,4 +164,53 @@ function tagAnswer(answer: Record<string, unknown>): TagAnswer {
 
 function number(value: unknown): number {
   return Number(value) || 0
+}
+
+type FileInfo = { path?: string; context?: string; isFile?: boolean }
+
+/**
+ * The engine's ids of a project's files, in lower case, by path. A tag follows its file by this id. Throws when the
+ * engine did not answer: that is not the same as knowing none of them.
+ */
+export async function fileIdsAt(root: string, paths: readonly string[]): Promise<Map<string, string>> {
+  const targets: string[] = []
+  for (const path of paths) {
+    await pause()
+    const target = targetAt(root, path)
+    if (target !== null) targets.push(target)
+  }
+  if (targets.length === 0) return new Map()
+  const ids = new Map<string, string>()
+  let hasAnswered = false
+  // Line by line: a project may have tens of thousands of tagged files.
+  const onLine = (line: string) => {
+    for (const { path, context, isFile } of kelmRows<FileInfo>(line, 'fileInfo')) {
+      hasAnswered = true
+      if (path && context && isFile) ids.set(inProject(root, path), context.toLowerCase())
+    }
+  }
+  const run = await withPathList(targets, list =>
+    kelmStream(root, ['--json', 'file', 'info', '--targets', list], {
+      offline: true,
+      viaResident: true,
+      onLine,
+    }),
+  )
+  if (!run.ok && !hasAnswered) throw new Error(lastOutputLine(run.out, 160) ?? 'the engine did not answer')
+  return ids
+}
+
+/** The vault names these paths: one may hold a line break, which would name another file, or lead out of the project. */
+function targetAt(root: string, path: string): string | null {
+  const target = resolve(root, path)
+  const inside = relative(resolve(root), target)
+  const strays = inside === '' || inside === '..' || inside.startsWith(`..${sep}`) || resolve(inside) === inside
+  return strays || /[\r\n\0]/.test(path) ? null : target
+}
+
+/** The engine answers a path in the project or the whole of it. */
+function inProject(root: string, path: string): string {
+  const given = path.replaceAll('\\', '/')
+  const folder = `${root.replaceAll('\\', '/').replace(/\/+$/, '')}/`
+  return given.toLowerCase().startsWith(folder.toLowerCase()) ? given.slice(folder.length) : given
 }

@@ -8,12 +8,16 @@ import { entriesOf } from '../../base/folder-entries.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { jsonOf } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
+import type { Refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { tagsRoot } from '../projects/hosted-project.ts'
 import { lastPushOf } from '../projects/push-records.ts'
-import { keepChangedTags } from './keep-changed-tags.ts'
+import { refreshProjectTags } from './read-tags.ts'
 import { noteMissing, noteRefused, refusedSince } from './refused-tags.ts'
+import { keepChangedTags } from './tag-changes.ts'
+import { tagIO } from './tag-link.ts'
 import type { BatchFailure, TagAnswer, TagCall, TagIO } from './tag-records.ts'
 
 export const SPOOL = 'velloran-tag-spool'
@@ -310,4 +314,14 @@ function firstBatch(waiting: TagCall[]): TagCall[] {
     return index > 0 && paths > MAX_BATCH_PATHS
   })
   return waiting.slice(0, end < 0 ? MAX_CALLS : end)
+}
+
+/** Sends the changes of a project's tags that wait for the vault. */
+export async function sendWaitingTags(folder: string): Promise<({ ok: true } & Drained) | Refused> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  const drained = await drainTagSpool(tagIO(project.root, project.id))
+  // The kept tags, which are read next, lack what was sent.
+  if (drained.sent > 0) await refreshProjectTags(folder)
+  return { ok: true, ...drained }
 }

@@ -4,13 +4,23 @@ import { withFileLock } from '../../base/file-lock.ts'
 import { entriesOf } from '../../base/folder-entries.ts'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
-import { type BoardThread, type ThreadEntry, threadOrder } from './board-records.ts'
+import type { BellMessage } from '../cloud/bell-connection.ts'
+import { boardFetch } from '../cloud/team-requests.ts'
+import {
+  type BoardThread,
+  entriesIn,
+  isPast,
+  THREAD_PINS,
+  type ThreadEntry,
+  threadOrder,
+  threadsIn,
+} from './board-records.ts'
 
 export const KEPT_ENTRIES = 200
 const TARGETS = 'targets.json'
 
 /** The newest entries of a thread, as this computer last heard of them. */
-export type KeptThread = { v: 1; fetchedAt: number; thread: BoardThread; entries: ThreadEntry[] }
+type KeptThread = { v: 1; fetchedAt: number; thread: BoardThread; entries: ThreadEntry[] }
 
 /** Keeps a thread's newest page under the name of the target that it was read for; `more` says that older ones follow. */
 export function keepThread(
@@ -46,8 +56,95 @@ export function keptThreads(dir: string): Map<string, KeptThread> {
   return new Map(kept.map(one => [one.thread.tk, one]))
 }
 
+const REREAD_MOST = 20
+
+/** What a board's bell tells of its threads. */
+export type ThreadRing = BellMessage & {
+  threads?: string[]
+  entries?: { tk: string; entry: ThreadEntry; ref?: { label?: string } }[]
+  meta?: { tk: string; meta: NonNullable<BoardThread['meta']> }[]
+  hides?: EntryChange[]
+}
+type EntryChange = { tk: string; id: string; pinned?: boolean; hidden?: true | null; expires?: number | null }
+
+/** Brings the kept threads up to what the board's bell tells, and says how many changed. */
+export async function applyThreadRing(dir: string, team: string, ring: ThreadRing): Promise<{ changed: number }> {
+  const kept = keptThreads(dir)
+  const { entries, meta, hides } = ring
+  if (!entries && !meta && !hides) return { changed: await rereadKept(dir, team, kept, ring.threads ?? []) }
+  if (kept.size === 0) return { changed: 0 }
+  const changed = new Set<KeptThread>()
+  const stale = new Set<string>()
+  const change = (tk: string, work: (thread: KeptThread) => boolean) => {
+    const thread = kept.get(tk)
+    if (thread && work(thread)) changed.add(thread)
+  }
+  for (const { tk, entry, ref } of entries ?? [])
+    for (const one of entriesIn([entry])) change(tk, thread => addEntry(thread, one, ref?.label))
+  for (const one of meta ?? []) change(one.tk, thread => setMeta(thread, one.meta))
+  for (const one of hides ?? []) {
+    change(one.tk, thread => changePins(thread, one))
+    change(one.tk, thread => changeEntry(thread, one))
+    // An entry that is shown again has to be read, as it was not kept while it was hidden.
+    const isShownAgain = one.hidden === null && !kept.get(one.tk)?.entries.some(({ id }) => id === one.id)
+    if (isShownAgain) stale.add(one.tk)
+  }
+  const written = [...changed].filter(({ thread, entries }) => writeKept(dir, thread, entries)).length
+  return { changed: written + (await rereadKept(dir, team, kept, [...stale])) }
+}
+
+/** Reads kept threads again from the board, and says how many. */
+async function rereadKept(dir: string, team: string, kept: Map<string, KeptThread>, keys: string[]): Promise<number> {
+  let read = 0
+  for (const { thread } of keys.flatMap(tk => kept.get(tk) ?? []).slice(0, REREAD_MOST)) {
+    const query = new URLSearchParams({ level: thread.level, key: thread.key })
+    const answer = await boardFetch(team, { query }).catch(() => undefined)
+    const said = asFields(answer?.json)
+    const [found] = threadsIn([said.thread])
+    if (answer?.status === 200 && found && writeKept(dir, found, entriesIn(said.entries))) read++
+  }
+  return read
+}
+
+function addEntry(kept: KeptThread, entry: ThreadEntry, label: string | undefined): boolean {
+  if (kept.entries.some(({ id }) => id === entry.id)) return false
+  kept.entries.push(entry)
+  if (label) kept.thread.label = label
+  return true
+}
+
+function setMeta({ thread }: KeptThread, meta: NonNullable<BoardThread['meta']>): boolean {
+  thread.meta = { ...thread.meta, ...meta }
+  thread.hidden = thread.meta.hidden === true || isPast(thread.meta.expires)
+  return true
+}
+
+/** A pinned entry goes first, and the fourth pin falls off; a hidden entry loses its own. */
+function changePins(kept: KeptThread, { id, pinned, hidden }: EntryChange): boolean {
+  if (pinned === undefined && hidden !== true) return false
+  const before = kept.thread.pinned ?? []
+  const others = before.filter(one => one !== id)
+  const after = !pinned ? others : before.includes(id) ? before : [id, ...others].slice(0, THREAD_PINS)
+  if (pinned === undefined && after.length === before.length) return false
+  kept.thread.pinned = after
+  kept.entries = kept.entries.map(entry => {
+    const { pinned: _, ...plain } = entry
+    return after.includes(entry.id) ? { ...plain, pinned: true } : plain
+  })
+  return true
+}
+
+function changeEntry(kept: KeptThread, { id, hidden, expires }: EntryChange): boolean {
+  const at = kept.entries.findIndex(entry => entry.id === id)
+  if (at < 0 || (hidden !== true && expires === undefined)) return false
+  const { expires: _, ...entry } = kept.entries[at]!
+  if (hidden) kept.entries.splice(at, 1)
+  else kept.entries[at] = typeof expires === 'number' ? { ...entry, expires } : entry
+  return true
+}
+
 /** Replaces a thread's kept copy; false when it could not be written. */
-export function writeKept(dir: string, thread: BoardThread, entries: ThreadEntry[]): boolean {
+function writeKept(dir: string, thread: BoardThread, entries: ThreadEntry[]): boolean {
   const newest = [...entries].sort(threadOrder).slice(-KEPT_ENTRIES)
   const kept: KeptThread = { v: 1, fetchedAt: Date.now(), thread, entries: newest }
   try {

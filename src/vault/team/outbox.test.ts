@@ -16,6 +16,7 @@ import {
   drainThreadSpool,
   pastFailing,
   pendingThreadCalls,
+  postsNotSent,
   type Sent,
   spooledThreadCalls,
   spoolThreadCall,
@@ -24,7 +25,6 @@ import {
 import { boardDirOf } from './team-board.ts'
 import { teamThreadRead } from './thread-read.ts'
 import { teamThreadWrite } from './thread-write.ts'
-import { postsNotSent } from './waiting-posts.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')

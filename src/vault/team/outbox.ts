@@ -4,15 +4,13 @@ import { entriesOf } from '../../base/folder-entries.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import type { ThreadAuthor } from '../../install/agent-names.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
+import { tagsRoot } from '../projects/hosted-project.ts'
 import type { BoardThread } from './board-records.ts'
-import type { WireTarget } from './thread-target.ts'
+import { said } from './news-lines.ts'
+import { type BoardCall, boardAt } from './team-board.ts'
 import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
-
-/** What a call to a board always says; the board applies one `op` once, however often it is sent. */
-export type BoardCall = { op: string; on: WireTarget; branch?: string } & ThreadAuthor
 
 /** An entry on its way to a thread. */
 export type WriteCall = BoardCall & {
@@ -93,6 +91,39 @@ export async function drainThreadSpool(
   return ended()
 }
 
+/** Sends the posts that wait for the board of a project's team; null when none does. */
+export async function sendWaitingPosts(folder: string): Promise<Drained | null> {
+  const project = tagsRoot(folder)
+  const board = project.ok ? await boardAt(project) : project
+  if (!board.ok || pendingThreadCalls(board.dir) === 0) return null
+  return drainThreadSpool(board.dir, board.team)
+}
+
+/** Tells of posts that were written here by another account than the one signed in. */
+export async function othersPostsWait(folder: string): Promise<string | undefined> {
+  const project = tagsRoot(folder)
+  const board = project.ok ? await boardAt(project) : project
+  const count = board.ok ? threadCallsOfOthers(board.dir) : 0
+  if (count === 0) return undefined
+  const posts = count === 1 ? '1 post waits' : `${count} posts wait`
+  return `${posts} on this computer for another account: nothing of that goes out before it is signed in here again`
+}
+
+/**
+ * Tells the writer of posts that waited which of them the board did not take, with their texts, as an agent's is
+ * kept nowhere else now, and whether any wait on.
+ */
+export function postsNotSent({ dropped, refused, left, offline }: Drained): string[] {
+  const told = dropped.map(({ call, error }) => `a post that waited was refused (${said(error)}): "${said(call.text)}"`)
+  const why = offline
+    ? 'the vault cannot be reached'
+    : refused.length > dropped.length
+      ? said(refused.at(-1))
+      : undefined
+  const posts = left === 1 ? '1 post waits' : `${left} posts wait`
+  return why ? [...told, `${posts} on this computer: ${why}`] : told
+}
+
 /** Remembers the calls that the board took, and takes them out of the outbox. */
 export function takeLanded(dir: string, calls: SpooledCall[], answers: WriteAnswer[]): void {
   const landed = calls.flatMap(({ file, call }, index) => {
@@ -154,7 +185,7 @@ export function pendingThreadCalls(dir: string): number {
 }
 
 /** How many wait for another account, which has to be signed in again. */
-export function threadCallsOfOthers(dir: string): number {
+function threadCallsOfOthers(dir: string): number {
   return [...lyingIn(dir)].filter(({ isOurs, refused }) => !isOurs && refused === undefined).length
 }
 

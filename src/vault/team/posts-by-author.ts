@@ -6,8 +6,7 @@ import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { type PostedEntry, plainPosted, postsIn } from './board-records.ts'
 import { type ClaimRecord, projectClaims } from './claims.ts'
 import { type LastSeen, projectSeen, SEEN_WINDOW } from './last-seen.ts'
-import { onProjectBoard } from './on-board.ts'
-import { teamBoard } from './team-board.ts'
+import { onProjectBoard, teamBoard } from './team-board.ts'
 import type { ReadOptions } from './thread-read.ts'
 
 /** What somebody wrote on a whole board; for an agent, also what else it did in the project. */

@@ -6,9 +6,8 @@ import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { projectRootOf } from '../projects/project-of-path.ts'
 import { SUPERPOSED_FILE } from '../rules/own-folders.ts'
 import type { BoardThread } from './board-records.ts'
-import { type NewsOrder, orderFirst, parseNewsFirst } from './news-order.ts'
+import { type NewsOrder, orderFirst, parseNewsFirst } from './news-first.ts'
 import { type PresenceMachine, projectPresence } from './presence.ts'
-import { markNotHere } from './save-not-here.ts'
 import {
   type BoardNews,
   type FileChange,
@@ -27,6 +26,7 @@ import {
   sinceAnchor,
 } from './since-start.ts'
 import { changesTold, differencesTold, type TagChange, type TagsSince } from './since-tags.ts'
+import { markNotHere } from './thread-read.ts'
 
 const NOT_HOSTED = 'since reads a hosted project: push it first (`quarn push`)'
 const PATHS_FIRST = 200

@@ -8,8 +8,7 @@ import { askBranchesEarly, branchesAsked } from '../history/branches/branches-as
 import { forgetWalk, localFiles } from '../never-share/local-walk.ts'
 import { refreshTags } from '../tags/refresh-tags.ts'
 import { tagIO } from '../tags/tag-link.ts'
-import { batchAtTransfer } from './board-batch.ts'
-import { recordSinceAnchor } from './since-start.ts'
+import { batchAtTransfer, recordSinceAnchor } from './since-start.ts'
 
 const USUAL_TAKE_MS = 2000
 

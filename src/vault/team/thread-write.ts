@@ -8,15 +8,6 @@ import type { Position } from '../engine/history-records.ts'
 import { ZERO_HASH } from '../history/save-row.ts'
 import { type BoardThread, plainThread } from './board-records.ts'
 import {
-  type AskedOn,
-  boardCall,
-  type OnBoard,
-  onProjectBoard,
-  onTeamBoard,
-  positionOf,
-  type TeamOptions,
-} from './on-board.ts'
-import {
   CALLS_MOST,
   httpThreadPost,
   pendingThreadCalls,
@@ -27,6 +18,15 @@ import {
   type WriteAnswer,
   type WriteCall,
 } from './outbox.ts'
+import {
+  type AskedOn,
+  boardCall,
+  type OnBoard,
+  onProjectBoard,
+  onTeamBoard,
+  positionOf,
+  type TeamOptions,
+} from './team-board.ts'
 import type { ThreadTarget, WireTarget } from './thread-target.ts'
 import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
 

@@ -1,5 +1,5 @@
-import { askTagsEarly, dropEarlyTags } from '../../tags/early-tags.ts'
-import { askBatchEarly, dropEarlyBatch } from '../../team/board-batch.ts'
+import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
+import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
 
 /** What was asked of the vault while a transfer runs, so that the reads after it need not ask again. */
 type EarlyReads = {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { waitMs } from './how-long-to-wait.ts'
+import { waitMs } from './duration.ts'
 
 test.each<[string | number | undefined, number | null]>([
   ['90s', 90_000],

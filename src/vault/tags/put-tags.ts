@@ -1,14 +1,19 @@
-import { lifetimeMs, notALifetime } from '../../base/duration.ts'
+import { randomUUID } from 'node:crypto'
+import { LIFETIMES, lifetimeMs, notALifetime, parseDuration } from '../../base/duration.ts'
+import { isHash } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
 import { tagSession } from '../../install/detected-agent.ts'
+import { getHistoryWindowQuiet } from '../history/history-window.ts'
 import { branchIdOf } from '../history/position.ts'
+import { saveAt } from '../history/save-at.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { takeRefusedWords } from './refused-tags.ts'
-import { setTags, type TagCallOptions } from './tag-call.ts'
+import { keepChangedTags } from './tag-changes.ts'
 import { tagIO } from './tag-link.ts'
+import { batchedTagCall } from './tag-outbox.ts'
 import { normalTagPath } from './tag-paths.ts'
-import type { TagAnswer, TagIO, TagItem } from './tag-records.ts'
+import type { TagAnswer, TagCall, TagIO, TagItem } from './tag-records.ts'
 
 /** How many paths one call names. */
 const PATHS_PER_CALL = 1000
@@ -107,7 +112,7 @@ function callOptions(options: TagOptions): TagCallOptions | Refused {
 }
 
 /** The AI agent that writes, as far as it is known. */
-export function agentNow(): object | true {
+function agentNow(): object | true {
   const author = threadAuthor()
   return author.by === 'agent' ? author.agent : true
 }
@@ -173,4 +178,116 @@ export function tagDefaults(env: Record<string, string | undefined> = process.en
   agent: string | null
 } {
   return tagSession(env) ?? { parents: [], source: null, agent: null }
+}
+
+/** How far back a save is found by the beginning of its id. */
+const NAMED_WINDOW = 2000
+
+type SaveTagOptions = { parents?: string[]; expires?: number | string; person?: boolean }
+type SavesTagged = { ok: true; changed: number; tagged: string[]; missing: string[]; queued?: true }
+
+/** Puts words on saves, named by number or id, and takes words off them. */
+export async function projectSaveTags(
+  folder: string,
+  saves: readonly (string | number)[],
+  add: string[],
+  remove: string[],
+  { parents = [], expires, person }: SaveTagOptions = {},
+): Promise<SavesTagged | Refused> {
+  const project = tagsRoot(folder)
+  if (!project.ok) return project
+  const { sigs, unknown } = await savesNamed(project.root, saves)
+  if (unknown.length > 0) {
+    return refused(`no save ${unknown.join(', ')} on this copy's branch (a number from \`quarn log\`, or a save's id)`)
+  }
+  const expiresIn = typeof expires === 'string' ? parseDuration(expires) : expires
+  if (expiresIn === null) {
+    return refused(`"${expires}" is not a time a tag can last: a duration ${LIFETIMES}`)
+  }
+  const answer = await setTags(tagIO(project.root, project.id), [], add, remove, null, {
+    parents,
+    saves: sigs,
+    ...(expiresIn !== undefined && { expiresIn }),
+    ...(!person && tagSession() && { agent: agentNow() }),
+  })
+  if (!answer.ok) return answer
+  const missing = missingSaves(answer.missing)
+  const tagged = sigs.filter(save => !missing.includes(save))
+  return { ok: true, changed: answer.changed, tagged, missing, ...(answer.queued && { queued: true }) }
+}
+
+/** The saves among what the vault did not know. */
+export function missingSaves(missing: string[]): string[] {
+  return missing.map(text => text.replace(/^save:/, ''))
+}
+
+/** The ids of saves that people named: by number, by id or by the beginning of an id. */
+export async function savesNamed(
+  root: string,
+  names: readonly (string | number)[],
+): Promise<{ sigs: string[]; unknown: string[] }> {
+  const sigs = new Set<string>()
+  const unknown: string[] = []
+  let newest: Promise<string[]> | undefined
+  for (const name of names.map(String)) {
+    const asked = name.trim().toLowerCase().replace(/^v/, '')
+    let found: string | undefined
+    if (/^\d+$/.test(asked)) found = (await saveAt(root, Number(asked)))?.signature
+    else if (isHash(asked)) found = (await saveAt(root, asked))?.signature
+    else if (/^[0-9a-f]{8,}$/.test(asked)) {
+      newest ??= getHistoryWindowQuiet(root, 'current', NAMED_WINDOW).then(({ rows }) =>
+        rows.map(({ signature }) => signature.toLowerCase()),
+      )
+      found = (await newest).find(id => id.startsWith(asked))
+    }
+    if (found) sigs.add(found.toLowerCase())
+    else unknown.push(name)
+  }
+  return { sigs: [...sigs], unknown }
+}
+
+type TagCallOptions = Partial<Omit<TagCall, 'op' | 'paths' | 'add' | 'remove' | 'branch'>>
+
+/** Writes tags: one call to the vault, whose answer is in the kept tags when this answers. */
+export async function setTags(
+  io: TagIO,
+  paths: string[],
+  add: string[],
+  remove: string[],
+  branch?: string | null,
+  options: TagCallOptions = {},
+): Promise<TagAnswer> {
+  const call = tagCall(paths, add, remove, branch, options)
+  const isChange = add.length + remove.length + (options.set?.length ?? 0) > 0 || options.clear === true
+  // Without an answer of the engine the paths have to do.
+  const ids = isChange && paths.length > 0 ? await io.fileIds(paths).catch(() => undefined) : undefined
+  if (ids?.size) call.ids = Object.fromEntries(ids)
+  const answer = await batchedTagCall(io, call)
+  if (answer.ok) keepChangedTags(io.root, call, answer)
+  return answer
+}
+
+function tagCall(
+  paths: string[],
+  add: string[],
+  remove: string[],
+  branch: string | null | undefined,
+  options: TagCallOptions,
+): TagCall {
+  const { parents, anyParent, clear, set, source, expiresIn, agent, saves, colour } = options
+  return {
+    op: randomUUID(),
+    paths,
+    add,
+    remove,
+    ...(parents?.length && { parents, ...(source && { source }) }),
+    ...(anyParent && { anyParent }),
+    ...(clear && { clear }),
+    ...(branch && { branch }),
+    ...(set?.length && { set }),
+    ...(expiresIn !== undefined && { expiresIn }),
+    ...(agent && { agent }),
+    ...(saves?.length && { saves }),
+    ...(colour && { colour }),
+  }
 }

@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import type { BoardThread, ThreadEntry } from './board-records.ts'
-import { applyThreadRing, type ThreadRing } from './board-ring.ts'
-import { KEPT_ENTRIES, keepThread, keptThread } from './kept-threads.ts'
+import { applyThreadRing, KEPT_ENTRIES, keepThread, keptThread, type ThreadRing } from './kept-threads.ts'
 
 const thread: BoardThread = { tk: 't1', level: 'team', key: '', pinned: ['3', '2', '1'] }
 const entry = (number: number, more: Partial<ThreadEntry> = {}): ThreadEntry => ({

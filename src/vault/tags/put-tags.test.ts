@@ -13,7 +13,7 @@ import { saveNow } from '../copy/saves/asked-saves.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { createBranch } from '../history/branches/create-branch.ts'
 import { startVault } from '../start.ts'
-import { fileIdsAt } from './file-ids.ts'
+import { projectSaveTags, setProjectTags } from './put-tags.ts'
 import {
   filterProjectTags,
   pathTags,
@@ -23,12 +23,11 @@ import {
   projectTagMarks,
   resetForTests,
   TAGS_FRESH_MS,
-} from './project-tag-reads.ts'
-import { setProjectTags } from './put-tags-on-files.ts'
-import { projectSaveTags } from './put-tags-on-saves.ts'
+} from './read-tags.ts'
 import { takeRefusedCalls } from './refused-tags.ts'
-import { sendWaitingTags } from './send-waiting-tags.ts'
 import { changeCopy, readCopy } from './tag-copy.ts'
+import { fileIdsAt } from './tag-link.ts'
+import { sendWaitingTags } from './tag-outbox.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
