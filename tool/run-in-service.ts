@@ -11,7 +11,7 @@ import { engineStamp } from '../src/vault/service/service-age.ts'
 import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
 import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/service-file.ts'
 import { clearProgress, drawProgress } from './progress.ts'
-import { signInIdentity } from './sign-in/sign-in-identity.ts'
+import { signInIdentity } from './sign-in/logins.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000

@@ -3,7 +3,7 @@ import { isMailAddress } from '../../src/base/mail-address.ts'
 import { answer, refuse, refuseCall, shown } from '../answer.ts'
 import { hiddenLine, inputLine } from '../ask-person.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { accountOf, signInWith, signOut } from '../sign-in/key-sign-in.ts'
+import { accountOf, signInWith, signOut } from '../sign-in/account.ts'
 
 export function auth(command: Command): void {
   command

@@ -26,8 +26,8 @@ import { advise, answer, count, type Lines, refuse, refuseCall, shown } from '..
 import { someOption } from '../option-values.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
-import { readAccount } from '../sign-in/key-sign-in.ts'
-import { signInIdentity } from '../sign-in/sign-in-identity.ts'
+import { readAccount } from '../sign-in/account.ts'
+import { signInIdentity } from '../sign-in/logins.ts'
 import { tellingOfClashes } from '../what-came.ts'
 import { tellOfFilled } from './subprojects.ts'
 

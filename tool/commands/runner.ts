@@ -9,7 +9,7 @@ import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
 import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { atPlace } from '../project-named.ts'
-import { accountOf } from '../sign-in/key-sign-in.ts'
+import { accountOf } from '../sign-in/account.ts'
 
 const SOON_MS = 200
 

@@ -25,7 +25,7 @@ import { runtime } from '../../src/vault/turns/runtime.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answer.ts'
 import { unheldWords } from '../left-out-words.ts'
 import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { signedInAs, signInWith } from '../sign-in/key-sign-in.ts'
+import { signedInAs, signInWith } from '../sign-in/account.ts'
 import { makeProject } from './init.ts'
 
 /** How the address of an account of the cloud on this machine ends. */

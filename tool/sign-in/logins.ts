@@ -4,6 +4,7 @@ import { withFileLock } from '../../src/base/file-lock.ts'
 import { readJsonOr } from '../../src/base/json-file.ts'
 import { asFields, recordsWith, words } from '../../src/base/json-of.ts'
 import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
+import { loginFingerprint } from '../../src/vault/cloud/credential.ts'
 import { privateDir, writePrivate } from '../../src/vault/cloud/owner-only-files.ts'
 
 /** A sign-in as this machine keeps it. */
@@ -51,6 +52,33 @@ export function setLook(email: string, look: Record<string, unknown>): boolean {
   if (!login) return false
   changeShelf(logins => [{ ...login, look }, ...logins.filter(other => !isSame(other.email, email))])
   return true
+}
+
+/** Whom a process works as, and where: for others to compare, without its secret. */
+type SignInIdentity = {
+  /** Account and server. */
+  identity: string
+  /** Whether it is the sign-in that every program of this person has, or one that the environment gives. */
+  source: 'stored' | 'environment' | 'none'
+  /** The same for people. */
+  words: string
+}
+
+/** The sign-in of a process that was started with this environment, as it stands now. */
+export function signInIdentity(env: NodeJS.ProcessEnv): SignInIdentity {
+  const given = (env.VELLORAN_TOKEN ?? '').trim()
+  const login = readStored()
+  const credential = given || login?.token || (env.VELLORAN_SHARE_TOKEN ?? '')
+  const stored = credential === login?.token ? login : undefined
+  // A new key of the same account is the same sign-in.
+  const account = stored?.userId || loginFingerprint(credential)
+  const server = (env.VELLORAN_AUTH_ORIGIN ?? '').trim().replace(/\/+$/, '')
+  const name = credential === '' ? 'nobody' : stored?.email || 'a sign-in key of the environment'
+  return {
+    identity: `${account}@${server}`,
+    source: credential === '' ? 'none' : stored && !given ? 'stored' : 'environment',
+    words: server ? `${name} at ${server}` : name,
+  }
 }
 
 function lookOf(email: string): Login['look'] {
