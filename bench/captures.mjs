@@ -29,9 +29,8 @@ const READING = `
   import { median } from './bench/support/median.mjs'
   import { openSqlite } from './src/base/sqlite.ts'
   import { getCaptureDateMarkers, insertCapture, paginateCaptures } from './src/captures/captures.ts'
-  import { getDb, openVault } from './src/captures/database.ts'
+  import { getDb, openVault, setVaultDirForTests } from './src/captures/database.ts'
   import { holdKey } from './src/captures/library-key.ts'
-  import { setVaultDirForTests } from './src/captures/library-folder.ts'
   console.log = () => {}
   setVaultDirForTests(process.argv[2])
   holdKey(Buffer.alloc(32, 1))

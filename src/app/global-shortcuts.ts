@@ -1,7 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Shortcuts } from '../desktop/desktop.ts'
-import type { Capture } from '../hdr-capture/capture-full-screen.ts'
+import type { Capture } from '../hdr-capture/capture-screen.ts'
 import { isSummonTheAgents, readAdvancedShortcutStatus } from './command-shortcuts.ts'
 import { appSettings, type CaptureVerb } from './settings.ts'
 

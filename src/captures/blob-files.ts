@@ -4,7 +4,7 @@ import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { inSteps } from '../base/pause.ts'
 import { replaceFile } from '../base/replace-file.ts'
-import { vaultPaths } from './library-folder.ts'
+import { vaultPaths } from './database.ts'
 import { getOrCreateMasterKey } from './library-key.ts'
 
 const NONCE_BYTES = 12

@@ -5,12 +5,10 @@ import { paced } from '../base/pace.ts'
 import { onVornideReady } from '../vornide/service/phases.ts'
 import { isStoredNow } from './blob-files.ts'
 import { hasImage } from './captures.ts'
-import { closeVault, openVault } from './database.ts'
-import { initVaultKey } from './fetch-key.ts'
-import { vaultPaths } from './library-folder.ts'
-import { forgetCachedKey } from './library-key.ts'
-import { type EvictionResult, runEviction } from './remove-old-captures.ts'
+import { closeVault, openVault, vaultPaths } from './database.ts'
+import { forgetCachedKey, initVaultKey } from './library-key.ts'
 import type { CaptureCaps } from './size-limit.ts'
+import { type EvictionResult, runEviction } from './size-limit.ts'
 
 const FIRST_PASS_MS = 30_000
 /** Nobody knows when the next attempt comes. */

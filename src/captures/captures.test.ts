@@ -11,7 +11,7 @@ import {
   togglePinCapture,
   updateCapture,
 } from './captures.ts'
-import { getStorageStats } from './storage-stats.ts'
+import { getStorageStats } from './size-limit.ts'
 
 let dbFile: string
 closesLibraries()

@@ -1,7 +1,8 @@
 import { mkdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
 import type Database from 'better-sqlite3-multiple-ciphers'
 import { openSqlite } from '../base/sqlite.ts'
-import { vaultPaths } from './library-folder.ts'
+import { identity } from '../install/install-identity.ts'
 import { getOrCreateMasterKey } from './library-key.ts'
 
 const MIGRATIONS = [
@@ -33,6 +34,7 @@ const MIGRATIONS = [
 ]
 
 let database: Database.Database | undefined
+let own: string | undefined
 
 export function getDb(): Database.Database {
   if (!database) throw new Error('[vault] getDb() called before openVault().')
@@ -75,6 +77,16 @@ export function closeVault(): void {
       step()
     } catch {}
   }
+}
+
+/** Where the library lies, on Windows the same for everybody on the computer. */
+export function vaultPaths(): { vaultDir: string; blobsDir: string; dbFile: string } {
+  const vaultDir = own ?? `C:\\ProgramData\\${identity().knowledgeData}\\vault`
+  return { vaultDir, blobsDir: join(vaultDir, 'blobs'), dbFile: join(vaultDir, 'vault.db') }
+}
+
+export function setVaultDirForTests(folder: string | undefined): void {
+  own = folder
 }
 
 export function getDbFileBytes(): number {

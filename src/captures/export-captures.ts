@@ -2,14 +2,11 @@ import { mkdir, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { localSecond } from '../base/local-time.ts'
 import { pause } from '../base/pause.ts'
+import { removeWhole } from '../base/remove-whole.ts'
 import { safeSegment } from '../base/safe-segment.ts'
+import type { Shell } from '../desktop/desktop.ts'
 import { getBlob } from './blob-files.ts'
 import { type Capture, everyCapture } from './captures.ts'
-
-/** `exported` counts images, `colors` captures that are a colour alone. */
-export type Exported = { exported: number; colors: number; failed: number }
-/** In a backup, images lie beside the list: `image` and `thumbnail` are names of files. */
-export type KeptCapture = Omit<Capture, 'id' | 'thumbnail' | 'blobPath'> & { image?: string; thumbnail?: string }
 
 const THUMBNAILS = 'thumbnails'
 const ENDINGS: [head: RegExp, ending: string][] = [
@@ -22,12 +19,44 @@ const ENDINGS: [head: RegExp, ending: string][] = [
   [/^(II\*\0|MM\0\*)/, 'tif'],
 ]
 
-export function exportFolderName(at: number): string {
+/** `exported` counts images, `colors` captures that are a colour alone. */
+type Exported = { exported: number; colors: number; failed: number }
+/** In a backup, images lie beside the list: `image` and `thumbnail` are names of files. */
+export type KeptCapture = Omit<Capture, 'id' | 'thumbnail' | 'blobPath'> & { image?: string; thumbnail?: string }
+
+/** Exports all captures into a new folder, and shows it. Without any there is no folder either. */
+export async function exportToDownloads(shell: Shell, downloads: string): Promise<Exported & { folder: string }> {
+  const folder = await newFolder(downloads, exportFolderName(Date.now()))
+  let counts: Exported | undefined
+  try {
+    counts = await exportCaptureBackup(folder)
+  } finally {
+    // What is only half there would be taken for a backup.
+    if (!counts || counts.exported + counts.colors === 0) await removeWhole(folder).catch(() => {})
+    else await shell.openPath(folder).catch(() => {})
+  }
+  return { ...counts, folder }
+}
+
+/** One that nobody has put anything into. */
+async function newFolder(parent: string, name: string, number = 1): Promise<string> {
+  const folder = join(parent, number === 1 ? name : `${name} (${number})`)
+  await mkdir(parent, { recursive: true })
+  try {
+    await mkdir(folder)
+    return folder
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
+    return newFolder(parent, name, number + 1)
+  }
+}
+
+function exportFolderName(at: number): string {
   return `Velloran captures ${timeIn(at)}`
 }
 
 /** Writes all captures into a folder, as pictures that any program shows, and a list from which they can be taken back. */
-export async function exportCaptureBackup(folder: string): Promise<Exported> {
+async function exportCaptureBackup(folder: string): Promise<Exported> {
   const counts: Exported = { exported: 0, colors: 0, failed: 0 }
   const lines: string[] = []
   await mkdir(join(folder, THUMBNAILS), { recursive: true })

@@ -4,7 +4,7 @@ import { basename, dirname, join } from 'node:path'
 import { getCaptureByUuid, insertCapture } from './captures.ts'
 import type { KeptCapture } from './export-captures.ts'
 import type { CaptureCaps } from './size-limit.ts'
-import { storeImage } from './store-image.ts'
+import { storeImage } from './size-limit.ts'
 
 /** `error` tells why the first of those that failed did. */
 type Imported = { imported: number; failed: number; alreadyThere: number; error?: string }

@@ -13,8 +13,8 @@ import {
   shutdownVault,
   startCaptureLibrary,
 } from '../captures/capture-library.ts'
-import { setVaultDirForTests } from '../captures/library-folder.ts'
-import { overCap } from '../captures/store-image.ts'
+import { setVaultDirForTests } from '../captures/database.ts'
+import { overCap } from '../captures/size-limit.ts'
 import type { Person } from '../channels/person.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'

@@ -11,14 +11,11 @@ import {
   togglePinCapture,
   updateCapture,
 } from '../captures/captures.ts'
-import { closeVault, openVault } from '../captures/database.ts'
-import { exportToDownloads } from '../captures/export-to-downloads.ts'
+import { closeVault, openVault, vaultPaths } from '../captures/database.ts'
+import { exportToDownloads } from '../captures/export-captures.ts'
 import { importCaptureBackup, importImageFiles, type LookAtPicture } from '../captures/import-captures.ts'
-import { vaultPaths } from '../captures/library-folder.ts'
-import { runEviction } from '../captures/remove-old-captures.ts'
 import type { CaptureCaps } from '../captures/size-limit.ts'
-import { getStorageStats } from '../captures/storage-stats.ts'
-import { overCap, storeImage } from '../captures/store-image.ts'
+import { getStorageStats, overCap, runEviction, storeImage } from '../captures/size-limit.ts'
 import type { captureLibraryChannels } from '../channels/capture-library.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'

@@ -3,7 +3,7 @@ import { isRecent } from '../base/recent.ts'
 import { type ColorsPreview, captureChannels } from '../channels/capture.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import type { Capture } from '../hdr-capture/capture-full-screen.ts'
+import type { Capture } from '../hdr-capture/capture-screen.ts'
 
 const CAPTURE_GESTURE_MS = 5000
 const LIVE_PICK_MS = 60_000

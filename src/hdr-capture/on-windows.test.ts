@@ -3,16 +3,20 @@ import koffi from 'koffi'
 import { afterAll, beforeAll, describe, expect, test } from 'vitest'
 import { captureScreenRaw } from './capture-screen.ts'
 import { releaseAll } from './com.ts'
-import { copyResource, createDevice, createStagingTexture, mapStaging, unmapStaging } from './d3d11.ts'
 import {
+  copyResource,
+  createDevice,
   createFactory1,
+  createStagingTexture,
   enumAdapters1,
   enumOutputs,
   getOutputDesc1,
   isPrimary,
+  mapStaging,
   tryGetOutput5,
   tryGetOutput6,
-} from './dxgi.ts'
+  unmapStaging,
+} from './directx.ts'
 import { initGdiBindings, openScreenColours } from './screen-colours.ts'
 import { isHdrCaptureAvailable, shutdownHdrCapture } from './screen-duplication.ts'
 

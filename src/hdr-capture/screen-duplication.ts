@@ -1,8 +1,22 @@
-import { entryPoint, type Ffi, loadKoffi, type Pointer, releaseAll, requireFfi, setFfi } from './com.ts'
-import { copyResource, createDevice, createStagingTexture, mapStaging, unmapStaging } from './d3d11.ts'
+import {
+  DEVICE_LOST,
+  DXGI_ERROR_WAIT_TIMEOUT,
+  entryPoint,
+  type Ffi,
+  HResultError,
+  isFailure,
+  loadKoffi,
+  type Pointer,
+  releaseAll,
+  requireFfi,
+  setFfi,
+} from './com.ts'
 import {
   acquireNextFrame,
+  copyResource,
+  createDevice,
   createFactory1,
+  createStagingTexture,
   duplicateOutput,
   duplicateOutput1,
   enumAdapters1,
@@ -12,12 +26,13 @@ import {
   getOutputDesc1,
   type HdrMetadata,
   isPrimary,
+  mapStaging,
   releaseFrame,
   resourceToTexture2D,
   tryGetOutput5,
   tryGetOutput6,
-} from './dxgi.ts'
-import { DEVICE_LOST, DXGI_ERROR_WAIT_TIMEOUT, HResultError, isFailure } from './hresult.ts'
+  unmapStaging,
+} from './directx.ts'
 import { tightRows, toneMapFp16BT709ToBgra8, toneMapHdr10BT2020ToBgra8 } from './tone-map.ts'
 
 const R16G16B16A16_FLOAT = 10

@@ -1,7 +1,7 @@
 import { bootStep, inOrder, msSinceBoot } from '../app/boot-steps.ts'
 import { advancedShortcutsDir, ensureHotkeysAgent, ensureSummonShortcut } from '../app/command-shortcuts.ts'
 import { paced } from '../base/pace.ts'
-import { mayDuplicate } from '../hdr-capture/capture-full-screen.ts'
+import { mayDuplicate } from '../hdr-capture/capture-screen.ts'
 import { isHdrCaptureAvailable } from '../hdr-capture/screen-duplication.ts'
 import { hooksInstall } from '../vault/agents/hooks.ts'
 import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'

@@ -1,6 +1,6 @@
 import { pageAddress } from '../base/data-address.ts'
 import type { Desktop } from '../desktop/desktop.ts'
-import type { PaletteEntry } from '../hdr-capture/palette.ts'
+import type { PaletteEntry } from '../hdr-capture/screen-colours.ts'
 import {
   hideFromCapture,
   initGdiBindings,

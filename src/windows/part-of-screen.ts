@@ -2,8 +2,13 @@ import { pageAddress, pictureAddress } from '../base/data-address.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Bounds, Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
-import { type BlurReady, type CaptureNeeds, mayDuplicate, platformPicture } from '../hdr-capture/capture-full-screen.ts'
-import { captureScreenRaw } from '../hdr-capture/capture-screen.ts'
+import {
+  type BlurReady,
+  type CaptureNeeds,
+  captureScreenRaw,
+  mayDuplicate,
+  platformPicture,
+} from '../hdr-capture/capture-screen.ts'
 import {
   captureEncodeFor,
   cropBgra8,

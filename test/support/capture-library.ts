@@ -1,7 +1,6 @@
 import { afterEach } from 'vitest'
 import { resetForTests as forgetBlobs } from '../../src/captures/blob-files.ts'
-import { closeVault, openVault } from '../../src/captures/database.ts'
-import { setVaultDirForTests, vaultPaths } from '../../src/captures/library-folder.ts'
+import { closeVault, openVault, setVaultDirForTests, vaultPaths } from '../../src/captures/database.ts'
 import { forgetCachedKey, holdKey } from '../../src/captures/library-key.ts'
 import { tempFolder } from './temp-folder.ts'
 

@@ -4,8 +4,7 @@ import { createHash } from 'node:crypto'
 import { readFileSync, writeSync } from 'node:fs'
 import { getBlob, putBlob } from '../../src/captures/blob-files.ts'
 import { bulkDeleteCaptures, getCaptureByUuid, insertCapture, updateCapture } from '../../src/captures/captures.ts'
-import { openVault } from '../../src/captures/database.ts'
-import { setVaultDirForTests } from '../../src/captures/library-folder.ts'
+import { openVault, setVaultDirForTests } from '../../src/captures/database.ts'
 import { holdKey } from '../../src/captures/library-key.ts'
 
 const [, , folder, said] = process.argv as [string, string, string, string]

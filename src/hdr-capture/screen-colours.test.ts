@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { capturePalette } from './palette.ts'
+import { capturePalette } from './screen-colours.ts'
 
 const SIDE = 31
 const square = (colourAt: (x: number, y: number) => number) =>
