@@ -2,10 +2,10 @@ import { signal } from '@preact/signals'
 import type { ChangedFile, Clash, Unheld } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { Icon } from '../icons/icon.tsx'
-import { formerly } from '../paths.ts'
+import { folderOf, formerly } from '../paths.ts'
 import { apart } from '../state/apart.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
-import { byFolder, type Change, changed, type Group, leftOut, tick, versionsOf } from '../state/changes.ts'
+import { type Change, changed, leftOut, tick, versionsOf } from '../state/changes.ts'
 import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
 import { newest } from '../state/time-line.ts'
@@ -50,6 +50,40 @@ export function rowsOf(
   if (rows.length > 0 && saved.length > 0) rows.push({ part: 'Differs from the main line' })
   rows.push(...saved.map(apart => ({ apart })))
   return rows
+}
+
+type Group = { folder: string; change: string; files: ChangedFile[]; isLarge: boolean }
+
+/** More equal changes than this are one row. Of files that are gone there is less to see. */
+const MOST = 100
+const MOST_GONE = 20
+
+/** Files with the same change by their folder; very many by the one that holds all of them, with the folders in it. */
+export function byFolder(files: readonly ChangedFile[]): Group[] {
+  const counts = new Map<string, number>()
+  const countIn = (folder: string, change: string) => counts.get(`${folder}\n${change}`) ?? 0
+  for (const { rel, change } of files) {
+    for (const folder of foldersAround(rel)) counts.set(`${folder}\n${change}`, countIn(folder, change) + 1)
+  }
+  const groups = new Map<string, Group>()
+  for (const file of files) {
+    const { rel, change } = file
+    const most = change === 'D' ? MOST_GONE : MOST
+    const around = foldersAround(rel)
+    const many = around.map(folder => countIn(folder, change)).find(sum => sum > most)
+    const folder = around.findLast(one => countIn(one, change) === many) ?? folderOf(rel)
+    const group = groups.get(`${folder}\n${change}`) ?? { folder, change, files: [], isLarge: false }
+    group.files.push(file)
+    group.isLarge = group.files.length > most
+    groups.set(`${folder}\n${change}`, group)
+  }
+  return [...groups.values()]
+}
+
+/** "a" and "a/b" of "a/b/c.txt" */
+function foldersAround(path: string): string[] {
+  const names = path.split('/').slice(0, -1)
+  return names.map((_, at) => names.slice(0, at + 1).join('/'))
 }
 
 export const IN_NO_SAVE = 'Can’t be saved'
@@ -124,10 +158,11 @@ function turn(key: string): void {
 
 function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
   const { folder, change, files } = group
+  const paths = files.map(({ rel }) => rel)
   const all = { A: 'new', M: 'changed', D: 'gone' }[change] ?? 'changed'
   return (
     <li class="file">
-      <Tick label={`Save ${folder}`} paths={files.map(({ rel }) => rel)} isDoor />
+      <Tick label={`Save ${folder}`} paths={paths} isDoor />
       <Icon name={isOpen ? 'open folder' : 'folder'} />
       <button type="button" class="name" aria-expanded={isOpen} onClick={() => turn(keyOfGroup(group))}>
         <b class="cut">{folder || 'The project’s own folder'}</b>
@@ -143,7 +178,7 @@ function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
           title="Bring it back"
           disabled={bringFolderBack.busy.value}
           aria-busy={bringFolderBack.busy.value}
-          onClick={() => bringFolderBack(group)}
+          onClick={() => bringFolderBack(folder, paths)}
         >
           <Icon name="bring back" />
         </button>

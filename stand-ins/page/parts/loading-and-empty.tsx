@@ -1,5 +1,5 @@
 import type { ComponentChildren, ComponentType } from 'preact'
-import { useAnswer } from '../state/answer.ts'
+import { useAnswer } from '../state/use-answer.ts'
 import { Unread } from './notes.tsx'
 
 /** Grey rows in place of what is still on its way. */

@@ -7,30 +7,16 @@ import { keyName } from '../key-names.ts'
 import { nameOf } from '../paths.ts'
 import { agentOf, capital, isMe } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { useAnswer } from '../state/answer.ts'
 import { draft, writeDraft } from '../state/drafts.ts'
 import { send } from '../state/get-and-send.ts'
 import { choose, file, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
-import {
-  agents,
-  claim,
-  claims,
-  counts,
-  draftOn,
-  isTalkOpen,
-  postsOn,
-  rewrite,
-  say,
-  tag,
-  tagged,
-  tags,
-  talks,
-  unsent,
-} from '../state/talk.ts'
+import { agents, claim, claims, draftOn, isTalkOpen, postsOn, rewrite, say, talks, unsent } from '../state/talk.ts'
+import { useAnswer } from '../state/use-answer.ts'
 import { LongText } from './compare/texts.tsx'
 import { Empty } from './loading-and-empty.tsx'
 import { Note, Refusal, Unread } from './notes.tsx'
+import { Tags } from './tags.tsx'
 
 /** Tags, who is on it and what was said, of one file or of the whole project. */
 export function TalkPanel({ path }: { path: string | undefined }) {
@@ -107,59 +93,6 @@ export function NotSent() {
         {send.busy.value ? 'Sending' : 'Send it'}
       </button>
     </Empty>
-  )
-}
-
-/** The words on a file. */
-function Tags({ path }: { path: string }) {
-  const [isAdding, add] = useState(false)
-  const button = useRef<HTMLButtonElement>(null)
-  return (
-    <section>
-      <div class="tags">
-        {tags.value.get(path)?.map(word => (
-          <span class="tag" key={word}>
-            {word}
-            <button type="button" aria-label={`Take ${word} off`} onClick={() => tag(path, [], [word])}>
-              <Icon name="close" />
-            </button>
-          </span>
-        ))}
-        {isAdding ? (
-          <form
-            class="tag"
-            onSubmit={event => {
-              event.preventDefault()
-              const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
-              add(false)
-              // Another one may follow.
-              focusSoon(() => button.current)
-              if (word) tag(path, [word], [])
-            }}
-          >
-            <input
-              type="text"
-              name="tag"
-              list="tags"
-              aria-label="New tag"
-              ref={field => field?.focus()}
-              onBlur={() => add(false)}
-            />
-            <datalist id="tags">
-              {counts.value.map(word => (
-                <option key={word} value={word} />
-              ))}
-            </datalist>
-          </form>
-        ) : (
-          <button type="button" class="tag bare" ref={button} onClick={() => add(true)}>
-            <Icon name="add" />
-            Add a tag
-          </button>
-        )}
-      </div>
-      <Refusal of={tagged} />
-    </section>
   )
 }
 

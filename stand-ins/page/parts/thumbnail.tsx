@@ -2,8 +2,8 @@ import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { isFilm, isPdf, isPicture, isProse } from '../file-kinds.ts'
 import { Icon } from '../icons/icon.tsx'
-import { useAnswer } from '../state/answer.ts'
 import { inTurn } from '../state/in-turn.ts'
+import { useAnswer } from '../state/use-answer.ts'
 import { beginningOf, isShownPdf, placeForLook, type Version } from '../state/version-content.ts'
 
 type Small = { src: string } | { film: string } | { text: string }

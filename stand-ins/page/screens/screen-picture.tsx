@@ -9,9 +9,8 @@ import { Menu } from '../parts/menu.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { insideOf, nameOf, onDisk } from '../paths.ts'
-import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
-import { entriesOf } from '../state/folder-entries.ts'
+import { entriesOf } from '../state/files.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
 import { projects } from '../state/projects.ts'
@@ -29,6 +28,7 @@ import {
   target,
   tooMuch,
 } from '../state/screen-picture.ts'
+import { useAnswer } from '../state/use-answer.ts'
 
 /** A picture of the screen, which can become a file of a project. */
 export function ScreenPicture() {

@@ -14,7 +14,6 @@ import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { folderOf, insideOf, nameOf } from '../paths.ts'
 import { makerOf } from '../people-names.ts'
 import { titleOf } from '../save-title.ts'
-import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { opening, showInFolder } from '../state/open-in-program.ts'
 import { openProject } from '../state/open-project.ts'
@@ -22,6 +21,7 @@ import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { find, KINDS, SHOWN, text, what, where } from '../state/search.ts'
 import { timeOf, toSave } from '../state/time-line.ts'
+import { useAnswer } from '../state/use-answer.ts'
 
 /** Files by their name, tag and content, and saves by what they say. */
 export function Search() {

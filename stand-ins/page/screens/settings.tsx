@@ -11,10 +11,10 @@ import { SavingAndSharing } from '../settings/saving-and-sharing.tsx'
 import { ScreenKeySettings } from '../settings/screen-keys.tsx'
 import { Updates } from '../settings/updates.tsx'
 import { You } from '../settings/you.tsx'
-import { useAnswer } from '../state/answer.ts'
 import { project, RUNS, settingsPart, UPDATES } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { mayHaveKeys } from '../state/screen-keys.ts'
+import { useAnswer } from '../state/use-answer.ts'
 
 type Part = [label: string, Shown: () => preact.VNode | null]
 

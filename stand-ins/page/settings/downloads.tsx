@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
 import { Refusal, Unread } from '../parts/notes.tsx'
-import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
+import { useAnswer } from '../state/use-answer.ts'
 import { Option } from './option.tsx'
 
 const GB = 2 ** 30

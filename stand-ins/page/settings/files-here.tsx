@@ -3,12 +3,12 @@ import { size } from '../counts-and-sizes.ts'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
-import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { asideTold } from '../state/just-done.ts'
 import { place, project } from '../state/place.ts'
 import { current, refreshProjects, tellOf } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
+import { useAnswer } from '../state/use-answer.ts'
 import { Option, Switch } from './option.tsx'
 
 /** Which folders of the project lie on this computer. */

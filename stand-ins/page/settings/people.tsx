@@ -4,11 +4,11 @@ import { frame, velloran } from '../bridge.ts'
 import { minute } from '../dates.ts'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
-import { useAnswer } from '../state/answer.ts'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { account } from '../state/sign-in.ts'
+import { useAnswer } from '../state/use-answer.ts'
 import { CopyButton, Option, ProgramText, Switch } from './option.tsx'
 
 type Person = { id?: string; name?: string; email?: string; role?: string; badge?: string }

@@ -3,7 +3,6 @@ import { count } from '../counts-and-sizes.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { actionHere } from './button-action.ts'
-import type { Group } from './changes.ts'
 import { changed, refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'
 import { asideTold } from './just-done.ts'
@@ -30,11 +29,11 @@ async function mayComeBack(path: string, save: string): Promise<boolean> {
 }
 
 /** Brings the files of a folder back that were deleted since the last save. */
-export const bringFolderBack = actionHere(async ({ folder, files }: Group) => {
+export const bringFolderBack = actionHere(async (folder: string, files: string[]) => {
   const [root, save] = [project.peek()!, newest.peek()!.signature]
   // While some of it is left, they come one by one.
   const isGone = folder !== '' && !(await velloran.statFile(onDisk(root, folder)))
-  for (const path of isGone ? [folder] : files.map(({ rel }) => rel)) {
+  for (const path of isGone ? [folder] : files) {
     const answer = await velloran.vaultRestoreFile(root, path, save)
     if (!answer.ok) return answer
   }

@@ -37,6 +37,27 @@ export const checkCloud = onceMore(() =>
   ),
 )
 
+/** After how long the cloud is asked again that was silent, or failed. */
+const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
+
+/** Asks whenever that may have changed. */
+export function followCloud(): void {
+  // Velloran makes saves by itself, others send theirs, and a terminal may do both.
+  const moved = computed(() => {
+    const { incoming: rows, unpushedAt, lastPush, branchList } = current.value ?? {}
+    const there = [rows?.[0]?.sha, rows?.length, unpushedAt, lastPush?.at]
+    return [newest.value?.signature, branchList?.current, ...there].join()
+  })
+  effect(() => {
+    if (moved.value && newest.peek()) void checkCloud()
+  })
+  // A cloud that is silent may be back in a moment.
+  effect(() => {
+    const soon = SOON_MS[standing.value?.state ?? '']
+    if (soon && !document.hidden) setTimeout(checkCloud, soon)
+  })
+}
+
 /** A save made here waits to be sent, also in the moment before the cloud was asked again. */
 export function noteSaved(): void {
   const known = standing.peek()

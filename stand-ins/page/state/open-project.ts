@@ -1,16 +1,16 @@
-import { computed, effect } from '@preact/signals'
+import { effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { forgetChanges, refreshChanges } from './changes.ts'
 import { refreshPastClashes, settling } from './clash.ts'
 import { moveDrafts } from './drafts.ts'
-import { checkCloud, forgetSending, refreshHoldings, standing } from './get-and-send.ts'
+import { checkCloud, followCloud, forgetSending, refreshHoldings } from './get-and-send.ts'
 import { onceMore } from './in-turn.ts'
 import { tell } from './just-done.ts'
 import { isAside, place, project, screen } from './place.ts'
 import { current, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
-import { forgetTime, newest, refreshTime } from './time-line.ts'
+import { forgetTime, refreshTime } from './time-line.ts'
 
 /** Shows a project, as it is now. */
 export function openProject(path: string): void {
@@ -55,9 +55,8 @@ export function refreshProject(): void {
 /** A new project is there before its files are taken in. */
 export const isImporting = () => current.value?.status === 'importing'
 
+/** How often others' saves and words are looked for, since nothing tells of all of them. */
 const CHECK_MS = 60_000
-/** After how long the cloud is asked again that was silent, or failed. */
-const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
 /** How long the list of projects, and what is said, are not asked for again. */
 const LIST_MS = 500
 const TALK_MS = 3000
@@ -94,20 +93,7 @@ export function followProjects(): void {
   effect(() => {
     if (screen.value === 'start' && projects.value?.cloudOnly?.length) enter()
   })
-  // Velloran makes saves by itself, others send theirs, and a terminal may do both.
-  const moved = computed(() => {
-    const { incoming, unpushedAt, lastPush, branchList } = current.value ?? {}
-    const there = [incoming?.[0]?.sha, incoming?.length, unpushedAt, lastPush?.at]
-    return [newest.value?.signature, branchList?.current, ...there].join()
-  })
-  effect(() => {
-    if (moved.value && newest.peek()) void checkCloud()
-  })
-  // A cloud that is silent may be back in a moment.
-  effect(() => {
-    const soon = SOON_MS[standing.value?.state ?? '']
-    if (soon && !document.hidden) setTimeout(checkCloud, soon)
-  })
+  followCloud()
   const look = () => {
     if (document.hidden) return
     void checkCloud()

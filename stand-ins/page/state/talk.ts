@@ -1,10 +1,9 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
-import { nameOf } from '../paths.ts'
 import { isMe, lastingName, nameIn } from '../people-names.ts'
 import { action, messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
-import { inTurn, onceMore, oneByOne } from './in-turn.ts'
+import { inTurn, onceMore } from './in-turn.ts'
 import { kept } from './kept.ts'
 import { file, project, screen } from './place.ts'
 import { current, ofProject } from './projects.ts'
@@ -162,31 +161,6 @@ export const rewrite = action(async ({ id, path, text }: Unsent) => {
 export const claim = action(async (path: string, release: boolean) => {
   const answer = await velloran.vaultClaim(project.peek()!, path, release)
   await refreshTalk()
-  return answer
-})
-
-const inOrder = oneByOne()
-
-export function tag(path: string, add: string[], remove: string[]): void {
-  const at = project.peek()!
-  inOrder(() => tagged(at, path, add, remove))
-}
-
-/** How the last one went. */
-export const tagged = action(async (at: string, path: string, add: string[], remove: string[]) => {
-  const answer = await velloran.vaultTagSet(at, [path], add, remove, {})
-  if (answer.ok && answer.missing.length > 0) {
-    return {
-      ok: false,
-      error: `Tags are kept in the cloud, and ${nameOf(path)} is not there yet: save and send it first.`,
-    }
-  }
-  if (answer.ok && at === project.peek()) {
-    const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
-    tags.value = new Map(tags.peek()).set(path, [...new Set([...left, ...add])])
-  }
-  // The next one is not to wait for the board.
-  void refreshTalk()
   return answer
 })
 

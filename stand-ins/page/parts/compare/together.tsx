@@ -5,7 +5,6 @@ import { isProse } from '../../file-kinds.ts'
 import type { Merged, Side } from '../../merge-texts.ts'
 import { nameOf } from '../../paths.ts'
 import { capital } from '../../people-names.ts'
-import { useAnswer } from '../../state/answer.ts'
 import { type Choice, settling } from '../../state/clash.ts'
 import {
   choosePart,
@@ -22,6 +21,7 @@ import {
   type Word,
   wordAt,
 } from '../../state/together.ts'
+import { useAnswer } from '../../state/use-answer.ts'
 import { ChosenFileHead } from '../chosen-file-head.tsx'
 import { Ghosts } from '../loading-and-empty.tsx'
 import { Refusal, Unread } from '../notes.tsx'

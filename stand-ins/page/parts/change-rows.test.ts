@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 pretendBrowser()
-const { byFolder } = await import('./changes.ts')
+const { byFolder } = await import('./change-rows.tsx')
 
 const files = (change: string, folder: string, many: number) =>
   Array.from({ length: many }, (_, at) => ({ rel: `${folder}${at}.jpg`, change }) as never)

@@ -1,0 +1,88 @@
+import { useRef, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
+import { focusSoon } from '../focus.ts'
+import { Icon } from '../icons/icon.tsx'
+import { nameOf } from '../paths.ts'
+import { action } from '../state/button-action.ts'
+import { oneByOne } from '../state/in-turn.ts'
+import { project } from '../state/place.ts'
+import { counts, refreshTalk, tags } from '../state/talk.ts'
+import { Refusal } from './notes.tsx'
+
+/** The words on a file. */
+export function Tags({ path }: { path: string }) {
+  const [isAdding, add] = useState(false)
+  const button = useRef<HTMLButtonElement>(null)
+  return (
+    <section>
+      <div class="tags">
+        {tags.value.get(path)?.map(word => (
+          <span class="tag" key={word}>
+            {word}
+            <button type="button" aria-label={`Take ${word} off`} onClick={() => tag(path, [], [word])}>
+              <Icon name="close" />
+            </button>
+          </span>
+        ))}
+        {isAdding ? (
+          <form
+            class="tag"
+            onSubmit={event => {
+              event.preventDefault()
+              const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
+              add(false)
+              // Another one may follow.
+              focusSoon(() => button.current)
+              if (word) tag(path, [word], [])
+            }}
+          >
+            <input
+              type="text"
+              name="tag"
+              list="tags"
+              aria-label="New tag"
+              ref={field => field?.focus()}
+              onBlur={() => add(false)}
+            />
+            <datalist id="tags">
+              {counts.value.map(word => (
+                <option key={word} value={word} />
+              ))}
+            </datalist>
+          </form>
+        ) : (
+          <button type="button" class="tag bare" ref={button} onClick={() => add(true)}>
+            <Icon name="add" />
+            Add a tag
+          </button>
+        )}
+      </div>
+      <Refusal of={tagged} />
+    </section>
+  )
+}
+
+const inOrder = oneByOne()
+
+function tag(path: string, add: string[], remove: string[]): void {
+  const at = project.peek()!
+  inOrder(() => tagged(at, path, add, remove))
+}
+
+/** How the last one went. */
+const tagged = action(async (at: string, path: string, add: string[], remove: string[]) => {
+  const answer = await velloran.vaultTagSet(at, [path], add, remove, {})
+  if (answer.ok && answer.missing.length > 0) {
+    return {
+      ok: false,
+      error: `Tags are kept in the cloud, and ${nameOf(path)} is not there yet: save and send it first.`,
+    }
+  }
+  if (answer.ok && at === project.peek()) {
+    const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
+    tags.value = new Map(tags.peek()).set(path, [...new Set([...left, ...add])])
+  }
+  // The next one is not to wait for the board.
+  void refreshTalk()
+  return answer
+})
