@@ -3,7 +3,7 @@ import { join } from 'node:path'
 
 /** What a test file changes of its process, or leaves running beside it, so that the next one in there would meet it. */
 const LEAVES =
-  /\bvi\.(mock|doMock|hoisted|stub|resetModules|useFakeTimers)|\bprocess\.(env|chdir|on|umask|exit|platform|argv|title)|defineProperty\(process|\b(become|member)\(|test\/support\/(?!temp-folder|folder-with|small-disk|zip|commands-in-messages)/
+  /\bvi\.(mock|doMock|hoisted|stub|resetModules|useFakeTimers)|\bprocess\.(env|chdir|on|umask|exit|platform|argv|title)|defineProperty\(process|\b(become|member)\(|test\/support\/(?!temp-folder|folder-with|small-disk|zip)/
 
 /**
  * The test files in these folders: those that need a process of their own, and those that can share one. To start one and

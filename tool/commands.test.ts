@@ -1,5 +1,7 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { transformSync } from 'esbuild'
 import { expect, test } from 'vitest'
-import { commandsInMessages, FILLED } from '../test/support/commands-in-messages.ts'
 import { CHANGING_COMMANDS } from './changing-commands.ts'
 import { COMMANDS } from './command-list.ts'
 import { diff } from './commands/diff.ts'
@@ -9,6 +11,9 @@ import { show } from './commands/show.ts'
 import { status } from './commands/status.ts'
 import { quarn, wordsToParse } from './run.ts'
 
+const HOUSE = join(import.meta.dirname, '..')
+/** What stands for a name or text that a message fills in. */
+const FILLED = 'word'
 const EVERY = { ...CHANGING_COMMANDS, diff, list, log, show, status }
 const commands = commandsInMessages(['src', 'tool', 'stand-ins'])
 
@@ -63,3 +68,37 @@ test.each([
 ])('"quarn %s" is read as "quarn %s": help on no command is a mistake', (given, read) => {
   expect(wordsToParse(given.split(' '))).toEqual(read.split(' '))
 })
+
+/**
+ * Every command of `quarn` that a text of these folders tells people to type, without the tool's name. Whatever a
+ * message fills in, or leaves to the reader, reads as one word.
+ */
+function commandsInMessages(folders: string[]): string[] {
+  const files = folders.flatMap(folder =>
+    readdirSync(join(HOUSE, folder), { recursive: true, encoding: 'utf8' }).map(file => join(HOUSE, folder, file)),
+  )
+  const sources = files.filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts'))
+  return [...new Set(sources.flatMap(file => commandsIn(readFileSync(file, 'utf8'))))].sort()
+}
+
+function commandsIn(source: string): string[] {
+  // Comments go, and every text that is filled in stands in backquotes, the others in double quotes.
+  const { code } = transformSync(source, { loader: 'ts', target: 'esnext' })
+  const texts = filled(code).matchAll(/(\\`|`)?(?<![\w.{])quarn ((?!word\b)[a-z-](?:(?!quarn )[^`\\\n])*)/g)
+  return [...texts].map(([, quote, words]) => (quote ? words!.split('   ', 1)[0]! : unquoted(words!)).trim())
+}
+
+/** A command without quotes of its own ends where the sentence goes on, or the next column begins. */
+function unquoted(words: string): string {
+  return words.split(/\s{3}|["'];?$|["'][,)\]} ]|[;)]| [(<]|: |, | and /, 1)[0]!
+}
+
+function filled(code: string): string {
+  return code
+    .replace(/<\/?pre>/g, ' ')
+    .replace(/(\w)\$\{[^{}]*\}/g, `$1 ${FILLED}`)
+    .replace(/\$\{[^{}]*\}/g, FILLED)
+    .replace(/<[a-z][^<>\n]*>/gi, FILLED)
+    .replace(/(\w+)(\|\w+)+/g, '$1')
+    .replace(/\[options\]|[[\]]|\.\.\. /g, '')
+}

@@ -1,6 +1,6 @@
 import { afterAll, expect, test } from 'vitest'
 import { Picture } from '../../src/desktop/picture.ts'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { newPerson } from '../support/person.ts'
 import { type TestScreen, testScreen } from '../support/screen.ts'
 

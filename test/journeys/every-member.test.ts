@@ -6,9 +6,8 @@ import { frameChannels, groupedChannels, pageChannels } from '../../src/channels
 import { person, type Table } from '../../src/channels/table.ts'
 import type { Box } from '../../src/desktop/desktop.ts'
 import { start } from '../../src/main/start.ts'
-import { startCloud } from '../support/cloud.ts'
+import { member, startCloud } from '../support/cloud.ts'
 import { hostedProject } from '../support/hosted-project.ts'
-import { member } from '../support/member.ts'
 import { become, HOUSE } from '../support/person.ts'
 import { testDesktop } from '../support/test-desktop.ts'
 

@@ -16,10 +16,9 @@ import {
   stopVault,
   threadWrite,
 } from '../../src/vault/index.ts'
-import { startCloud } from '../support/cloud.ts'
+import { member, startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { hostedProject } from '../support/hosted-project.ts'
-import { member } from '../support/member.ts'
 import { HOUSE } from '../support/person.ts'
 import { atTerminal } from '../support/quarn.ts'
 

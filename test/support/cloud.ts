@@ -7,7 +7,8 @@ import { afterAll } from 'vitest'
 import { accountByEmail, makeAccount } from '../../stand-ins/cloud/accounts.ts'
 import { type CloudState, openCloudState } from '../../stand-ins/cloud/cloud-state.ts'
 import { projectAt, projectsCalled, shareProject } from '../../stand-ins/cloud/projects.ts'
-import { HOUSE } from './person.ts'
+import { HOUSE, newPerson, type Person } from './person.ts'
+import { RESIDENT_ENGINE } from './real-copy.ts'
 import { tempFolder } from './temp-folder.ts'
 
 const PROGRAM = join(HOUSE, 'bin', 'cloud')
@@ -163,4 +164,10 @@ async function appears(file: string, running: ChildProcess, end: number): Promis
 
 function exportedLines(text: string): Record<string, string> {
   return Object.fromEntries([...text.matchAll(/^export (\w+)=(.*)$/gm)].map(([, name, value]) => [name!, value!]))
+}
+
+/** A person with an account of this cloud; `become` lets the test's own process be theirs. */
+export function member(cloud: TestCloud, name: string): Person {
+  const person = newPerson(name)
+  return { ...person, env: { ...person.env, ...cloud.account(name).env, ...RESIDENT_ENGINE } }
 }

@@ -1,9 +1,12 @@
-import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { closeSync, existsSync, mkdirSync, openSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { afterAll } from 'vitest'
+import { processAlive } from '../../src/base/process-alive.ts'
+import { sleepSync } from '../../src/base/sleep-sync.ts'
+import { identityIds } from '../../src/install/author.ts'
 import { writeAt, writeFiles } from './folder-with.ts'
-import { kelmSync } from './kelm-sync.ts'
 import { HOUSE, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 
@@ -87,4 +90,76 @@ function listProject(person: Person, path: string, name: string): void {
   const list = existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')) : { version: 8, projects: [] }
   list.projects.push({ path, name, addedAt: Date.now() })
   writeAt(file, JSON.stringify(list))
+}
+
+const DONE = /\{"tagName":"kelmStdioDone","data":\{"status":(\d+)\}\}\n$/
+
+/** An engine that stays: to start one for each run would take longer than all that they do. */
+type Engine = { child: ChildProcess; env: string; out: string; errors: string; read: { out: number; errors: number } }
+
+let engine: Engine | undefined
+afterAll(stop)
+
+/** Runs the engine while the test waits, and answers what it printed; throws when it fails. */
+function kelmSync(cwd: string, argv: string[], env: NodeJS.ProcessEnv): string {
+  // There, nothing reaches a pipe while this process waits.
+  if (process.platform === 'win32')
+    return execFileSync(process.execPath, [PROGRAM, ...argv], { cwd, env, encoding: 'utf8', stdio: 'pipe' })
+  const wanted = JSON.stringify(env)
+  if (engine?.env !== wanted) stop()
+  engine ??= start(env, wanted)
+  const { child, read } = engine
+  child.stdin!.write(`${JSON.stringify({ argv, cwd })}\n`)
+  for (;;) {
+    // Looked at first: what it wrote before its end is there then.
+    const isAlive = processAlive(child.pid!)
+    const out = readFileSync(engine.out)
+    const said = out.subarray(read.out).toString()
+    const status = DONE.exec(said)?.[1]
+    if (status !== undefined) {
+      const errors = readFileSync(engine.errors)
+      const complaint = errors.subarray(read.errors).toString()
+      Object.assign(read, { out: out.length, errors: errors.length })
+      if (status !== '0') throw new Error(`kelm ${argv.join(' ')} failed: ${complaint}`)
+      return said.replace(DONE, '').replace(/^.*"kelmStdioReady".*\n/, '')
+    }
+    if (!isAlive) throw new Error(`the engine ended during ${argv.join(' ')}`)
+    sleepSync(1)
+  }
+}
+
+function start(env: NodeJS.ProcessEnv, text: string): Engine {
+  const folder = tempFolder('engine')
+  const [out, errors] = [join(folder, 'out'), join(folder, 'errors')]
+  const files = [openSync(out, 'a'), openSync(errors, 'a')] as const
+  const child = spawn(process.execPath, [PROGRAM, '-P', 'service', 'run', '--stdio'], {
+    env,
+    stdio: ['pipe', ...files],
+  })
+  child.unref()
+  files.forEach(closeSync)
+  return { child, env: text, out, errors, read: { out: 0, errors: 0 } }
+}
+
+function stop(): void {
+  engine?.child.kill()
+  engine = undefined
+}
+
+export const ASIDE = '.velloran/versions/a~ann.txt'
+
+/**
+ * A copy of Ann's in which `a.txt` is open in two versions: Bob's is kept at the path, her own is set aside. Both came
+ * from "first".
+ */
+export function clashingCopy(ann: Person, name: string): RealCopy {
+  const copy = realCopy(ann, name)
+  const base = copy.save('first', { 'a.txt': 'first\n' })
+  const hers = copy.save('hers', { 'a.txt': 'hers\n' })
+  const his = copy.save('his', { 'a.txt': 'his\n' })
+  const kept = { by: 'bob', whoId: identityIds('Bob')[0], save: his }
+  const version = { by: 'ann', whoId: identityIds('Ann')[0], save: hers, at: ASIDE, base, against: his }
+  const record = { v: 1, paths: { 'a.txt': { kept, versions: [version] } } }
+  copy.save('superposition', { [ASIDE]: 'hers\n', '.velloran/superposed': JSON.stringify(record) })
+  return copy
 }

@@ -1,11 +1,10 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud } from '../support/cloud.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { hostedProject } from '../support/hosted-project.ts'
-import { member } from '../support/member.ts'
 
 let ann: AtVelloran
 afterAll(() => ann.close())

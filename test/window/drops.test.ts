@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
 

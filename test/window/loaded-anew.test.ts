@@ -1,10 +1,9 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud, type TestCloud } from '../support/cloud.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 import { hostedProject } from '../support/hosted-project.ts'
-import { member } from '../support/member.ts'
 import { personAtWindow } from '../support/person-at-window.ts'
 import { atTerminal } from '../support/quarn.ts'
 

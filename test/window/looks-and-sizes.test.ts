@@ -1,10 +1,9 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud } from '../support/cloud.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud } from '../support/cloud.ts'
 import { isSound } from '../support/is-sound.ts'
-import { member } from '../support/member.ts'
 import type { SeenPage } from '../support/person-at-window.ts'
 
 let ann: AtVelloran

@@ -1,9 +1,8 @@
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud, type TestCloud } from '../support/cloud.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
-import { member } from '../support/member.ts'
 import { atTerminal } from '../support/quarn.ts'
 
 const COUNT = `

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { newPerson } from '../support/person.ts'
 
 let ann: AtVelloran

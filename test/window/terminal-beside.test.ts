@@ -1,10 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud } from '../support/cloud.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
-import { member } from '../support/member.ts'
 import { atTerminal } from '../support/quarn.ts'
 
 let ann: AtVelloran

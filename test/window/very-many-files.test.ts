@@ -1,9 +1,8 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud } from '../support/cloud.ts'
-import { member } from '../support/member.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud } from '../support/cloud.ts'
 
 const MANY = 50_000
 let ann: AtVelloran

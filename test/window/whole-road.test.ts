@@ -2,11 +2,10 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { type AtVelloran, openVelloran } from '../support/at-velloran.ts'
-import { startCloud, type TestCloud } from '../support/cloud.ts'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
-import { member } from '../support/member.ts'
 import type { Place, SeenPage } from '../support/person-at-window.ts'
 
 let ann: AtVelloran

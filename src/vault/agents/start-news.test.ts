@@ -1,8 +1,7 @@
 import { expect, test } from 'vitest'
-import { startCloud } from '../../../test/support/cloud.ts'
+import { member, startCloud } from '../../../test/support/cloud.ts'
 import { fakeService } from '../../../test/support/fake-service.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
-import { member } from '../../../test/support/member.ts'
 import { startNews } from './start-news.ts'
 
 test("nothing that another machine says of its agents passes for the program's own words", async () => {

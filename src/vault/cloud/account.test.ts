@@ -1,6 +1,5 @@
 import { beforeEach, expect, test } from 'vitest'
-import { startCloud } from '../../../test/support/cloud.ts'
-import { member } from '../../../test/support/member.ts'
+import { member, startCloud } from '../../../test/support/cloud.ts'
 import { become } from '../../../test/support/person.ts'
 import { accountApi } from './account-api.ts'
 import { resetForTests as resetAccounts, resolveAccounts } from './account-names.ts'

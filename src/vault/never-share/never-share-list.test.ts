@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { duringFlush } from '../../../test/support/during-flush.ts'
+import { duringFlush } from '../../../test/support/meanwhile.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { ignoreText, writeNeverShare } from './never-share-list.ts'
 

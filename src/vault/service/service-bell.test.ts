@@ -1,8 +1,7 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { startCloud } from '../../../test/support/cloud.ts'
+import { member, startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
-import { member } from '../../../test/support/member.ts'
 import { startVault } from '../start.ts'
 import { openServiceBell } from './service-bell.ts'
 

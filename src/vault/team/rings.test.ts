@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { startCloud } from '../../../test/support/cloud.ts'
+import { member, startCloud } from '../../../test/support/cloud.ts'
 import { fakeService } from '../../../test/support/fake-service.ts'
-import { member } from '../../../test/support/member.ts'
 import { become } from '../../../test/support/person.ts'
 import { onBoardRings, type Ring } from './rings.ts'
 import { teamThreadWrite } from './thread-write.ts'

@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { startCloud } from '../../../test/support/cloud.ts'
+import { member, startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
-import { member } from '../../../test/support/member.ts'
 import { projectClaim } from './claims.ts'
 import { threadWrite } from './thread-write.ts'
 import { watchProject } from './watch-project.ts'

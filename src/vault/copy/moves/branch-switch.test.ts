@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
-import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { ASIDE, clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { AROUND_ENGINE_RUNS } from '../../around-engine-runs.ts'
 import { setAroundRuns } from '../../engine/engine-run.ts'
 import { createBranch } from '../../history/branches/create-branch.ts'

@@ -1,9 +1,8 @@
 import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
-import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { getFiles } from './get-files-elsewhere.ts'
 

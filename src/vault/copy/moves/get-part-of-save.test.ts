@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
+import { typeMeanwhile } from '../../../../test/support/meanwhile.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
-import { typeMeanwhile } from '../../../../test/support/type-meanwhile.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { takePart } from './get-part-of-save.ts'
 

@@ -1,9 +1,8 @@
 import { chmodSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
-import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
+import { ASIDE, clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { restoreLastSaved } from './restore-last-saved.ts'
 

@@ -1,9 +1,8 @@
 import { symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
-import { realCopy } from '../../../../test/support/real-copy.ts'
+import { ASIDE, clashingCopy, realCopy } from '../../../../test/support/real-copy.ts'
 import { saveFirstWords } from './save-first-words.ts'
 
 const ann = newPerson('Ann')

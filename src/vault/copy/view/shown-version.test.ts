@@ -1,7 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
-import { ASIDE, clashingCopy } from '../../../../test/support/clashing-copy.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
-import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
+import { ASIDE, clashingCopy, RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { startVault } from '../../start.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { sparseSet } from './sparse-set.ts'
