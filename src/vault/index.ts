@@ -55,7 +55,7 @@ export { runnerMachine } from './actions/runner-machine.ts'
 export { projectRunLog, projectRunsAll, projectSaveRunLog, projectSaveRuns, runsOfProject } from './actions/runs.ts'
 export { projectActionApprove, projectActionStart } from './actions/start-action.ts'
 export { agentRun, agentSay, agentSessions } from './agents/ask-agents.ts'
-export { hookDeadline as hookCommandDeadline } from './agents/hook-time-limit.ts'
+export { hookDeadline as hookCommandDeadline } from './agents/hook-output.ts'
 export { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './agents/hooks.ts'
 export {
   chooseMcp,
@@ -64,8 +64,7 @@ export {
   setMcpAutoConnect,
   takeMcpConnectedNow,
 } from './agents/mcp-entries.ts'
-export { hookAskCount } from './agents/news-feed.ts'
-export { hookRing } from './agents/read-news.ts'
+export { hookAskCount, hookRing } from './agents/news-feed.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { hookAnswer, runHookCommand } from './agents/told-to-agents.ts'
 export { accountApi } from './cloud/account-api.ts'

@@ -1,7 +1,5 @@
 import type { Command } from 'commander'
-import type { HookRow } from '../../src/vault/agents/apply-hooks.ts'
-import type { HooksDone } from '../../src/vault/agents/hooks.ts'
-import type { HookStatusRow } from '../../src/vault/agents/hooks-status.ts'
+import type { HookRow, HookStatusRow, HooksDone } from '../../src/vault/agents/hooks.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
 import { traitsById } from '../../src/vault/plovertack/harness-traits.ts'
 import { answer, refuseCall, shown } from '../answer.ts'

@@ -1,7 +1,6 @@
 // What AI agents run at each event. It asks the background service; only without one does it load more than itself.
 import { join } from 'node:path'
-import { type AnswerHere, hookOutput } from '../../src/vault/agents/hook-output.ts'
-import { hookDeadline } from '../../src/vault/agents/hook-time-limit.ts'
+import { type AnswerHere, hookDeadline, hookOutput } from '../../src/vault/agents/hook-output.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness-traits.ts'
 import { readStdin } from '../../src/vault/plovertack/read-stdin.ts'
 import { wordsAsked } from '../command-list.ts'

@@ -1,16 +1,5 @@
 import { expect, test } from 'vitest'
-import { normalize } from './agent-event.ts'
-import { capped } from './capped-text.ts'
-import { hookDeadline } from './hook-time-limit.ts'
-
-test.each([
-  ['claude-code', 'sessionstart', 25_000],
-  ['claude-code', 'Stop', 8000],
-  ['codex', 'SessionEnd', 2500],
-  ['nobody', 'SessionStart', 8000],
-])('a hook of %s at %s has %i ms', (client, event, ms) => {
-  expect(hookDeadline(client, event)).toBe(ms)
-})
+import { capped, normalize } from './agent-event.ts'
 
 test('only a transcript of lines is read', () => {
   const told = (transcript_path: string) => normalize('claude-code', 'Stop', { cwd: '/p', transcript_path })

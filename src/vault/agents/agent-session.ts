@@ -1,4 +1,7 @@
+import { agentName } from '../../install/agent-names.ts'
 import type { AgentWork } from '../rules/agent-work.ts'
+import type { ClaimRecord } from '../team/claims.ts'
+import type { AgentEvent } from './agent-event.ts'
 
 /** One live session of an AI agent on this machine. */
 export type AgentSession = {
@@ -39,4 +42,15 @@ export type HookContext = {
   rings?: ((root: string) => number) | undefined
   /** The event names a file that this client had not touched before. */
   firstTouch?: boolean
+}
+
+/** The names under which a session writes. Not every agent tells its commands which of its sessions runs them. */
+export function ownNames({ client, session }: AgentEvent, sessions: AgentSession[]): string[] {
+  const isAlone = sessions.every(other => other.client !== client)
+  return [agentName(client, session), ...(isAlone ? [agentName(client)] : [])]
+}
+
+/** The service asks for a person's claims, but the agent's own are "yours" to the agent. */
+export function asHeardBy(event: AgentEvent, claim: ClaimRecord, sessions: AgentSession[]): ClaimRecord {
+  return { ...claim, mine: claim.kind === 'agent' && ownNames(event, sessions).includes(claim.name ?? '') }
 }

@@ -1,10 +1,10 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import { eventNamed, traitsById } from '../plovertack/harness-traits.ts'
 import { quickPost, quickTell } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { askPatiently } from '../service-calls/silence.ts'
 import { type AgentEvent, normalize, readsAnswer } from './agent-event.ts'
-import { hookDeadline } from './hook-time-limit.ts'
 import { hooksAreOff } from './hooks-switch.ts'
 
 const ROUTE = '/v1/hook-cmd'
@@ -46,4 +46,15 @@ export async function hookOutput(
   } catch {
     return ''
   }
+}
+
+const HOOK_DEADLINE_MS = 8000
+const HOOK_START_DEADLINE_MS = 25_000
+
+/** How long an agent's hook may take at this event: less than the agent itself waits for it. */
+export function hookDeadline(client: string, event: string): number {
+  const traits = traitsById(client)
+  const kind = eventNamed(traits, event)?.ours
+  if (kind === 'start') return HOOK_START_DEADLINE_MS
+  return (kind === 'end' && traits?.endMs) || HOOK_DEADLINE_MS
 }

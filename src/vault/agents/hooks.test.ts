@@ -3,11 +3,9 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../../test/support/folder-with.ts'
 import { newPerson, type Person } from '../../../test/support/person.ts'
-import { hookCommand } from './hook-command.ts'
-import { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './hooks.ts'
+import { serviceHooks } from '../service/become-service.ts'
+import { hookCommand, hooksInfo, hooksInstall, hooksRemove, hooksSwitch, httpRefused } from './hooks.ts'
 import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-switch.ts'
-import { httpRefused } from './managed-settings.ts'
-import { serviceHooks } from './service-hooks.ts'
 
 let person: Person
 beforeEach(() => {

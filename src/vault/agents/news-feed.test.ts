@@ -2,15 +2,16 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { commitIdentity } from '../../install/author.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { encodeCursor } from '../team/since-start.ts'
-import { hookAskCount, hookFeed, pumpFeed, resetForTests as resetFeeds } from './news-feed.ts'
+import { hookAskCount, hookFeed, hookRing, hookSince, pumpFeed, resetForTests, savesMadeHere } from './news-feed.ts'
 import { newsFor } from './news-since-last-action.ts'
-import { hookRing, hookSince, resetForTests as resetSince } from './read-news.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
 vi.mock('../team/since.ts', () => ({ projectSince }))
 vi.mock('../history/position.ts', () => ({ branchIdOf: async () => null }))
+vi.mock('../history/saves-here.ts', () => ({ savesHeld: async (_: string, ids: string[]) => new Set(ids) }))
 
 const ROOT = '/p'
 const READ_MS = 100
@@ -40,8 +41,7 @@ beforeEach(() => {
   vi.useFakeTimers({ now: 1_000_000 })
   save = 0
   projectSince.mockReset().mockImplementation(readNews)
-  resetFeeds()
-  resetSince()
+  resetForTests()
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -180,4 +180,13 @@ test('what moved before a copy met the vault is no news after it', async () => {
   mkdirSync(join(root, '.quarn'))
   writeFileSync(join(root, '.quarn', 'velloran-since'), '{}')
   expect(await ask()).toBe(2)
+})
+
+test('what another agent of this person saved here is news', async () => {
+  const save = { number: 1, message: '', by: commitIdentity(), at: 0 }
+  const made = await savesMadeHere('/p', [
+    { ...save, signature: 'mine' },
+    { ...save, signature: 'other', ai: { session: 's' } },
+  ])
+  expect([...made]).toEqual(['mine'])
 })

@@ -4,11 +4,17 @@ import { postsInOrder } from '../team/news-first.ts'
 import { quotedEntry, sinceLines, tagLine } from '../team/news-lines.ts'
 import type { ProjectNews } from '../team/since.ts'
 import type { AgentEvent } from './agent-event.ts'
-import type { AgentSession, HookContext, SessionFiles } from './agent-session.ts'
-import { HOOK_WAIT_MS, type HookFeed, hookFeed, isCurrent, type LoggedNews, pumpFeed } from './news-feed.ts'
-import { ownNames } from './own-names.ts'
+import { type AgentSession, type HookContext, ownNames, type SessionFiles } from './agent-session.ts'
+import {
+  HOOK_WAIT_MS,
+  type HookFeed,
+  hookFeed,
+  isCurrent,
+  type LoggedNews,
+  pumpFeed,
+  sessionOfSave,
+} from './news-feed.ts'
 import { pathUnder, projectRelKey } from './project-paths.ts'
-import { sessionOfSave } from './saves-made-here.ts'
 
 /** What others did since a session's last action, as far as it concerns files that the session touched. */
 export async function newsFor(

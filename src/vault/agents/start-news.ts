@@ -9,11 +9,9 @@ import { type PresenceMachine, type PresenceSession, projectPresence } from '../
 import type { ProjectNews } from '../team/since.ts'
 import { threadRead } from '../team/thread-read.ts'
 import type { AgentEvent } from './agent-event.ts'
-import type { AgentSession, HookContext } from './agent-session.ts'
-import { hookFeed, pumpFeed } from './news-feed.ts'
-import { asHeardBy } from './own-names.ts'
+import { type AgentSession, asHeardBy, type HookContext } from './agent-session.ts'
+import { hookFeed, hookSince, pumpFeed } from './news-feed.ts'
 import { pathUnder } from './project-paths.ts'
-import { hookSince } from './read-news.ts'
 
 const HOOK_START_WAIT_MS = 15_000
 const TEAM_ENTRIES_READ = 50

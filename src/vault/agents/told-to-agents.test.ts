@@ -2,8 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since.ts'
 import type { AgentSession } from './agent-session.ts'
-import { resetForTests as resetFeeds } from './news-feed.ts'
-import { resetForTests as resetSince } from './read-news.ts'
+import { resetForTests } from './news-feed.ts'
 import { hookAnswer } from './told-to-agents.ts'
 
 const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
@@ -15,8 +14,7 @@ vi.mock('../team/claims.ts', async real => ({
 vi.mock('../projects/project-of-path.ts', () => ({ projectRootOf: () => '/pump' }))
 
 afterEach(() => {
-  resetFeeds()
-  resetSince()
+  resetForTests()
 })
 
 const event = { client: 'codex', harness: 'codex', event: 'PostToolUse', session: 's', cwd: '/pump' } as const
@@ -55,7 +53,7 @@ test("whoever edits a file hears once of others' claims on it and on its folders
     const tickets = ['drawings', 'plan.txt', 'drawings/a.svg']
     claims.splice(0, 9, ...tickets.map(ticket => claimed(ticket, 'Bob', lapses)))
     claims.push(claimed('drawings/a.svg', agentName('codex', 's'), lapses), claimed('drawings', 'Cleo', 0))
-    resetSince()
+    resetForTests()
     return (await hookAnswer({ ...editing, file: '/pump/drawings/a.svg' }, known)).context?.split('\n').slice(1)
   }
   const known = { sessions: [], own: { touched: [] } }
@@ -98,8 +96,7 @@ test('a change of a file is told once, whatever else is saved after it, and a fi
   const hears = async (file: string, ...saves: object[]) => {
     const news = { ...QUIET, saves, files: [{ path: 'plan.txt', action: 'modify' }] }
     projectSince.mockResolvedValue(news as unknown as ProjectNews)
-    resetFeeds()
-    resetSince()
+    resetForTests()
     return (await hookAnswer({ ...editing, file }, known)).context ?? ''
   }
   expect(await hears('/pump/plan.txt', save(7))).toContain('changed on the vault by save 7 (Bob)')

@@ -2,6 +2,7 @@ import { basename, join, relative } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { heldOutOfSaves } from '../copy/clashes/beside/held-out-of-saves.ts'
 import { waitingMerge } from '../copy/clashes/waiting-merge.ts'
 import { pathArg } from '../engine/path-args.ts'
@@ -9,15 +10,15 @@ import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { filesOf } from '../plovertack/hook-event.ts'
 import { projectRootOf } from '../projects/project-of-path.ts'
-import { saidName } from '../team/news-lines.ts'
+import { claimLine } from '../team/claims.ts'
+import { quotedEntry, saidName, saveWho, tagLine } from '../team/news-lines.ts'
 import { threadsUphill } from '../team/thread-read.ts'
-import { type AgentEvent, shaped } from './agent-event.ts'
-import type { HookContext } from './agent-session.ts'
-import { capped } from './capped-text.ts'
-import { editNews, gistOf } from './edit-news.ts'
+import { type AgentEvent, capped, shaped } from './agent-event.ts'
+import { type AgentSession, asHeardBy, type HookContext } from './agent-session.ts'
 import { hookOutput } from './hook-output.ts'
-import { newsFor } from './news-since-last-action.ts'
-import { pathUnder } from './project-paths.ts'
+import { hookSince } from './news-feed.ts'
+import { newsFor, othersPosts } from './news-since-last-action.ts'
+import { pathUnder, sameRel } from './project-paths.ts'
 import { startNews } from './start-news.ts'
 
 const UNSAVED_MOST = 12
@@ -95,6 +96,53 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
   return told(head, 'run `quarn since --mine`', threads, [...news, ...standing])
 }
 
+/** What makes a file that is being edited not only the agent's own. */
+async function editNews(
+  root: string,
+  path: string,
+  event: AgentEvent,
+  { sessions, rings }: HookContext,
+): Promise<string[]> {
+  const lines = alsoEditing(join(root, path), saidName(path), sessions)
+  const news = await hookSince(root, rings?.(root) ?? null)
+  if (!news.ok) return lines
+  const change = news.files.find(file => sameRel(file.path, path))
+  if (change) {
+    const what = /^del/i.test(change.action) ? 'deleted' : 'changed'
+    // Of several saves nothing tells which one changed the file.
+    const [save, ...more] = news.saves
+    const one = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
+    const by = more.length > 0 ? ` by one of ${news.saves.length} saves` : one
+    lines.push(
+      `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
+    )
+  }
+  const claims = news.claims
+    // No bell rings when one lapses.
+    .filter(({ ticket, lapses }) => lapses > Date.now() && isInFolder(join(root, path), join(root, ticket)))
+    .map(claim => asHeardBy(event, claim, sessions))
+  lines.push(...claims.filter(({ mine }) => !mine).map(claim => `- it is claimed: ${claimLine(claim)}`))
+  const posts = othersPosts(news, event, sessions).filter(
+    ({ thread: { label } }) => label !== undefined && sameRel(label, path),
+  )
+  const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
+  return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
+}
+
+function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {
+  const key = pathKey(file)
+  const counts = new Map<string, { client: string; status: string; count: number }>()
+  for (const { client, status } of sessions.filter(({ files }) => files.some(other => pathKey(other) === key))) {
+    const pair = `${client}\n${status}`
+    counts.set(pair, { client, status, count: (counts.get(pair)?.count ?? 0) + 1 })
+  }
+  return [...counts.values()].map(({ client, status, count }) =>
+    count === 1
+      ? `- another ${client} session on this machine (${status}) is editing ${name} too`
+      : `- ${count} other ${client} sessions on this machine (${status}) are editing ${name} too`,
+  )
+}
+
 async function atEnd(root: string): Promise<HookAnswer> {
   const status = await projectStatusQuiet(root).catch(() => null)
   const held = new Set(status?.ok ? await heldOutOfSaves(root) : [])
@@ -133,6 +181,13 @@ function toldOnce(context: HookContext, lines: string[]): string[] {
   const fresh = [...new Set(lines)].filter(line => !known.has(gistOf(line)))
   noteTold(context, fresh)
   return fresh
+}
+
+/** A line on how a file stands, without what changes with each save of other files, and as a claim is renewed. */
+function gistOf(line: string): string {
+  return line
+    .replace(/ on the vault by .*(?=, which this copy has not synced: )/, ' on the vault')
+    .replace(/(?<=^- it is claimed: .*), until .* unless renewed$/, '')
 }
 
 function noteTold({ own }: HookContext, lines: string[]): void {

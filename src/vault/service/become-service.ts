@@ -1,6 +1,10 @@
+import { homedir } from 'node:os'
 import { vaultHost } from '../../install/vault-host.ts'
 import { setActionsConsent } from '../actions/ask-before-action.ts'
-import { serviceHooks } from '../agents/service-hooks.ts'
+import { hooksInstall, isCalledWith } from '../agents/hooks.ts'
+import { hooksState, saveHooksState } from '../agents/hooks-switch.ts'
+import { hookAskCount, hookRing } from '../agents/news-feed.ts'
+import { hookAnswer } from '../agents/told-to-agents.ts'
 import { joinServicePushing } from '../copy/transfer/await-our-push.ts'
 import { keepPieceIndex } from '../downloads/piece-index.ts'
 import { onMovedByService } from '../engine/copy-memos.ts'
@@ -53,4 +57,24 @@ function vaultSide(): Omit<ServiceHost, 'say'> {
       return listed.ok ? listed.links.map(({ path, project }) => ({ path, project })) : null
     },
   }
+}
+
+/** What the background service needs to answer agents' hooks. `cliScript` is the tool's script that runs it. */
+export function serviceHooks(cliScript: string | null) {
+  return {
+    hookAsks: hookAskCount,
+    port: () => hooksState().port,
+    onPort: (port: number) => followPort(port, cliScript),
+    hookKey: () => hooksState().key,
+    hook: hookAnswer,
+    rang: hookRing,
+    presenceOn: () => !hooksState().off,
+  }
+}
+
+/** Hooks that call this service must find it at its new port; those of another data folder's service are not ours. */
+function followPort(port: number, cliScript: string | null): void {
+  const state = { ...hooksState(), port }
+  saveHooksState(state)
+  if (!state.off && isCalledWith(homedir(), state.key)) hooksInstall(cliScript, { port })
 }

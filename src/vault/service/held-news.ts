@@ -1,5 +1,5 @@
 import { isRecent } from '../../base/recent.ts'
-import { HOOK_TEXT_CAP } from '../agents/capped-text.ts'
+import { HOOK_TEXT_CAP } from '../agents/agent-event.ts'
 
 const HELD_MS = 30 * 60_000
 const HELD_MOST = 2000
