@@ -1,13 +1,11 @@
 import { blockTextQuiet, diffBlocksQuiet } from './copy/saves/commit/block-listing.ts'
 import { readVerb } from './engine/older-saves.ts'
-import { fileDiffQuiet } from './history/diffs/file-diff.ts'
-import { versionDiffQuiet } from './history/diffs/version-diff.ts'
 import { fileAtRevisionQuiet } from './history/files-at-saves/file-at-revision.ts'
 import { type FileHistoryOptions, fileHistoryPageQuiet } from './history/files-at-saves/file-history.ts'
-import { fileInVersionQuiet } from './history/files-at-saves/file-in-version.ts'
-import { historyPageQuiet } from './history/history-page.ts'
-import { getHistoryQuiet, getHistoryWindowQuiet } from './history/history-window.ts'
+import { fileInVersionQuiet } from './history/files-at-saves/file-in-save.ts'
+import { getHistoryQuiet, getHistoryWindowQuiet, historyPageQuiet } from './history/history.ts'
 import { projectStatusQuiet } from './history/project-status.ts'
+import { fileDiffQuiet, versionDiffQuiet } from './history/version-diff.ts'
 
 /*
  * The vault's reads as others call them, which tell of an older save that they met. They are marked as pure, so that a

@@ -2,7 +2,7 @@ import { expect } from 'vitest'
 import { vaultGet } from '../../src/vault/cloud/vault-requests.ts'
 import { readSuperposed } from '../../src/vault/copy/clashes/beside/superposition-record.ts'
 import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
-import { versionDiffQuiet } from '../../src/vault/history/diffs/version-diff.ts'
+import { versionDiffQuiet } from '../../src/vault/history/version-diff.ts'
 import type { TagChanges } from '../../src/vault/tags/tag-records.ts'
 import type { ProjectNews } from '../../src/vault/team/since.ts'
 

@@ -6,7 +6,7 @@ import {
   IDLE_DEFAULT_MS,
   IDLE_FLOOR_MS,
 } from '../../src/vault/copy/saves/quiet-time.ts'
-import { keepCacheSize } from '../../src/vault/history/files-at-saves/cache-limits.ts'
+import { keepCacheSize } from '../../src/vault/history/files-at-saves/old-files-cache.ts'
 import {
   cacheLimits,
   downloadLimitGet,

@@ -7,8 +7,8 @@ import { statAt } from '../../src/base/stat-at.ts'
 import { isErasedAt } from '../../src/vault/copy/files/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/view/file-hashes.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
-import { lastSaveWith } from '../../src/vault/history/files-at-saves/last-save-with.ts'
-import { nameAt } from '../../src/vault/history/files-at-saves/name-at.ts'
+import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
+import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import {
   getPaths,

@@ -1,5 +1,5 @@
 import { type Refused, refused } from '../../base/refused.ts'
-import { fileAtRevisionRemote } from '../cloud/files-of-save.ts'
+import { fileAtRevisionRemote } from '../history/files-at-saves/files-in-cloud.ts'
 import { parseAction } from '../rules/action-definition.ts'
 import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-fields.ts'
 import { actionScriptOf } from './action-files.ts'

@@ -11,9 +11,9 @@ import { clearRemoteGone, goneOnVault, markRemoteGone, whyGone } from '../projec
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/wait-for-cloud.ts'
 import { runtime } from '../turns/runtime.ts'
-import { type VaultBranch, vaultBranch } from './branches/vault-branch.ts'
 import { refreshIncoming } from './incoming.ts'
 import { readPosition, topNumber } from './position.ts'
+import { type VaultBranch, vaultBranch } from './read-branches.ts'
 import { savesApart } from './saves-apart.ts'
 
 export type Freshness = {

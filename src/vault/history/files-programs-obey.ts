@@ -5,8 +5,8 @@ import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { versionDiffQuiet } from './diffs/version-diff.ts'
 import { readPosition, readPositionNow } from './position.ts'
+import { versionDiffQuiet } from './version-diff.ts'
 
 /** Hidden names in which no program finds what to do. Any other may hold a command, such as an AI agent's hook. */
 const HARMLESS = /^\.(?:.*ignore|git(?:attributes|keep)|keep|editorconfig|DS_Store|nojekyll|obsidian|velloran)$/i

@@ -1,12 +1,19 @@
 import { resolve } from 'node:path'
 import { pause } from '../../base/pause.ts'
 import { historyMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
-import { branchSaves, type HistoryRead } from './branch-saves.ts'
-import { readBranchList } from './branches/branch-list.ts'
-import { chain } from './chain.ts'
-import { readCurrentBranch } from './current-line.ts'
-import { historyCacheKnown, historyCacheLoad, historyCacheSave } from './history-cache.ts'
+import type { BranchGraph } from '../engine/history-records.ts'
+import {
+  HISTORY_MOST,
+  type HistoryCache,
+  historyCacheKnown,
+  historyCacheLoad,
+  historyCacheSave,
+  isWholeBranch,
+  keptRows,
+} from './history-cache.ts'
 import { type Position, readPosition } from './position.ts'
+import { readBranchList } from './read-branches.ts'
+import { canAskVault, readSaves, readSavesHereFirst } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 
 export type HistoryScope = 'all' | 'current'
@@ -157,4 +164,122 @@ export function newestFirst(rows: SaveRow[]): SaveRow[] {
 
 function memoKey(root: string, scope: HistoryScope, window: number): string {
   return `${resolve(root)}|${scope}|${window}`
+}
+
+/** What the reads of one history list share. */
+type HistoryRead = {
+  copy: string
+  /** The most rows of a branch. */
+  window: number
+  graph: BranchGraph
+  cache: HistoryCache
+  cacheChanged: boolean
+  /** Some branch holds more than the window. */
+  more: boolean
+}
+
+/** The newest saves made on one branch: kept from before while its newest save stands, else from the engine. */
+async function branchSaves(read: HistoryRead, branch: string): Promise<SaveRow[]> {
+  const { copy, window } = read
+  const node = read.graph.get(branch)
+  const kept = node?.latest === undefined ? undefined : read.cache.get(branch)
+  if (kept && kept.tip === node?.latest && (isWholeBranch(kept) || kept.rows.length >= window)) {
+    if (!isWholeBranch(kept) || kept.rows.length > window) read.more = true
+    return kept.rows.slice(0, window).map(row => ({ ...row, parents: [] }))
+  }
+  const rows = await readBranch(copy, branch, window, node?.parentSig)
+  const cut = rows.length >= window
+  if (cut) read.more = true
+  if (node?.latest !== undefined && rows.length > 0 && !chainBrokenAbove(rows, node.parentSig, cut)) {
+    const cap = rows.length > HISTORY_MOST ? HISTORY_MOST : window
+    read.cache.set(branch, { tip: node.latest, rows: keptRows(rows), cap })
+    read.cacheChanged = true
+  }
+  return rows
+}
+
+async function readBranch(root: string, branch: string, count: number, start?: string): Promise<SaveRow[]> {
+  const asked = { count, branch }
+  let { rows } = await readSavesHereFirst(root, asked)
+  await pause()
+  if (chainBrokenAbove(rows, start, rows.length >= count) && (await canAskVault(root))) {
+    const online = await readSaves(root, asked, { offline: false, timeoutMs: 8000 })
+    if (online.rows.length > rows.length) rows = online.rows
+  }
+  return rows
+}
+
+/** The page of a walk along the line, and of the vault's own history. */
+export const HISTORY_PAGE = 500
+
+/** The saves from the one the working files are on backwards. */
+async function readCurrentBranch(root: string, window: number): Promise<{ rows: SaveRow[]; more: boolean }> {
+  let { rows, more } = await walkLine(root, window)
+  const broken = () => chainBrokenAbove(rows, undefined, more)
+  const keepLonger = (read: { rows: SaveRow[] }) => {
+    if (read.rows.length > rows.length) rows = read.rows
+  }
+  if (broken() && (await canAskVault(root)))
+    keepLonger(await readSaves(root, { count: HISTORY_PAGE }, { offline: false, timeoutMs: 8000 }))
+  if ((rows.length === 0 || broken()) && (await canAskVault(root)))
+    keepLonger(await readSaves(root, { count: HISTORY_PAGE, remote: true }, { offline: false }))
+  if (rows.length > window) {
+    rows = rows.slice(0, window)
+    more = true
+  }
+  return { rows, more }
+}
+
+async function walkLine(root: string, window: number): Promise<{ rows: SaveRow[]; more: boolean }> {
+  const page = Math.min(HISTORY_PAGE, window)
+  const rows: SaveRow[] = []
+  let offline = true
+  let cursor: string | undefined
+  for (;;) {
+    const asked = { count: page, ...(cursor === undefined ? {} : { revision: cursor }) }
+    let read = await readSaves(root, asked, { offline })
+    if (offline && (!read.ok || read.rows.length === 0) && (await canAskVault(root))) {
+      offline = false
+      read = await readSaves(root, asked, { offline })
+    }
+    // A later page begins with the row that the one before ended with.
+    const fresh = cursor === undefined ? read.rows : read.rows.slice(1)
+    rows.push(...fresh)
+    if (fresh.length === 0 || read.rows.length < page) return { rows, more: false }
+    if (rows.length >= window) return { rows: rows.slice(0, window), more: true }
+    const last = rows.at(-1)?.signature
+    if (!last || last === cursor) return { rows, more: false }
+    cursor = last
+  }
+}
+
+/**
+ * Lets the parents of rows, newest first, follow their list: the next older row (or `start` for the last), then the
+ * merge. The rows are changed in place and answered.
+ */
+export function chain(rows: SaveRow[], start?: string): SaveRow[] {
+  for (const [at, row] of rows.entries()) row.parents = idsOf(rows[at + 1]?.signature ?? start, row.merge)
+  return rows
+}
+
+/** The same for a page, which leaves off in the midst of a line. */
+export function chainPage(rows: SaveRow[]): SaveRow[] {
+  return chain(rows, rows.at(-1)?.parents[0])
+}
+
+function idsOf(...ids: (string | undefined)[]): string[] {
+  return ids.filter((id): id is string => id !== undefined && id !== '')
+}
+
+/** Whether some row's first parent is neither in the list nor the one allowed. */
+export function chainBroken(rows: SaveRow[], allowed?: string): boolean {
+  const listed = new Set(rows.map(row => row.signature))
+  return rows.some(({ parents: [first] }) => first !== undefined && first !== allowed && !listed.has(first))
+}
+
+/** The same for a list cut by its limit, whose last row leads on to saves that were not asked for. */
+function chainBrokenAbove(rows: SaveRow[], allowed: string | undefined, cut: boolean): boolean {
+  const last = rows.at(-1)
+  if (!cut || !last) return chainBroken(rows, allowed)
+  return chainBroken([...rows.slice(0, -1), { ...last, parents: [] }], allowed)
 }

@@ -10,7 +10,7 @@ import { readSaves } from './read-saves.ts'
 
 // No engine can be held up between its reading of the vault and its answer.
 vi.mock('./read-saves.ts', () => ({ readSaves: vi.fn() }))
-vi.mock('./is-ancestor.ts', () => ({ ledHere: async () => false }))
+vi.mock('./saves-here.ts', () => ({ ledHere: async () => false }))
 vi.mock('../projects/wait-for-cloud.ts', () => ({ vaultReachable: async () => true, unreachableWhy: () => null }))
 
 test('a save is told also when its ring comes while the vault is being read', async () => {

@@ -11,9 +11,9 @@ import { clearRemoteGone, markRemoteGone, whyGone } from '../projects/gone-on-va
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/wait-for-cloud.ts'
 import { type ProjectRuntime, runtimeOf, waitForCycleSlot } from '../turns/runtime.ts'
-import { ledHere } from './is-ancestor.ts'
 import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
+import { ledHere } from './saves-here.ts'
 
 const INCOMING_PAGE = 40
 const UNREACHABLE_CHECK = 'The vault cannot be reached from this machine right now, so what is new there is not known.'

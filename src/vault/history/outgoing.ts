@@ -1,6 +1,6 @@
 import { commitIdentity, isMineAuthor, myAddresses } from '../../install/author.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { historyPageQuiet } from './history-page.ts'
+import { historyPageQuiet } from './history.ts'
 import { readPosition } from './position.ts'
 import type { SaveRow } from './save-row.ts'
 import { savesApart } from './saves-apart.ts'

@@ -3,8 +3,10 @@ import { isId } from '../../base/ids.ts'
 import { isRecent } from '../../base/recent.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position, PositionRecord } from '../engine/history-records.ts'
-import { positionRecord } from '../engine/position-record.ts'
+import { type KelmOptions, kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { runtime } from '../turns/runtime.ts'
 
 export type { Position } from '../engine/history-records.ts'
 
@@ -73,6 +75,40 @@ function noticeMove(path: string, { branchName, revision, tip, remote }: Positio
   lastSeen.set(path, { epoch: positionEpoch(path), place })
 }
 
+const NO_SAVE = /^0*$/
+
+export async function positionRecord(root: string, options: KelmOptions = {}): Promise<PositionRecord> {
+  const run = await kelm(root, ['--json', 'status'], { offline: true, ...options })
+  const [status = {}] = kelmRows(run.out, 'repositoryStatusRevision')
+  const text = (field: string) => (typeof status[field] === 'string' ? status[field] : '')
+  const save = (field: string) => (NO_SAVE.test(text(field)) ? undefined : text(field))
+  const heard = status.remoteAvailable === 1 && status.remoteAuthorized === 1
+  return {
+    position: text('revision') === '' ? null : positionOf(status, text, save),
+    newestHere: save('revisionLocal'),
+    ahead: heard && typeof status.isLocalAhead === 'number' ? status.isLocalAhead : undefined,
+    leftOut: kelmRows<{ path: string }>(run.out, 'fileLeftOut').map(({ path }) => path),
+  }
+}
+
+function positionOf(
+  status: Record<string, unknown>,
+  text: (field: string) => string,
+  save: (field: string) => string | undefined,
+): Position {
+  const number = (field: string) => (typeof status[field] === 'number' ? status[field] : 0)
+  const [tip, remote] = [save('revisionLocal'), save('revisionRemote')]
+  return {
+    branchName: text('branchName'),
+    revision: text('revision'),
+    revisionNumber: number('revisionNumber'),
+    tip: tip ?? text('revision'),
+    tipNumber: number(tip ? 'revisionLocalNumber' : 'revisionNumber'),
+    ...(text('branch') && { branchId: text('branch') }),
+    ...(remote && { remote, remoteNumber: number('revisionRemoteNumber') }),
+  }
+}
+
 /** The position of a folder that may be no copy. */
 export async function vaultPosition(root: string): Promise<Position | null> {
   return hasDot(root) ? readPosition(root) : null
@@ -92,6 +128,14 @@ export async function saveCount(root: string): Promise<number | null> {
 
 export function topNumber(position: Position): number {
   return Math.max(position.tipNumber, position.revisionNumber)
+}
+
+/** Renews the save number in the project's runtime record; nothing for a project without one. */
+export async function refreshVersionCount(project: string): Promise<void> {
+  if (!runtime.has(project)) return
+  const position = await readPosition(project)
+  const entry = runtime.get(project)
+  if (position && entry) entry.versionCount = position.revisionNumber
 }
 
 export function resetForTests(): void {

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, join, sep } from 'node:path'
 import { inSteps, pause } from '../../base/pause.ts'
-import { kelmStream } from '../engine/kelm.ts'
+import { kelmStream, type StreamOptions } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { type Unsaved, unsavedOf } from '../engine/output/diff-output.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
+import { jsonLine } from '../engine/output/kelm-rows.ts'
 import { type Unheld, unheldIn } from '../engine/output/unsavable.ts'
 import { remoteGoneWords, wholeRead } from '../engine/output/why-stopped.ts'
 import { residentDiffJson } from '../engine/residents/resident-call.ts'
@@ -14,7 +14,9 @@ import { isPublished, projectOf, projectsNow } from '../projects/projects-file.t
 
 /** Files of the system in a project, which a person never sees as their changes. */
 const HOUSEKEEPING = new Set(['.velloran.json', '.quarnignore'])
-const RUN_MS = 60_000
+/** Somebody waits for the status; what changes a copy needs all of its changes. */
+const SHOWN_MS = 60_000
+const WHOLE_COPY_MS = 600_000
 
 export type ChangedFile = {
   /** Absolute. */
@@ -91,10 +93,23 @@ async function readDiff(root: string, found: { partial: boolean; remoteGone: boo
   return here.files.length > 0 || online.out.trim() === '' ? here : online
 }
 
+/** The files that differ from the save a copy stands on; nothing when they can't be read. */
+export async function unsavedHere(root: string): Promise<Unsaved[] | undefined> {
+  const { ok, files } = await runDiff(root, true, { ceilingMs: WHOLE_COPY_MS, viaResident: true })
+  return ok ? files : undefined
+}
+
+/** Where moved files were: a save that took only their new places would end their history, and leave the old ones. */
+export async function formerPlaces(root: string, paths: readonly string[]): Promise<string[]> {
+  const named = new Set(paths)
+  const unsaved = (await unsavedHere(root)) ?? []
+  return unsaved.flatMap(file => (file.from !== undefined && named.has(file.rel) ? [file.from] : []))
+}
+
 /** Streamed, as the changes of a folder of many new files are more than a one-shot run may print. */
-async function runDiff(root: string, offline: boolean): Promise<Diff> {
+async function runDiff(root: string, offline: boolean, more: StreamOptions = {}): Promise<Diff> {
   const { files, unheld, hear } = changes()
-  const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: RUN_MS, onLine: hear })
+  const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: SHOWN_MS, ...more, onLine: hear })
   return { ...run, files, unheld }
 }
 
@@ -111,4 +126,38 @@ function changes(): { files: Unsaved[]; unheld: Unheld[]; hear(line: string): vo
     unheld.push(...unheldIn(line))
   }
   return { files, unheld, hear }
+}
+
+/** One file that differs from the save a copy stands on. */
+export type Unsaved = {
+  rel: string
+  change: 'A' | 'D' | 'M'
+  /** Where a moved file was. */
+  from?: string
+}
+
+/** The changed files in the output of `--json diff`. Where "/" separates, a backslash is part of a file's name. */
+export function unsavedOf(out: string, separator: string = sep): Unsaved[] {
+  const files: Unsaved[] = []
+  for (const text of out.split('\n')) {
+    if (!text.includes('"fileDiff"')) continue
+    const data = (jsonLine(text)?.data ?? {}) as { path?: unknown; patch?: unknown; action?: unknown }
+    if (typeof data.path !== 'string' || data.path === '') continue
+    const rel = data.path.replaceAll(separator, '/')
+    if (data.action === 'add') files.push({ rel, change: 'A' })
+    else if (data.action === 'delete') files.push({ rel, change: 'D' })
+    else {
+      const from = movedFrom(typeof data.patch === 'string' ? data.patch : '', rel, separator)
+      files.push(from === undefined ? { rel, change: 'M' } : { rel, change: 'M', from })
+    }
+  }
+  return files
+}
+
+function movedFrom(patch: string, rel: string, separator: string): string | undefined {
+  const named = /^move from (.+?)\r?$/m.exec(patch)?.[1] ?? /^--- (.+?)(?:@\d+)?\r?$/m.exec(patch)?.[1]
+  const from = named?.trim().replaceAll(separator, '/')
+  // The header shows no more of a name than its first line, without the blanks around it.
+  const own = rel.split('\n', 1)[0]!.trim()
+  return from === undefined || from === '/dev/null' || from === own ? undefined : from
 }

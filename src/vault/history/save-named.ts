@@ -1,9 +1,12 @@
+import { resolve } from 'node:path'
 import { isHash } from '../../base/ids.ts'
 import { timeAsked } from '../../base/time-asked.ts'
-import { branchGraph } from './branches/branch-list.ts'
-import { canAskVault, readSaves } from './read-saves.ts'
-import { saveAt } from './save-at.ts'
-import { saveAtTime } from './save-at-time.ts'
+import { historyMemo } from '../engine/copy-memos.ts'
+import { historyPageQuiet, saveAtTime } from './history.ts'
+import { branchGraph } from './read-branches.ts'
+import { canAskVault, readSaves, readSavesHereFirst } from './read-saves.ts'
+import { withRowLayer } from './row-layers.ts'
+import type { SaveRow } from './save-row.ts'
 import { unreadHistory } from './unread-history.ts'
 
 /**
@@ -43,4 +46,52 @@ export async function saveSignature(root: string, named: string): Promise<string
   const unread = await unreadHistory(root)
   if (unread) throw new Error(unread)
   return null
+}
+
+export const BAD_SAVE_ID = 'bad version id'
+
+/** Whether a text can name a save by its id: 6 to 64 digits of it, in lower case. */
+export function isSaveIdText(text: unknown): text is string {
+  return typeof text === 'string' && /^[0-9a-f]{6,64}$/.test(text)
+}
+
+/** One save, named by its 64-digit id or its number, or null. `localOnly` asks this copy and never the vault. */
+export async function saveAt(
+  root: string,
+  save: string | number,
+  options: { localOnly?: boolean } = {},
+): Promise<SaveRow | null> {
+  if (typeof save === 'number') return Number.isInteger(save) && save > 0 ? saveByNumber(root, save) : null
+  const id = save.toLowerCase()
+  if (!isHash(id)) return null
+  const known = memoisedSave(root, id)
+  if (known) return known
+  const asked = { count: 1, revision: id }
+  const read = options.localOnly ? readSaves(root, asked, { offline: true }) : readSavesHereFirst(root, asked)
+  const [row] = (await read).rows
+  if (row?.signature !== id) return null
+  return (await withRowLayer('tags', root, [row]))[0] ?? null
+}
+
+async function saveByNumber(root: string, number: number): Promise<SaveRow | null> {
+  const row = await historyPageQuiet(root, number, 1).then(
+    page => page.rows.find(row => !row.side),
+    () => undefined,
+  )
+  return row?.version === number ? row : null
+}
+
+const byId = new WeakMap<SaveRow[], Map<string, SaveRow>>()
+
+/** A save of the copy's history lists that this process remembers. */
+export function memoisedSave(root: string, id: string): SaveRow | undefined {
+  const own = `${resolve(root)}|`
+  for (const [key, { rows }] of historyMemo) {
+    if (!key.startsWith(own)) continue
+    let index = byId.get(rows)
+    if (!index) byId.set(rows, (index = new Map(rows.map(row => [row.signature, row]))))
+    const row = index.get(id)
+    if (row) return row
+  }
+  return undefined
 }

@@ -2,11 +2,11 @@ import { resolve } from 'node:path'
 import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { isHash } from '../../base/ids.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
-import { HISTORY_PAGE } from './current-line.ts'
-import { historyRows } from './history-rows.ts'
-import { ledHere } from './is-ancestor.ts'
-import { readPosition } from './position.ts'
-import { memoisedSave, saveAt } from './save-at.ts'
+import { historyPageQuiet } from './history.ts'
+import { HISTORY_PAGE, historyRows } from './history-rows.ts'
+import { readPosition, topNumber } from './position.ts'
+import { memoisedSave, saveAt } from './save-named.ts'
+import { leadsTo } from './saves-apart.ts'
 
 const NOT_HELD_MS = 30_000
 const HELD_READS = 4
@@ -48,6 +48,22 @@ async function isHeld(root: string, id: string): Promise<boolean> {
   if (await ledHere(root, id)) return true
   const position = await readPosition(root)
   return !position || (save.branchId !== position.branchId && save.version <= position.revisionNumber)
+}
+
+/**
+ * Whether a save led to the copy's newest one, on its line or through a merge. The save's own record does not tell: an
+ * engine that only read of it on the vault has that too.
+ */
+export async function ledHere(root: string, id: string): Promise<boolean> {
+  const save = await saveAt(root, id, { localOnly: true })
+  const position = save && (await readPosition(root))
+  if (!save || !position) return false
+  // Far back on the copy's own line a number finds it at once.
+  if (save.version <= topNumber(position)) {
+    const [there] = (await historyPageQuiet(root, save.version, 1)).rows.filter(row => !row.side)
+    if (there?.signature === save.signature) return true
+  }
+  return leadsTo(root, save.signature, position.tip)
 }
 
 function knownHeld(folder: string): Set<string> {

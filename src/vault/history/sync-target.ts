@@ -1,6 +1,6 @@
 import { repoIdAt } from '../engine/vault-paths.ts'
-import { vaultBranch } from './branches/vault-branch.ts'
 import { readPosition } from './position.ts'
+import { vaultBranch } from './read-branches.ts'
 import { saveSignature } from './save-named.ts'
 
 /** The save a sync must be pinned to; none when it is the vault's newest of the branch, which a plain sync brings. */

@@ -2,7 +2,7 @@ import { join, resolve } from 'node:path'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import type { EngineRun } from '../engine/engine-run.ts'
-import { positionRecord } from '../engine/position-record.ts'
+import { positionRecord } from './position.ts'
 
 const MARK = '.quarn/velloran-synced'
 

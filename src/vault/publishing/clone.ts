@@ -16,7 +16,7 @@ import {
 } from '../downloads/download-verdict.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
-import { askBranchesEarly, branchesAsked } from '../history/branches/branches-asked.ts'
+import { askBranchesEarly, branchesAsked } from '../history/read-branches.ts'
 import { projectLinks } from '../projects/links.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import { forgetRepoId } from '../projects/repo-id.ts'

@@ -10,7 +10,7 @@ import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
-import { createBranch } from '../history/branches/create-branch.ts'
+import { createBranch } from '../history/branches.ts'
 import { startVault } from '../start.ts'
 import { projectSaveTags, setProjectTags } from './put-tags.ts'
 import {

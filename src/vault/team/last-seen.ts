@@ -4,7 +4,7 @@ import type { Refused } from '../../base/refused.ts'
 import { agentStable, sameAgent } from '../../install/agent-names.ts'
 import { fieldsAnswered, projectFetch } from '../cloud/team-requests.ts'
 import type { SaveRow } from '../engine/history-records.ts'
-import { getHistoryWindowQuiet } from '../history/history-window.ts'
+import { getHistoryWindowQuiet } from '../history/history.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 
 /** How many of the newest saves are searched for agents'. */

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
-import { branchGraph } from '../../history/branches/branch-list.ts'
-import { saveAt } from '../../history/save-at.ts'
+import { branchGraph } from '../../history/read-branches.ts'
 import { lastMakerOf } from '../../history/save-maker.ts'
+import { saveAt } from '../../history/save-named.ts'
 import type { KeptVersion, OtherVersion } from './beside/superposition-record.ts'
 
 const MOST_MEMOS = 5000

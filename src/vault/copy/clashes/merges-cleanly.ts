@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { commonAncestor } from '../../history/common-ancestor.ts'
+import { commonAncestor } from '../../history/saves-apart.ts'
 import { diff3Merge } from '../../rules/three-way-merge.ts'
 import { textAtRevision } from '../files/file-at.ts'
 import type { ShownClash } from './open-clashes.ts'

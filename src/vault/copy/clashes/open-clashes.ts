@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
-import { saveAt } from '../../history/save-at.ts'
 import { makerOf } from '../../history/save-maker.ts'
+import { saveAt } from '../../history/save-named.ts'
 import {
   type KeptVersion,
   type OtherVersion,

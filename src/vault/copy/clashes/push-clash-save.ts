@@ -1,5 +1,5 @@
+import { refreshVersionCount } from '../../history/position.ts'
 import { readSaves } from '../../history/read-saves.ts'
-import { refreshVersionCount } from '../../history/version-count.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { pushMade } from '../transfer/auto-push.ts'
 import { pushFailDetail } from '../transfer/push-failure.ts'

@@ -1,6 +1,6 @@
 import { copyStatus } from '../../engine/copy-status.ts'
-import { unsavedHere } from '../../history/unsaved-here.ts'
-import { refreshVersionCount } from '../../history/version-count.ts'
+import { refreshVersionCount } from '../../history/position.ts'
+import { unsavedHere } from '../../history/project-status.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { runtimeOf } from '../../turns/runtime.ts'

@@ -1,7 +1,7 @@
 import { cutOffUnreached, kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
-import { refreshVersionCount } from '../../history/version-count.ts'
+import { refreshVersionCount } from '../../history/position.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'

@@ -1,4 +1,4 @@
-import { readBranchListVault } from '../../history/branches/branch-list.ts'
+import { readBranchListVault } from '../../history/read-branches.ts'
 
 /** Whether each branch's newest save here is also the vault's newest. */
 export async function tipsOnVault(root: string, branches: string[]): Promise<boolean> {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { floorRefusal, refusedByFloor, resetForTests } from '../../cloud/update-required.ts'
+import { unsavedOf } from '../../history/project-status.ts'
 import { detailSaid, OLDER_COPY_STEP, OLDER_COPY_WORDS, OLDER_FORMAT_WORDS, olderFormatIn } from '../older-saves.ts'
-import { unsavedOf } from './diff-output.ts'
 import { cutKelm, scrubKelm } from './error-words.ts'
 import { kelmRows } from './kelm-rows.ts'
 import { lineTail, realOutput } from './output-lines.ts'

@@ -7,9 +7,20 @@ import { scrubKelm } from '../../engine/output/error-words.ts'
 import { writeSavedFile } from '../../engine/write-saved-file.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
-import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'
-import { shadowBudget } from './cache-limits.ts'
-import { noteShadowed, pruneShadow, shadowFolder, shadowRoot, shadowUse, touchShadow } from './old-files-cache.ts'
+import { getHistoryWindowQuiet } from '../history.ts'
+import { BAD_SAVE_ID, isSaveIdText } from '../save-named.ts'
+import type { SaveRow } from '../save-row.ts'
+import {
+  isShadowed,
+  noteShadowed,
+  pruneShadow,
+  shadowBudget,
+  shadowFolder,
+  shadowRoot,
+  shadowUse,
+  touchShadow,
+  warmingDepth,
+} from './old-files-cache.ts'
 
 type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 
@@ -70,4 +81,42 @@ async function writeShadow(
   } finally {
     rmSync(temporary, { force: true })
   }
+}
+
+const WORKERS = 5
+const MOST_SAVES = 500
+
+type Warmed =
+  | { ok: true; warmed: number; skipped: number; stopped?: 'cancelled' | 'budget' }
+  | { ok: false; error: string; warmed: 0; skipped: 0 }
+
+/** Writes one file ahead as the newest saves hold it, so that looking back at it needs no engine run. */
+export async function warmHistory(
+  root: string,
+  options: { depth?: number; relPath?: string; signal?: { cancelled?: boolean } } = {},
+): Promise<Warmed> {
+  const depth = Math.max(1, Math.min(MOST_SAVES, Math.trunc(options.depth ?? warmingDepth()) || 1))
+  let rows: SaveRow[]
+  try {
+    rows = (await getHistoryWindowQuiet(root, 'all', depth)).rows.slice(0, depth)
+  } catch (error) {
+    return { ok: false, error: messageOf(error), warmed: 0, skipped: 0 }
+  }
+  const answer: Extract<Warmed, { ok: true }> = { ok: true, warmed: 0, skipped: 0 }
+  const work = async (): Promise<void> => {
+    while (!answer.stopped) {
+      if (options.signal?.cancelled) {
+        answer.stopped = 'cancelled'
+        return
+      }
+      const row = rows.shift()
+      if (!row) return
+      if (isShadowed(root, row.signature)) answer.skipped++
+      else if (shadowUse() >= shadowBudget()) answer.stopped = 'budget'
+      else if ((await fileAtRevisionQuiet(root, options.relPath ?? 'README.md', row.signature)).ok) answer.warmed++
+      else answer.skipped++
+    }
+  }
+  await Promise.all(Array.from({ length: WORKERS }, work))
+  return answer
 }

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
 import { jsonLine } from '../../engine/output/kelm-rows.ts'
-import { changeLetter } from '../diffs/change-letter.ts'
 import { rootFor } from '../file-in-copy.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
-import { type Described, mergedIn, metadataOf, noteDescription, saveNumber } from '../save-row.ts'
+import { saveAt } from '../save-named.ts'
+import { changeLetter, type Described, mergedIn, metadataOf, noteDescription, saveNumber } from '../save-row.ts'
 
 const MOST_ENTRIES = 5000
 
@@ -114,4 +114,16 @@ function openEntry(data: Record<string, unknown>): FileHistoryEntry {
   }
   if (typeof data.fromPath === 'string' && data.fromPath !== '') entry.fromPath = data.fromPath
   return entry
+}
+
+const MOST_SAVES = 1000
+
+/** What a file was called at an earlier save, when that was another name. */
+export async function nameAt(root: string, path: string, save: string): Promise<string | undefined> {
+  const asked = await saveAt(root, save, { localOnly: true })
+  if (!asked) return undefined
+  const { entries } = await fileHistoryPageQuiet(root, path, { limit: MOST_SAVES, gone: true, local: true })
+  let name = path
+  for (const { version, fromPath } of entries) if (version > asked.version) name = fromPath ?? name
+  return name === path ? undefined : name
 }

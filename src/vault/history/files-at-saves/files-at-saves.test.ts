@@ -4,12 +4,11 @@ import { beforeAll, expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
 import { fileAtRevision, fileDiff, projectStatus, versionDiff } from '../../read-verbs.ts'
-import { diffCachePath, resetForTests as forgetDiffs } from '../diffs/diff-cache.ts'
+import { diffCachePath, resetForTests as forgetDiffs } from '../diff-cache.ts'
 import { rootFor } from '../file-in-copy.ts'
 import { revisionBytes, revisionFileSizes } from '../save-sizes.ts'
 import { fileHistoryPageQuiet, fileHistoryQuiet } from './file-history.ts'
-import { fileInCurrentSave } from './file-in-version.ts'
-import { fileSizeAt } from './file-size-at.ts'
+import { fileInCurrentSave, fileSizeAt } from './file-in-save.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
-import { cacheLimits, resetForTests, setCacheLimits } from './cache-limits.ts'
-import { pruneShadow, shadowFolder, shadowRoot } from './old-files-cache.ts'
-import { warmHistory } from './warm-history.ts'
+import { warmHistory } from './file-at-revision.ts'
+import { cacheLimits, pruneShadow, resetForTests, setCacheLimits, shadowFolder, shadowRoot } from './old-files-cache.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

@@ -7,13 +7,13 @@ import { currentShareCredential } from '../../cloud/credential.ts'
 import { fetchFromCloud } from '../../cloud/fetch-from-cloud.ts'
 import { keptOrigins } from '../../cloud/origins.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { type RouteReader, treeLevel, treePage } from '../../cloud/vault-tree.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { STREAM_AT_BYTES, STREAMED_MEDIA } from '../../projects/streamed-media.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { type Position, readPosition, UNREAD_POSITION } from '../position.ts'
-import { saveAt } from '../save-at.ts'
+import { saveAt } from '../save-named.ts'
+import { type RouteReader, treeLevel, treePage } from './files-in-cloud.ts'
 
 const SIGN_TIMEOUT_MS = 15_000
 const USUAL_LIFE_MS = 240_000

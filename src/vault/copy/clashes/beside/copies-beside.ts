@@ -1,7 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { fileSha256 } from '../../../../base/file-sha256.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
-import { commonAncestor } from '../../../history/common-ancestor.ts'
+import { commonAncestor } from '../../../history/saves-apart.ts'
 import { fileAt } from '../../files/file-at.ts'
 import { savedHere } from '../../files/saved-here.ts'
 import { copyInto, dropTmp, tmpIn } from '../../files/scratch.ts'

@@ -3,7 +3,7 @@ import { detailSaid, OLDER_FORMAT_WORDS } from '../../../engine/older-saves.ts'
 import { type CommitRun, commitRefusedFor } from '../../../engine/output/commit-output.ts'
 import { refusalLineOf, scrubKelm } from '../../../engine/output/error-words.ts'
 import { readPositionNow } from '../../../history/position.ts'
-import { saveAt } from '../../../history/save-at.ts'
+import { saveAt } from '../../../history/save-named.ts'
 
 /** A failed commit in words for the person. */
 export async function commitFailDetail(root: string, { noSave, out }: CommitRun): Promise<string> {

@@ -1,5 +1,5 @@
-import { versionDiffQuiet } from '../../../history/diffs/version-diff.ts'
 import { readPosition } from '../../../history/position.ts'
+import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { tellsOfClashes } from '../../../rules/own-folders.ts'
 
 /** A copy that stands on an earlier save of its branch; the next save of every change undoes what came after it. */

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { lstatAt } from '../../../../base/stat-at.ts'
-import { versionDiffQuiet } from '../../../history/diffs/version-diff.ts'
 import { readPositionNow } from '../../../history/position.ts'
+import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
 
 /**

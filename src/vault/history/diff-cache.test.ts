@@ -1,8 +1,8 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { pruneDiffs } from './prune-diffs.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { pruneDiffs } from './diff-cache.ts'
 
 test('the oldest diffs of all copies make room for new ones', async () => {
   const folder = tempFolder('diffs')

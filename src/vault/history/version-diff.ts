@@ -1,14 +1,27 @@
 import { sep } from 'node:path'
-import { kelmStream } from '../../engine/kelm.ts'
-import type { KelmResult } from '../../engine/kelm-result.ts'
-import { jsonLine } from '../../engine/output/kelm-rows.ts'
-import { vaultReachable } from '../../projects/wait-for-cloud.ts'
-import { mayDoOnVault } from '../here-else-on-vault.ts'
-import { readableStoreError } from '../readable-error.ts'
-import { BAD_SAVE_ID, isSaveIdText } from '../save-id-text.ts'
-import { changeLetter } from './change-letter.ts'
-import { DIFF_PAGE, type DiffRow, type DiffSlice, diffCachePath, readDiffCache, remember } from './diff-cache.ts'
-import { addDiffRow, type DiffWriter, dropDiff, keepDiff, startDiff } from './diff-writer.ts'
+import { kelm, kelmStream } from '../engine/kelm.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { jsonLine } from '../engine/output/kelm-rows.ts'
+import { pathArg } from '../engine/path-args.ts'
+import { vaultReachable } from '../projects/wait-for-cloud.ts'
+import {
+  addDiffRow,
+  DIFF_PAGE,
+  type DiffRow,
+  type DiffSlice,
+  type DiffWriter,
+  diffCachePath,
+  dropDiff,
+  keepDiff,
+  readDiffCache,
+  remember,
+  startDiff,
+} from './diff-cache.ts'
+import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
+import { hereElseOnVault, mayDoOnVault } from './here-else-on-vault.ts'
+import { BAD_SAVE_ID, isSaveIdText } from './save-named.ts'
+import { changeLetter } from './save-row.ts'
+import { readableStoreError } from './unread-history.ts'
 
 export type { DiffRow } from './diff-cache.ts'
 
@@ -87,4 +100,29 @@ function rowIn(line: string): DiffRow | undefined {
   const row: DiffRow = { change: changeLetter(action, fromPath), path: path.replaceAll(sep, '/') }
   if (moved) row.fromPath = fromPath.replaceAll(sep, '/')
   return row
+}
+
+type FileDiff = { ok: true; diff: string } | { ok: false; error: string }
+
+/** The unified diff of one file between two saves, or against the file on disk. */
+export async function fileDiffQuiet(
+  root: string,
+  file: string,
+  source?: string,
+  target?: string,
+  runFolder?: string,
+  context?: number,
+): Promise<FileDiff> {
+  if ([source, target].some(id => id && !isSaveIdText(id))) return { ok: false, error: BAD_SAVE_ID }
+  // Between saves also a file is compared that is no longer on disk.
+  const place = runFolder?.trim()
+    ? fileInFolder(runFolder, file)
+    : (rootFor(root, file) ?? (source && target ? rootFor(root, file, false) : null))
+  if (!place) return { ok: false, error: NOT_IN_PROJECT }
+  const args = ['diff', pathArg(place.rel)]
+  if (source) args.push('--source', source)
+  if (target) args.push('--target', target)
+  if (context !== undefined && Number.isFinite(context)) args.push('-U', String(Math.max(0, Math.trunc(context))))
+  const run = await hereElseOnVault(place.root, offline => kelm(place.root, args, { offline }))
+  return run.ok ? { ok: true, diff: run.out } : { ok: false, error: run.out.slice(0, 400) }
 }

@@ -1,13 +1,27 @@
 import { resolve } from 'node:path'
-import { desktopPlatform } from '../../../install/desktop-platform.ts'
-import { branchMemo, currentMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
-import type { BranchAnswer } from '../../engine/history-records.ts'
-import { besideRows } from '../../engine/output/kelm-rows.ts'
-import { tellTreeChanged } from '../../engine/tree-changes.ts'
-import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
-import { isPublished, loadProjects, projectOf, projectsNow, saveProjects } from '../../projects/projects-file.ts'
-import { isServiceProcess } from '../../service-calls/service-process.ts'
-import { type BranchList, readBranchList, readBranchListVault } from './branch-list.ts'
+import { desktopPlatform } from '../../install/desktop-platform.ts'
+import { branchMemo, currentMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
+import { copyStatus } from '../engine/copy-status.ts'
+import type { BranchAnswer } from '../engine/history-records.ts'
+import { kelm } from '../engine/kelm.ts'
+import { hasFailed } from '../engine/kelm-result.ts'
+import { scrubKelm } from '../engine/output/error-words.ts'
+import { besideRows } from '../engine/output/kelm-rows.ts'
+import { tellTreeChanged } from '../engine/tree-changes.ts'
+import { hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
+import {
+  changeProject,
+  isPublished,
+  loadProjects,
+  projectOf,
+  projectsNow,
+  saveProjects,
+} from '../projects/projects-file.ts'
+import { branchNameRefusal } from '../rules/branch-name.ts'
+import { isServiceProcess } from '../service-calls/service-process.ts'
+import { hereElseOnVault } from './here-else-on-vault.ts'
+import { readPosition } from './position.ts'
+import { type BranchList, readBranchList, readBranchListVault } from './read-branches.ts'
 
 /** A copy's branches. With `vault` the vault's own list is read before the answer. */
 export async function branchesOf(root: string, vault = false): Promise<BranchAnswer> {
@@ -101,4 +115,57 @@ function recordBranches(root: string, { out }: BranchList): void {
   } catch {
     // Without the record whoever asks next only waits longer.
   }
+}
+
+export async function currentBranchOf(
+  folder: string,
+): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
+  const root = resolve(folder)
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
+  const kept = currentMemo.get(root)
+  if (kept && memoFresh(root, kept.at)) return { ok: true, branch: kept.branch }
+  const epoch = positionEpoch(root)
+  let branch = (await readPosition(root))?.branchName
+  if (!branch) {
+    // A copy without a save has no position, and still stands on a branch.
+    const status = await copyStatus(root)
+    branch = status.branch
+    if (!branch) return { ok: false, error: status.out.trim().slice(0, 200) || 'no branch' }
+  }
+  if (positionEpoch(root) === epoch) currentMemo.set(root, { at: Date.now(), branch })
+  recordCurrent(root, branch)
+  return { ok: true, branch }
+}
+
+function recordCurrent(root: string, current: string): void {
+  try {
+    changeProject(root, record => {
+      const list = record.branchList
+      if (list?.current === current) return
+      const names = list?.names ?? []
+      record.branchList = { names: names.includes(current) ? names : [...names, current], current, at: Date.now() }
+      const remote = list?.remote?.filter(name => name !== current) ?? []
+      if (remote.length > 0) record.branchList.remote = remote
+    })
+  } catch {
+    // Without the record whoever asks next only waits longer.
+  }
+}
+
+export async function createBranch(
+  root: string,
+  name: string,
+): Promise<{ ok: true; branch: string } | { ok: false; error: string }> {
+  const branch = String(name ?? '').trim()
+  if (branch === '') return { ok: false, error: 'what should the version be called?' }
+  const refusal = branchNameRefusal(branch)
+  if (refusal) return { ok: false, error: refusal }
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
+  const { ok, out } = await hereElseOnVault(root, async offline => {
+    const run = await kelm(root, ['branch', 'create', branch], { offline })
+    return { ...run, ok: !hasFailed(run) }
+  })
+  if (!ok) return { ok: false, error: scrubKelm(out).slice(0, 300) || 'it could not be created' }
+  branchMemo.delete(resolve(root))
+  return { ok: true, branch }
 }

@@ -1,16 +1,19 @@
 import { resolve } from 'node:path'
-import { asFields, asList, fieldsOf, textOf } from '../../../base/json-of.ts'
-import { graphMemo, memoFresh, positionEpoch } from '../../engine/copy-memos.ts'
-import type { BranchEntry, BranchGraph, BranchNode } from '../../engine/history-records.ts'
-import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/output/kelm-rows.ts'
-import { repoIdAt } from '../../engine/vault-paths.ts'
-import { briefly } from '../../projects/wait-for-cloud.ts'
-import { readPosition } from '../position.ts'
-import { ZERO_HASH } from '../save-row.ts'
-import { vaultBranches } from './branches-asked.ts'
+import { asFields, asList, fieldsOf, textOf } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
+import { pathKey } from '../../install/path-key.ts'
+import type { VaultAnswer } from '../cloud/ask-with-token.ts'
+import { vaultGet } from '../cloud/vault-requests.ts'
+import { graphMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
+import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
+import { kelm } from '../engine/kelm.ts'
+import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
+import { briefly } from '../projects/wait-for-cloud.ts'
+import { readPosition } from './position.ts'
+import { ZERO_HASH } from './save-row.ts'
 
-export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../../engine/history-records.ts'
+export type { BranchAnswer, BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 
 export type BranchList = {
   out: BranchEntry[]
@@ -154,4 +157,43 @@ function nameOf(record: ListRecord): string {
 function saveId(value: unknown): string | undefined {
   const id = textOf(value)
   return id !== '' && !ZERO_HASH.test(id) ? id : undefined
+}
+
+const EARLY_MS = 30_000
+
+/** Reads of the vault's branch list that a clone started before its copy was ready, by the copy's path key. */
+export const branchesAsked = new Map<string, { at: number; got: Promise<VaultAnswer> }>()
+
+/** Asks for the vault's branches now, for the first branch list of a copy that is still arriving. */
+export function askBranchesEarly(root: string, repoId: string): void {
+  const key = pathKey(root)
+  const asked = { at: Date.now(), got: vaultGet(repoId, 'branches') as Promise<VaultAnswer> }
+  branchesAsked.set(key, asked)
+  asked.got.catch(() => {
+    if (branchesAsked.get(key) === asked) branchesAsked.delete(key)
+  })
+}
+
+/** The vault's branch list, from the early read when there is a young one. Status 0 when it cannot be asked. */
+async function vaultBranches(root: string, repoId: string): Promise<VaultAnswer> {
+  const key = pathKey(root)
+  const early = branchesAsked.get(key)
+  branchesAsked.delete(key)
+  try {
+    return await (early && isRecent(early.at, EARLY_MS) ? early.got : vaultGet(repoId, 'branches'))
+  } catch {
+    return { status: 0, text: '' }
+  }
+}
+
+/** A branch as the vault answers it: its newest save in lower case and that save's number, when it holds one. */
+export type VaultBranch = { status: number; latest?: string; number?: number }
+
+/** Asks the vault for one branch by its id. Throws what the request throws. */
+export async function vaultBranch(repository: string, branchId: string): Promise<VaultBranch> {
+  const { status, text } = await vaultGet(repository, `branches/${branchId.toLowerCase()}`)
+  const { latest, number } = asFields(fieldsOf(text).branch)
+  const id = status === 200 && typeof latest === 'string' ? latest.toLowerCase() : ''
+  if (id === '' || ZERO_HASH.test(id)) return { status }
+  return { status, latest: id, ...(typeof number === 'number' ? { number } : {}) }
 }

@@ -1,11 +1,9 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { become, newPerson } from '../../../../test/support/person.ts'
-import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
-import { resetForTests as forgetMemos } from '../../engine/copy-memos.ts'
-import { projectOf, projectsNow } from '../../projects/projects-file.ts'
-import { branchesOf } from './branches.ts'
-import { createBranch } from './create-branch.ts'
-import { currentBranchOf } from './current-branch.ts'
+import { become, newPerson } from '../../../test/support/person.ts'
+import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../test/support/real-copy.ts'
+import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
+import { projectOf, projectsNow } from '../projects/projects-file.ts'
+import { branchesOf, createBranch, currentBranchOf } from './branches.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

@@ -4,12 +4,10 @@ import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../test/support/real-copy.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { cacheFile } from './cache-file.ts'
-import { historyPageQuiet } from './history-page.ts'
-import { historyTally } from './history-tally.ts'
+import { historyPageQuiet, historyTally, saveAtTime } from './history.ts'
 import { ensureNumberIndex, indexKey, type NumberIndex, numberStart, resetForTests } from './number-index.ts'
 import { readPosition } from './position.ts'
-import { saveAt } from './save-at.ts'
-import { saveAtTime } from './save-at-time.ts'
+import { saveAt } from './save-named.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })
