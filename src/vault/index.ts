@@ -277,8 +277,8 @@ export {
   versionDiff,
 } from './read-verbs.ts'
 export { resumeProjects } from './resume-projects.ts'
-export { parseAction, problemLine } from './rules/action-definition.ts'
-export { ACTION_EXT, ACTIONS_DIR, RUNS_ON, RUNS_ON_DEFAULT } from './rules/action-fields.ts'
+export { parseAction, problemLine, RUNS_ON, RUNS_ON_DEFAULT } from './rules/action-definition.ts'
+export { ACTION_EXT, ACTIONS_DIR } from './rules/action-fields.ts'
 export { areaOf, workFor } from './rules/agent-work.ts'
 export { ignorePresets, withEssentials } from './rules/never-share-presets.ts'
 export { isEssentialPath, isSecretPath, lockedRulesOf } from './rules/never-share-rules.ts'

@@ -20,8 +20,9 @@ import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
 import { advise, answer, refuseCall, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
 import { isKnown } from '../path-named.ts'
-import { entryLines, postedLines, threadLine, waitForPosts } from '../posts.ts'
+import { entryLines, postedLines, threadLine } from '../posts.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { waitForPosts } from './wait.ts'
 
 type Options = {
   project?: true

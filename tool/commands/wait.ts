@@ -1,7 +1,9 @@
 import type { Command } from 'commander'
-import { refuseCall } from '../answer.ts'
-import { waitForPosts } from '../posts.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { threadWait, waitMs } from '../../src/vault/index.ts'
+import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
+import { advise, answer, refuseCall } from '../answer.ts'
+import { entryLines } from '../posts.ts'
+import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = { project?: true; for?: string }
 
@@ -23,4 +25,32 @@ export function wait(command: Command): void {
         await waitForPosts(asked, isProject ? { project: true } : path === undefined ? {} : { path }, time)
       }),
     )
+}
+
+const USUAL_MS = 10 * 60_000
+
+export const NO_WAIT_TIME = 'how long? A time from a second to a day, like 90s, 5m or 2h'
+
+/** Waits until somebody else writes in a thread, and shows what they wrote. */
+export async function waitForPosts({ root }: Asked, target: ThreadTarget, time: string | undefined): Promise<void> {
+  const forMs = waitMs(time, USUAL_MS)
+  if (forMs === null) return refuseCall(NO_WAIT_TIME)
+  const waited = threadWait(root, target, { forMs })
+  answer(await whileWaiting('what somebody else writes next shows here', waited), ({ entries, timedOut, offline }) => {
+    if (offline) return 'the vault cannot be reached: whether somebody wrote is not known'
+    return timedOut ? 'nobody else wrote in that time' : entryLines(entries)
+  })
+}
+
+/** A refusal comes sooner, mostly. */
+const REFUSED_MS = 1000
+
+/** Tells a person what a command waits for, once it does: it may be silent for long. */
+export async function whileWaiting<T>(words: string, work: Promise<T>): Promise<T> {
+  const note = setTimeout(() => advise(`${words}; Ctrl+C ends it`), REFUSED_MS)
+  try {
+    return await work
+  } finally {
+    clearTimeout(note)
+  }
 }

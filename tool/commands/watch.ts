@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import { waitMs } from '../../src/base/duration.ts'
 import { watchProject } from '../../src/vault/index.ts'
 import { answer, meanwhile, refuseCall, shown } from '../answer.ts'
-import { NO_WAIT_TIME, whileWaiting } from '../posts.ts'
 import { inProject } from '../project-named.ts'
+import { NO_WAIT_TIME, whileWaiting } from './wait.ts'
 
 export function watch(command: Command): void {
   command

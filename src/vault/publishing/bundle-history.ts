@@ -209,8 +209,6 @@ export async function bundleWalk(readPage: PageReader, pageSize: number, since?:
   return { head, seen, pages }
 }
 
-const HISTORY_MS = 1_800_000
-
 type CopyRun = {
   timeoutMs: number
   offline?: boolean
@@ -252,7 +250,7 @@ async function copyHistoryRows(
     const row = text.startsWith('{') ? rowOf(text) : undefined
     if (row) rows.push(row)
   }
-  const result = await copyKelmLines(folder, args, { timeoutMs: HISTORY_MS, repository, onLine })
+  const result = await copyKelmLines(folder, args, { timeoutMs: LONG_MS, repository, onLine })
   return { ...result, rows }
 }
 

@@ -91,8 +91,8 @@ export function arrivingAt(folder: string): string {
 
 /** Notes that a copy is made in a folder, in case this process is killed; answers what ends the note. */
 function noteArrival(folder: string): () => void {
-  write(folder, {})
-  const alive = setInterval(() => write(folder, read(folder)), ALIVE_MS).unref()
+  writeNote(folder, {})
+  const alive = setInterval(() => writeNote(folder, readNote(folder)), ALIVE_MS).unref()
   return () => {
     clearInterval(alive)
     rmSync(arrivingAt(folder), { force: true })
@@ -101,13 +101,13 @@ function noteArrival(folder: string): () => void {
 
 /** Notes where a clone goes when it is cut short; answers what takes that back. */
 export function noteClone(folder: string, aside: string, repository: string): () => void {
-  write(folder, { aside, repository })
-  return () => write(folder, {})
+  writeNote(folder, { aside, repository })
+  return () => writeNote(folder, {})
 }
 
 /** Whether the next clone is to carry on from what lies in a folder. */
 function isToBeCarriedOn(folder: string): boolean {
-  return read(folder).aside !== undefined
+  return readNote(folder).aside !== undefined
 }
 
 /**
@@ -118,7 +118,7 @@ export function leftoverCleared(folder: string): boolean {
   const note = arrivingAt(folder)
   if (!existsSync(note)) return false
   try {
-    const { aside, repository } = hasDot(folder) ? read(folder) : {}
+    const { aside, repository } = hasDot(folder) ? readNote(folder) : {}
     const until = statSync(note).mtimeMs + (aside ? LAST_WRITES_MS : 2 * ALIVE_MS)
     const below = readdirSync(folder, { recursive: true, withFileTypes: true })
     // Of a folder that was moved here as a whole, only its own time has changed.
@@ -139,7 +139,7 @@ function touchedAt(path: string): number {
   return Math.max(mtimeMs, ctimeMs)
 }
 
-function read(folder: string): Note {
+function readNote(folder: string): Note {
   try {
     const { aside, repository } = readFields(arrivingAt(folder))
     return typeof aside === 'string' && typeof repository === 'string' ? { aside, repository } : {}
@@ -149,7 +149,7 @@ function read(folder: string): Note {
   }
 }
 
-function write(folder: string, note: Note): void {
+function writeNote(folder: string, note: Note): void {
   try {
     writeFileSync(arrivingAt(folder), JSON.stringify(note))
   } catch {}

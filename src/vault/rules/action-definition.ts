@@ -11,9 +11,6 @@ import {
   type ActionStep,
   actionIdOf,
   isSecretName,
-  RESERVED_ACTION_IDS,
-  RUNS_ON,
-  RUNS_ON_DEFAULT,
   secretNameLike,
 } from './action-fields.ts'
 import { readTimeout } from './action-timeout.ts'
@@ -26,6 +23,8 @@ const RUNNER_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,62}$/
 /** A definition needs seven levels. */
 const DEEPEST = 64
 const OWN_BRANCH = /^branch:actions\/[a-z0-9][a-z0-9._/-]{0,62}$/
+/** Names that the addresses of a project's run records use. */
+const RESERVED_ACTION_IDS: readonly string[] = ['saves', 'made', 'owed']
 
 /** Reads and checks an action's definition, so that a person sees everything that is wrong with it at once. */
 export function parseAction(text: string, fileName: string): ActionParse {
@@ -147,6 +146,25 @@ function readDefinition(
     ...(required && { required }),
   }
 }
+
+export const RUNS_ON_DEFAULT = 'maker'
+/** The machines that an action can be given to, in the words a person chooses by. */
+export const RUNS_ON = [
+  {
+    value: RUNS_ON_DEFAULT,
+    means:
+      'the machine that pushed the save runs it, right after its push: the default, right for a solo developer or a small team; nothing is rented, and the files are already there',
+  },
+  {
+    value: 'team',
+    means:
+      "any machine the project's team has switched on as a runner (for every project of the team): for work that needs a tool or a GPU only some machines have, or that should not depend on who pushed; such a machine runs the code of every writer of the team's open projects, with nothing of its owner's environment but what a program needs to start",
+  },
+  {
+    value: '<runner name>',
+    means: 'that one registered machine and no other: when exactly one machine holds the licence or the hardware',
+  },
+] as const
 
 function readRunsOn(values: YamlValues, given: Value | undefined, notes: string[]): string {
   if (!given) {

@@ -4,29 +4,8 @@ export const ACTION_EXT = '.yml'
 /** The largest definition, in bytes of UTF-8. */
 export const ACTION_MAX_BYTES = 65_536
 export const ACTION_KINDS = ['added', 'changed', 'deleted'] as const
-export const RUNS_ON_DEFAULT = 'maker'
 export const ACTION_OS = ['windows', 'mac', 'linux'] as const
 export const ACTION_SHELLS = ['bash', 'sh', 'pwsh', 'cmd'] as const
-/** Names that the addresses of a project's run records use. */
-export const RESERVED_ACTION_IDS: readonly string[] = ['saves', 'made', 'owed']
-
-/** The machines that an action can be given to, in the words a person chooses by. */
-export const RUNS_ON = [
-  {
-    value: RUNS_ON_DEFAULT,
-    means:
-      'the machine that pushed the save runs it, right after its push: the default, right for a solo developer or a small team; nothing is rented, and the files are already there',
-  },
-  {
-    value: 'team',
-    means:
-      "any machine the project's team has switched on as a runner (for every project of the team): for work that needs a tool or a GPU only some machines have, or that should not depend on who pushed; such a machine runs the code of every writer of the team's open projects, with nothing of its owner's environment but what a program needs to start",
-  },
-  {
-    value: '<runner name>',
-    means: 'that one registered machine and no other: when exactly one machine holds the licence or the hardware',
-  },
-] as const
 
 export type ActionKind = (typeof ACTION_KINDS)[number]
 export type ActionOs = (typeof ACTION_OS)[number]
