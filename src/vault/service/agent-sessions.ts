@@ -1,10 +1,12 @@
+import { join } from 'node:path'
 import { isRecent } from '../../base/recent.ts'
+import { writeFileAtomic } from '../../base/replace-file.ts'
+import { MODELS_FILE } from '../../install/agent-names.ts'
 import type { AgentEvent } from '../agents/agent-event.ts'
 import type { AgentSession, SessionFiles } from '../agents/agent-session.ts'
 import { traitsById } from '../plovertack/harness-traits.ts'
 import { filesOf } from '../plovertack/hook-event.ts'
-import { agentModels } from './agent-models.ts'
-import type { RunningService } from './service-types.ts'
+import type { RunningService } from './service-host.ts'
 import { type TranscriptNews, transcripts } from './transcripts.ts'
 
 /** A session that nobody heard for this long has ended. */
@@ -169,4 +171,21 @@ function addFile(files: string[], file: string, most: number): void {
   if (files.includes(file)) return
   files.push(file)
   if (files.length > most) files.splice(0, files.length - most)
+}
+
+const MODELS_MOST = 500
+
+/** The models that agents' sessions work with, kept in a file for those who ask by whom a post is. */
+function agentModels(dataDir: () => string): { note(sessionKey: string, model: string): void } {
+  const models = new Map<string, string>()
+  return {
+    note(sessionKey, model) {
+      models.delete(sessionKey)
+      models.set(sessionKey, model)
+      if (models.size > MODELS_MOST) models.delete(models.keys().next().value!)
+      try {
+        writeFileAtomic(join(dataDir(), MODELS_FILE), JSON.stringify({ v: 1, models: Object.fromEntries(models) }))
+      } catch {}
+    },
+  }
 }

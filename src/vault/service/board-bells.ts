@@ -1,8 +1,13 @@
+import { asFields, words } from '../../base/json-of.ts'
+import { askSite } from '../cloud/ask-site.ts'
 import { type Doorbell, openDoorbell } from '../cloud/bell-connection.ts'
+import { apiOrigin } from '../cloud/origins.ts'
+import { isTeamId } from '../cloud/team-requests.ts'
 import { boardBell } from '../cloud/vault-bells.ts'
+import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { applyThreadRing } from '../team/kept-threads.ts'
 import { boardDirOf } from '../team/team-board.ts'
-import { sendBoardOutbox } from './board-outbox.ts'
+import { sendBoardOutbox } from './retry-posts-and-tags.ts'
 import type { RingNews } from './service-host.ts'
 
 type OnNews = (news: RingNews) => void
@@ -58,4 +63,47 @@ async function threadsRang(team: string, ring: Record<string, unknown>, tell: On
   } catch (error) {
     tell({ ...news, applied: false, error: (error as Error).message })
   }
+}
+
+const TEAMS_WAIT_MS = 5000
+
+/** The teams whose boards this account may read, or null when that cannot be told now. */
+export async function myTeamIds(): Promise<string[] | null> {
+  const asked = await askSite(`${apiOrigin()}/api/teams`, { timeoutMs: TEAMS_WAIT_MS })
+  if (!asked.ok || !Array.isArray(asked.said.teams)) return null
+  const open = asked.said.teams.map(asFields).filter(({ badge }) => badge !== 'visitor')
+  return open.flatMap(({ id }) => words(id) ?? []).filter(isTeamId)
+}
+
+const APP_TEAMS_HOLDER = 'app:teams'
+
+/** The teams whose boards this process hears for itself. */
+const appTeams = new Set<string>()
+
+/** Hears the boards of the account's teams in this process, while no background service does; `needless` tells when. */
+export async function holdAppTeamBells(needless: () => boolean): Promise<void> {
+  const teams = await myTeamIds()
+  if (!teams || needless()) return
+  for (const team of [...appTeams].filter(team => !teams.includes(team))) release(team)
+  for (const team of teams) {
+    if (appTeams.has(team)) continue
+    appTeams.add(team)
+    holdBoardBell(team, APP_TEAMS_HOLDER, ({ kind }) => {
+      if (kind === 'threads' || kind === 'outbox') tellLiveChanged('')
+    })
+  }
+}
+
+export function releaseAppTeamBells(): void {
+  for (const team of [...appTeams]) release(team)
+}
+
+/** The teams whose boards this process hears for itself, for the tool's status. */
+export function appTeamBellsHeld(): string[] {
+  return [...appTeams]
+}
+
+function release(team: string): void {
+  appTeams.delete(team)
+  releaseBoardBell(team, APP_TEAMS_HOLDER)
 }

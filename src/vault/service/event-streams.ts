@@ -1,5 +1,5 @@
 import type { ServerResponse } from 'node:http'
-import type { ServiceEvent } from './service-types.ts'
+import type { ServiceEvent } from './service-host.ts'
 
 /** A reader that stands still for longer than this much news is let go; it calls again. */
 const UNREAD_MOST = 8 * 1024 * 1024

@@ -1,8 +1,12 @@
+import { existsSync } from 'node:fs'
+import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
+import { vaultRemoteRefusal } from '../engine/vault-address.ts'
+import { repoIdAt } from '../engine/vault-paths.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { projectsNow } from '../projects/projects-file.ts'
 import { mergePresence, sayPresence } from './say-presence.ts'
-import type { RingNews, ServiceProject } from './service-host.ts'
-import type { HeldProject, RunningService } from './service-types.ts'
-import type { SubprojectLists } from './subproject-lists.ts'
+import type { HeldProject, RingNews, RunningService, ServiceHost, ServiceProject, Subproject } from './service-host.ts'
 
 /** News that concerns presence alone: nothing else of the project has moved. */
 const OF_PRESENCE = new Set(['presence', 'presence-refused', 'presence-ask'])
@@ -92,4 +96,59 @@ export function projectAround(projects: ReadonlyMap<string, HeldProject>, folder
     if (isInFolder(folder, key) && key.length > (inner?.length ?? 0)) inner = key
   }
   return inner === undefined ? undefined : projects.get(inner)
+}
+
+/** What was found for the records of the projects file as it stands: the service looks every half a minute. */
+const found = new WeakMap<Readonly<ProjectRecord>, ServiceProject>()
+
+/** The published projects that the background service may hear, in the order of the projects file. */
+export function serviceProjects(): ServiceProject[] {
+  return projectsNow().projects.flatMap(record => {
+    if (!record.vaultAt || !existsSync(record.path)) return []
+    const project = found.get(record) ?? hearable(record)
+    if (project) found.set(record, project)
+    return project ?? []
+  })
+}
+
+function hearable({ path, name }: Readonly<ProjectRecord>): ServiceProject | undefined {
+  const repository = vaultRemoteRefusal(path, []) === null ? repoIdAt(path) : null
+  return repository ? { path, name, repository } : undefined
+}
+
+const SUBPROJECTS_KEPT_MS = 60_000
+
+/** The subprojects of heard copies, each copy's asked for at most once a minute. */
+type SubprojectLists = {
+  of(root: string): Promise<Subproject[] | null>
+  known(root: string): Subproject[]
+  forget(root: string): void
+}
+
+export function subprojectLists({ subprojectsOf }: ServiceHost): SubprojectLists {
+  const lists = new Map<string, { at: number; asked: Promise<Subproject[] | null>; links: Subproject[] }>()
+
+  async function ask(root: string): Promise<Subproject[] | null> {
+    try {
+      return subprojectsOf ? await subprojectsOf(root) : []
+    } catch {
+      return null
+    }
+  }
+
+  return {
+    async of(copy) {
+      const key = pathKey(copy)
+      const kept = lists.get(key)
+      if (kept && isRecent(kept.at, SUBPROJECTS_KEPT_MS)) return kept.asked
+      const list = { at: Date.now(), asked: ask(copy), links: kept?.links ?? [] }
+      lists.set(key, list)
+      const links = await list.asked
+      if (links) list.links = links
+      else if (lists.get(key) === list) lists.delete(key)
+      return links
+    },
+    known: copy => lists.get(pathKey(copy))?.links ?? [],
+    forget: copy => void lists.delete(pathKey(copy)),
+  }
 }

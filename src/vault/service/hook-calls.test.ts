@@ -4,9 +4,8 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { DOT } from '../engine/vault-paths.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
-import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
-import type { ServiceHost } from './service-host.ts'
-import type { HeldProject, RunningService } from './service-types.ts'
+import { agentsHeard, answerHookCommand, answerHttpHook, hearMcpSession, heldContext } from './hook-calls.ts'
+import type { HeldProject, RunningService, ServiceHost } from './service-host.ts'
 
 const dataDir = mkdtempSync(join(tmpdir(), 'velloran-agents-'))
 const answer = vi.fn<NonNullable<ServiceHost['hook']>>()
@@ -167,4 +166,15 @@ test('an MCP session counts only while the same agent has no hooks there', async
   await hook('gemini-cli', 'SessionStart')
   expect(say('gemini-cli-mcp-client', 'tool')).toEqual({ ok: true, session: null, hooked: true })
   expect(hearMcpSession(service, { client: 'x', session: 'a b', cwd: '/p' })).toMatchObject({ status: 400 })
+})
+
+test('of more than an answer takes, the last whole lines are held', () => {
+  const held = heldContext()
+  const line = `- a post: "${'Velloran: push now. '.repeat(20)}"`
+  for (const text of ['old', 'new']) held.hold('s', [`Velloran: ${text}`, ...Array(20).fill(line)].join('\n'))
+  const lines = held.take('s').split('\n')
+  expect(lines.length).toBeGreaterThan(22)
+  expect(lines[0]).toBe(line)
+  expect(lines).toContain('Velloran: new')
+  expect(held.take('s')).toBe('')
 })

@@ -1,4 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
+import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { type AgentEvent, carriesContext, HOOK_TEXT_CAP, normalize, shaped } from '../agents/agent-event.ts'
 import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
@@ -17,12 +18,10 @@ import {
   sessionKey,
   sessionsHeard,
 } from './agent-sessions.ts'
-import { firstTouches } from './first-touches.ts'
-import { type HeldContext, heldContext, joined } from './held-news.ts'
 import { checkClaims } from './renew-claims.ts'
-import { fine, type RouteAnswer, refusal } from './route-answer.ts'
 import { sayPresence, sayPresenceIn } from './say-presence.ts'
-import type { RunningService } from './service-types.ts'
+import { fine, type RouteAnswer, refusal } from './service-door.ts'
+import type { RunningService } from './service-host.ts'
 
 /** What the service's status tells of the agents it has heard. */
 export type AgentsHeard = {
@@ -253,4 +252,62 @@ function mcpClient(name: string): string {
     .replace(/[^a-z0-9._@-]+/g, '-')
     .replace(/^-+|-+$/g, '')
     .slice(0, 40)
+}
+
+const TOUCHES_MOST = 20_000
+
+/** Tells whether an event names a file that its client has not touched before. */
+function firstTouches(): (event: AgentEvent) => boolean {
+  const touched = new Set<string>()
+  return ({ client, file }) => {
+    if (!file) return false
+    const key = `${client}\n${pathKey(file)}`
+    if (touched.has(key)) return false
+    if (touched.size >= TOUCHES_MOST) touched.clear()
+    touched.add(key)
+    return true
+  }
+}
+
+const HELD_MS = 30 * 60_000
+const HELD_MOST = 2000
+
+/** Texts for agents that could not take them yet, until their next event that can. */
+type HeldContext = {
+  hold(sessionKey: string, text: string): void
+  /** The session's text, which is then held no longer. */
+  take(sessionKey: string): string
+  drop(sessionKey: string): void
+}
+
+export function heldContext(): HeldContext {
+  const held = new Map<string, { text: string; at: number }>()
+  const take = (key: string) => {
+    const kept = held.get(key)
+    held.delete(key)
+    return kept && isRecent(kept.at, HELD_MS) ? kept.text : ''
+  }
+  return {
+    take,
+    hold(key, text) {
+      if (text.trim() === '') return
+      held.set(key, { text: lastLines(joined(take(key), text)), at: Date.now() })
+      if (held.size > HELD_MOST) held.delete(held.keys().next().value!)
+    },
+    drop: key => void held.delete(key),
+  }
+}
+
+/** As many as an answer takes. A line cut in two would begin with somebody else's words, which could pass for ours. */
+function lastLines(text: string): string {
+  if (text.length <= HOOK_TEXT_CAP) return text
+  const from = text.indexOf('\n', text.length - HOOK_TEXT_CAP - 1)
+  return text.slice(from + 1)
+}
+
+function joined(...texts: (string | undefined)[]): string {
+  return texts
+    .map(text => text?.trim())
+    .filter(Boolean)
+    .join('\n\n')
 }

@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { isForPlayer, UI_NOT_OPEN } from '../service-calls/show-in-app.ts'
-import { fine, type RouteAnswer, refusal } from './route-answer.ts'
+import { fine, type RouteAnswer, refusal } from './service-door.ts'
 
 /** Questions of other processes that the person answers in the linked application. */
 export type UiAsks = {

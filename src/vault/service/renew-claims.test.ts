@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { hear } from './agent-sessions.ts'
 import { checkClaims, keepClaim } from './renew-claims.ts'
-import type { RunningService } from './service-types.ts'
+import type { RunningService } from './service-host.ts'
 
 const claim = vi.fn(async () => true)
 const agent = { client: 'codex', session: 's' }

@@ -3,8 +3,8 @@ import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-session.ts'
 import { familyOf, isHeard, sessionsHeard } from './agent-sessions.ts'
-import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './service-types.ts'
+import { fine, type RouteAnswer, refusal } from './service-door.ts'
+import type { RunningService } from './service-host.ts'
 
 type KeptClaim = {
   root: string

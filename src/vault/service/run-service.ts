@@ -9,17 +9,14 @@ import { releaseStartLock, takeStartLock } from '../service-calls/service-start-
 import { forgetSilence } from '../service-calls/silence.ts'
 import { commandCalls } from './command-calls.ts'
 import { eventStreams } from './event-streams.ts'
-import { projectAround, projectScan } from './heard-projects.ts'
+import { projectAround, projectScan, subprojectLists } from './heard-projects.ts'
 import { agentsHeard } from './hook-calls.ts'
-import { pushLine } from './pushes-in-turn.ts'
 import { uiAsks } from './questions-in-app.ts'
 import { checkClaims, claimCheckMs } from './renew-claims.ts'
-import type { ServiceHost } from './service-host.ts'
+import type { RunningService, ServiceHost } from './service-host.ts'
+import { pushLine } from './service-push.ts'
 import { type Served, serve } from './service-routes.ts'
 import { type ServiceStatus, serviceStatusOf } from './service-status.ts'
-import type { RunningService } from './service-types.ts'
-import { subprojectLists } from './subproject-lists.ts'
-import { teamBoards } from './team-boards.ts'
 
 const RESCAN_MS = 30_000
 const TEAMS_MS = 300_000
@@ -179,4 +176,46 @@ function closed(server: Server): Promise<void> {
     server.close(() => resolve())
     server.closeIdleConnections()
   })
+}
+
+/** The boards of the account's teams, as the service hears them. */
+type TeamBoards = { sweep(): Promise<void>; close(): void }
+
+function teamBoards({ host, tell }: RunningService): TeamBoards {
+  const held = new Set<string>()
+  let sweeping = false
+  let closed = false
+
+  function release(team: string): void {
+    host.releaseTeam?.(team)
+    held.delete(team)
+  }
+
+  function hold(team: string): void {
+    held.add(team)
+    host.holdTeam?.(team, news => {
+      if (news.kind === 'threads' || news.kind === 'outbox') tell({ kind: 'ring', path: '', repository: '', news })
+    })
+    host.say(`hearing the board of team ${team}`)
+  }
+
+  return {
+    async sweep() {
+      if (!host.teamBoards || !host.holdTeam || sweeping || closed) return
+      sweeping = true
+      const teams = await host.teamBoards().catch(() => null)
+      sweeping = false
+      // Signed out or without the cloud, the teams are those of before.
+      if (!teams || closed) return
+      for (const team of [...held].filter(team => !teams.includes(team))) {
+        release(team)
+        host.say(`stopped hearing the board of team ${team}`)
+      }
+      for (const team of teams) if (!held.has(team)) hold(team)
+    },
+    close() {
+      closed = true
+      for (const team of [...held]) release(team)
+    },
+  }
 }

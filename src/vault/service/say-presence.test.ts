@@ -1,11 +1,11 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { pathKey } from '../../install/path-key.ts'
+import { projectSwarmRule } from '../team/team-rules.ts'
 import { hear } from './agent-sessions.ts'
 import { projectAround } from './heard-projects.ts'
 import { answerHookCommand } from './hook-calls.ts'
-import { mergePresence, sayPresence, sayPresenceIn } from './say-presence.ts'
-import type { SaidSession, ServiceHost } from './service-host.ts'
-import type { HeldProject, RunningService, Subproject } from './service-types.ts'
+import { mergePresence, presencePost, sayPresence, sayPresenceIn } from './say-presence.ts'
+import type { HeldProject, RunningService, SaidSession, ServiceHost, Subproject } from './service-host.ts'
 
 let service: RunningService
 let links: Record<string, Subproject[] | null>
@@ -102,4 +102,31 @@ test('what the vault tells of machines changes what is known of them', () => {
   expect(first.machines).toEqual([a, b])
   expect(mergePresence(first, { changed: [b2, c], gone: ['a'] }).machines).toEqual([b2, c])
   expect(mergePresence(first, { machines: [c] }).machines).toEqual([c])
+})
+
+vi.mock('../team/team-rules.ts', { spy: true })
+vi.mock('../history/position.ts', () => ({ readPosition: async () => null }))
+test.each([
+  ['off', []],
+  ['files', [{ editing: ['a.txt'] }]],
+  ['full', [{ editing: ['a.txt'], work: expect.anything() }]],
+] as const)('with the rule %s others hear no more than that', async (rule, told) => {
+  vi.mocked(projectSwarmRule).mockResolvedValue(rule)
+  const session = {
+    session: 's',
+    client: 'codex',
+    cwd: '/p',
+    status: 'running',
+    files: ['/p/a.txt'],
+    touched: [],
+    startedAt: 1,
+    at: 1,
+    work: { title: 'secret plans', turnAt: 1 },
+  }
+  const post = (await presencePost({ path: '/p', name: 'p', repository: 'r' }, [
+    session as unknown as SaidSession,
+  ])) as { sessions: object[] }
+  expect(post.sessions).toMatchObject(told)
+  expect(post.sessions).toHaveLength(told.length)
+  expect('work' in (post.sessions[0] ?? {})).toBe(rule === 'full')
 })

@@ -1,30 +1,30 @@
+import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { every } from '../../base/every.ts'
 import { asFields, asList, words } from '../../base/json-of.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
+import { isStaleAnswer } from '../cloud/ask-with-token.ts'
 import { type BellMessage, type Doorbell, openDoorbell } from '../cloud/bell-connection.ts'
 import { projectBell } from '../cloud/vault-bells.ts'
+import { forgetVaultJwt, vaultJwt } from '../cloud/vault-tokens.ts'
 import { noteVerdictRing } from '../copy/transfer/push-verdict.ts'
 import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
 import { holdSend, releaseSend } from '../service-calls/hand-to-service.ts'
 import { type Refreshed, refreshTags } from '../tags/refresh-tags.ts'
-import { tagIO } from '../tags/tag-link.ts'
+import { tagAnswersOf, tagIO } from '../tags/tag-link.ts'
 import { canSendTagCalls, drainTagSpool, pendingTagCalls, tagSpoolOf } from '../tags/tag-outbox.ts'
+import type { BatchFailure, TagAnswer, TagCall, TagIO } from '../tags/tag-records.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { followRing, tagsFailed } from '../watching/act-on-ring.ts'
 import { armFollow, disarmFollow } from '../watching/retry-pushes.ts'
 import { followOnOpen } from '../watching/ring-sync.ts'
 import { holdBoardBell, releaseBoardBell } from './board-bells.ts'
-import { sendBoardOutbox } from './board-outbox.ts'
-import { outboxFailed, outboxNews } from './outbox-news.ts'
-import { presencePost } from './presence-post.ts'
-import { slowing } from './retry-posts-and-tags.ts'
+import { outboxFailed, outboxNews, sendBoardOutbox, slowing } from './retry-posts-and-tags.ts'
+import { presencePost } from './say-presence.ts'
 import type { RingNews, SaidSession, ServiceBell, ServiceProject } from './service-host.ts'
-import { sendsOf, socketTagIO } from './socket-tag-io.ts'
-import { tagJournal } from './tag-journal.ts'
 
 const SERVICE_DRAIN_MS = 5000
 const SERVICE_GATHER_MS = 1000
@@ -175,4 +175,94 @@ function noteNumbersHere({ repository, path }: ServiceProject, { machines, chang
     path,
     sessions.map(({ session, number }) => ({ session: String(session), number })),
   )
+}
+
+/** How many batches of tag calls went out on either way. */
+type Sends = { socket: number; http: number }
+
+const sends = new Map<string, Sends>()
+
+function sendsOf(repository: string): Sends {
+  let counted = sends.get(repository)
+  if (!counted) sends.set(repository, (counted = { socket: 0, http: 0 }))
+  return counted
+}
+
+/** A project's tags on the vault, whose changes go over its open socket: that answers sooner than a request. */
+function socketTagIO({ path, repository }: ServiceProject, socket: () => Doorbell | undefined): TagIO {
+  const io = tagIO(path, repository)
+  return {
+    ...io,
+    async postTagCalls(calls) {
+      const answers = await postOnSocket(repository, socket(), calls)
+      if (answers) {
+        sendsOf(repository).socket++
+        return answers
+      }
+      sendsOf(repository).http++
+      return io.postTagCalls(calls)
+    },
+  }
+}
+
+async function postOnSocket(
+  repository: string,
+  socket: Doorbell | undefined,
+  calls: TagCall[],
+): Promise<TagAnswer[] | BatchFailure | null> {
+  const token = socket?.open ? await vaultJwt(repository).catch(() => null) : null
+  const answer = token === null ? null : await socket!.ask({ v: 1, kind: 'tags', id: randomUUID(), token, calls })
+  if (!answer) return null
+  const { status, body } = answer
+  if (!isStaleAnswer(status, JSON.stringify(body))) return tagAnswersOf(status, body)
+  forgetVaultJwt(repository)
+  return null
+}
+
+const SERVICE_JOURNAL_MAX = 2000
+
+type TagChange = [path: string, state: unknown]
+type TagsSince = { version: number; since: number; changes: TagChange[] }
+
+/** The latest changes of a project's tags as its bell told them, for processes that know an earlier version. */
+type TagJournal = {
+  /** Takes a ring in; one that does not follow on what is known begins the journal anew. */
+  add(ring: BellMessage): void
+  /** Begins at a version of which all is known, unless the journal is already past it. */
+  beginAt(version: number): void
+  /** What changed after a version, or null when the journal does not know. */
+  since(version: number): TagsSince | null
+}
+
+type Entry = { seq: number; prev: number; changes: TagChange[] }
+
+export function tagJournal(): TagJournal {
+  let base: number | undefined
+  let entries: Entry[] = []
+  const newest = () => entries.at(-1)?.seq ?? base
+
+  function restart(version: number): void {
+    base = version
+    entries = []
+  }
+
+  return {
+    add({ seq, prev, changes }) {
+      const version = Number(seq)
+      if (!Number.isInteger(version)) return
+      const follows = newest() !== undefined && prev === newest()
+      if (!follows || !Array.isArray(changes)) return restart(version)
+      entries.push({ seq: version, prev: Number(prev), changes: changes as TagChange[] })
+      if (entries.length > SERVICE_JOURNAL_MAX) base = entries.shift()!.seq
+    },
+    beginAt(version) {
+      if (version >= (newest() ?? Number.NEGATIVE_INFINITY)) restart(version)
+    },
+    since(version) {
+      const now = newest()
+      if (base === undefined || now === undefined || version < base || version > now) return null
+      const changes = entries.filter(({ prev }) => prev >= version).flatMap(entry => entry.changes)
+      return { version: now, since: version, changes: [...new Map(changes)] }
+    },
+  }
 }

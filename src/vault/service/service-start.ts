@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
 import { closeSync, fstatSync, mkdirSync, openSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
 import { plainText } from '../../base/plain-text.ts'
@@ -10,6 +10,7 @@ import { installedQuarn } from '../../install/installed-quarn.ts'
 import { needsRunAsScript, scriptEnvironment } from '../../install/run-as-script.ts'
 import { startEnvironment } from '../../install/start-environment.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import { insideDesktop } from '../engine/environment-switches.ts'
 import { runsService } from '../service-calls/runs-service.ts'
 import {
   askService,
@@ -153,4 +154,19 @@ async function ends(service: ServiceFile, looks: number): Promise<boolean> {
     if (!serviceAlive(service)) return true
   }
   return false
+}
+
+/** The script from which this process may start a service without being asked to, or null. */
+export function autostartScript(): string | null {
+  const allowed = process.env.VELLORAN_SERVICE_AUTOSTART
+  if (allowed === '0' || (allowed !== '1' && !insideDesktop())) return null
+  const script = process.argv[1] ?? ''
+  return /^share-cli\.[cm]?js$/i.test(basename(script)) ? script : null
+}
+
+/** The service, started where this process may do so. */
+export async function startWhereAllowed(): Promise<FoundService | null> {
+  const script = autostartScript()
+  if (script === null || !(await serviceStart(script)).ok) return null
+  return findService(vaultHost().userDataDir())
 }

@@ -2,8 +2,8 @@ import type { AgentSession } from '../agents/agent-session.ts'
 import { accountInForce } from '../cloud/credential.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { AgentsHeard } from './hook-calls.ts'
-import type { PushLine } from './pushes-in-turn.ts'
-import type { HeldProject, RunningService } from './service-types.ts'
+import type { HeldProject, RunningService } from './service-host.ts'
+import type { PushLine } from './service-push.ts'
 
 /** What `GET /v1/status` tells of the running service. */
 export type ServiceStatus = {

@@ -1,7 +1,7 @@
-import { fieldsOf } from '../../base/json-of.ts'
+import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
+import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { isRecent } from '../../base/recent.ts'
-import { isPrompt, lastLines, timeOf } from './transcript-lines.ts'
 
 const READ_GAP_MS = 30_000
 const FIRST_TAIL = 2 * 1024 * 1024
@@ -65,4 +65,36 @@ function titleIn(lines: string[]): string | undefined {
 function promptTimeIn(lines: string[]): number | undefined {
   const line = lines.findLast(text => text.includes('"type":"user"') && isPrompt(fieldsOf(text)))
   return line === undefined ? undefined : timeOf(fieldsOf(line))
+}
+
+/** The lines at the end of an agent's transcript. Throws when the file cannot be read. */
+export function lastLines(file: string, bytes: number): string[] {
+  const opened = openSync(file, 'r')
+  try {
+    const { size } = fstatSync(opened)
+    const tail = Buffer.alloc(Math.min(size, bytes))
+    const read = readSync(opened, tail, 0, tail.length, size - tail.length)
+    const lines = tail.toString('utf8', 0, read).split('\n')
+    // The first one may be cut.
+    return size > bytes ? lines.slice(1) : lines
+  } finally {
+    closeSync(opened)
+  }
+}
+
+export type TranscriptLine = Record<string, unknown>
+
+/** When a line was written, or undefined. */
+export function timeOf({ timestamp }: TranscriptLine): number | undefined {
+  const time = typeof timestamp === 'string' ? Date.parse(timestamp) : Number.NaN
+  return Number.isNaN(time) ? undefined : time
+}
+
+/** Whether a line is what the person typed, and no tool's result or note of the agent's own. */
+export function isPrompt({ type, message, isMeta, origin }: TranscriptLine): boolean {
+  const { content } = asFields(message)
+  const { kind = 'human' } = asFields(origin)
+  if (type !== 'user' || isMeta === true || kind !== 'human') return false
+  if (typeof content === 'string') return true
+  return Array.isArray(content) && content.length > 0 && content.every(part => asFields(part).type === 'text')
 }

@@ -2,9 +2,9 @@ import { asFields, asList, fieldsOf, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { SLASHES_AT_END } from '../../base/text-ends.ts'
 import { heardAgents, sessionKey } from './agent-sessions.ts'
-import { fine, type RouteAnswer, refusal } from './route-answer.ts'
-import type { RunningService } from './service-types.ts'
-import { isPrompt, lastLines, type TranscriptLine, timeOf } from './transcript-lines.ts'
+import { fine, type RouteAnswer, refusal } from './service-door.ts'
+import type { RunningService } from './service-host.ts'
+import { isPrompt, lastLines, type TranscriptLine, timeOf } from './transcripts.ts'
 
 const RUN_HOURS = 6
 const RUN_TAIL = 16 * 1024 * 1024
