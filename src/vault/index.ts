@@ -204,7 +204,15 @@ export { warmHistory } from './history/files-at-saves/file-at-revision.ts'
 export { fileSizeAt } from './history/files-at-saves/file-in-save.ts'
 export { commitFilesAt, fileAtRev } from './history/files-at-saves/files-in-cloud.ts'
 export { cacheLimits, setCacheLimits } from './history/files-at-saves/old-files-cache.ts'
-export { fileAtStreams, saveFolder, signedFileUrl, streamKey } from './history/files-at-saves/stream-from-cloud.ts'
+export {
+  atSaveOf,
+  atSavePath,
+  fileAtStreams,
+  STREAM_AT_BYTES,
+  saveFolder,
+  signedFileUrl,
+  streamKey,
+} from './history/files-at-saves/stream-from-cloud.ts'
 export { historyTally, saveAtTime } from './history/history.ts'
 export { HISTORY_MOST } from './history/history-cache.ts'
 export { chainBroken } from './history/history-rows.ts'
@@ -241,7 +249,6 @@ export {
   takeVerdicts,
 } from './projects/push-records.ts'
 export { repoIdOf } from './projects/repo-id.ts'
-export { atSaveOf, atSavePath, STREAM_AT_BYTES } from './projects/streamed-media.ts'
 export { addFromLink, rememberedLink } from './publishing/add-from-link.ts'
 export { archiveLink, archiveProject } from './publishing/archive-project.ts'
 export { bundleClone } from './publishing/bundle-clone.ts'

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { isHash } from '../../../base/ids.ts'
 import { fieldsOf, words } from '../../../base/json-of.ts'
 import type { Refused } from '../../../base/refused.ts'
 import { signedHeaders } from '../../cloud/client-identity.ts'
@@ -7,9 +8,9 @@ import { currentShareCredential } from '../../cloud/credential.ts'
 import { fetchFromCloud } from '../../cloud/fetch-from-cloud.ts'
 import { keptOrigins } from '../../cloud/origins.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { hasDot } from '../../engine/vault-paths.ts'
+import { DOT, hasDot } from '../../engine/vault-paths.ts'
+import { copyOfPath } from '../../projects/project-of-path.ts'
 import { publishedId } from '../../projects/repo-id.ts'
-import { STREAM_AT_BYTES, STREAMED_MEDIA } from '../../projects/streamed-media.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { type Position, readPosition, UNREAD_POSITION } from '../position.ts'
 import { saveAt } from '../save-named.ts'
@@ -18,6 +19,10 @@ import { type RouteReader, treeLevel, treePage } from './files-in-cloud.ts'
 const SIGN_TIMEOUT_MS = 15_000
 const USUAL_LIFE_MS = 240_000
 const SAVE_ID = /^[0-9a-f]{64}$/i
+
+/** A media file at a save above this size is streamed from the vault rather than fetched. */
+export const STREAM_AT_BYTES = 64 * 1024 ** 2
+const STREAMED_MEDIA = /\.(?:mp4|m4v|mov|mkv|webm|avi|wmv|mpg|mpeg|ts|m2ts|mxf|mp3|m4a|aac|wav|flac|ogg|opus)$/i
 
 type StreamKey = { ok: true; key: string } | Refused
 
@@ -145,4 +150,21 @@ function strays(path: string): boolean {
 
 function isSame(one: string | undefined, other: string): boolean {
   return one !== undefined && one.toLowerCase() === other.toLowerCase()
+}
+
+type AtSave = { projectPath: string; rel: string; revision: string }
+
+/** The address that stands for a file at a save. Nothing is stored there. */
+export function atSavePath(root: string, save: string, rel: string): string {
+  return join(resolve(root), DOT, 'at', save.toLowerCase(), ...rel.split(/[\\/]/))
+}
+
+/** What such an address stands for; null for any other path. */
+export function atSaveOf(path: string): AtSave | null {
+  // Looked at before the path is resolved, which would take the ".." parts away.
+  const parts = path.split(/[\\/]/)
+  const place = parts.includes('..') || parts.includes('.') ? null : copyOfPath(path)
+  const [dot, at, revision, ...rel] = (place?.rel ?? '').split('/')
+  if (!place || dot !== DOT || at !== 'at' || !isHash(revision) || rel.length === 0) return null
+  return { projectPath: place.projectPath, rel: rel.join('/'), revision }
 }
