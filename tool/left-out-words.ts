@@ -1,6 +1,6 @@
 import { firstFew } from '../src/base/first-few.ts'
 import { shellWord } from '../src/base/shell-word.ts'
-import { outsideTold } from '../src/vault/copy/view/outside-told.ts'
+import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unheld, unheldAt, unheldWhy } from '../src/vault/engine/output/unsavable.ts'
 import { leftOutHere } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'

@@ -1,9 +1,13 @@
 import { plainLine } from '../src/base/plain-text.ts'
-import { onSwitchProgress } from '../src/vault/copy/moves/switch-progress.ts'
-import { onPushProgress, type PushProgress } from '../src/vault/copy/transfer/push-progress.ts'
 import { onTransferLine } from '../src/vault/engine/live-transfers.ts'
-import { onPublishProgress, type PublishProgress } from '../src/vault/publishing/publish-progress.ts'
-import { onWait } from '../src/vault/turns/waits.ts'
+import {
+  onPublishProgress,
+  onPushProgress,
+  onSwitchProgress,
+  onWait,
+  type PublishProgress,
+  type PushProgress,
+} from '../src/vault/turns/progress.ts'
 
 let drawn = false
 

@@ -9,9 +9,9 @@ import {
   signedOutHow,
 } from '../src/vault/cloud/gone-or-signed-out-words.ts'
 import { BOTH_CHANGED } from '../src/vault/copy/clashes/merging/detect-conflict.ts'
-import { SAVE_FIRST } from '../src/vault/copy/files/unsaved-files.ts'
+import { SAVE_FIRST } from '../src/vault/copy/files/unsaved-edits.ts'
 import { STAGE_AGAIN } from '../src/vault/copy/saves/commit/files-in-part.ts'
-import { MOVE_AWAY } from '../src/vault/copy/transfer/save-first-words.ts'
+import { MOVE_AWAY } from '../src/vault/copy/transfer/files-in-the-way.ts'
 import { type Answer, advise } from './answer.ts'
 import { wordsAsked } from './command-list.ts'
 import type { Asked } from './project-named.ts'

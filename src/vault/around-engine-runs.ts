@@ -1,7 +1,7 @@
 import { needActionsAllowed } from './actions/ask-before-action.ts'
 import { liftSwaps } from './copy/clashes/beside/lift-swaps.ts'
 import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swap.ts'
-import { restoreRewound } from './copy/saves/commit/rewound-files.ts'
+import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/engine-run.ts'

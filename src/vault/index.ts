@@ -87,8 +87,8 @@ export { isRegion, REGION_LABEL, REGIONS, regionRefusal, regionWords } from './c
 export { NOT_ADMIN, NOT_ADMIN_NO_LINK, notAdminRefusal } from './cloud/share-links.ts'
 export { UNREACHABLE, VAULT_BUSY } from './cloud/unreachable-words.ts'
 export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
+export { besideNameFor } from './copy/clashes/beside/copies-beside.ts'
 export { heldOutOfSaves } from './copy/clashes/beside/held-out-of-saves.ts'
-export { besideNameFor } from './copy/clashes/beside/names-beside.ts'
 export {
   readSuperposed,
   recordRefusals,
@@ -99,48 +99,45 @@ export { swapOwnAfterTransfer, swapSuperposition } from './copy/clashes/beside/s
 export { superposedClashes } from './copy/clashes/clash-history.ts'
 export { wholeFileConflict } from './copy/clashes/merging/conflict-markers.ts'
 export { superposeClash } from './copy/clashes/merging/superpose-clash.ts'
+export { mergeWaitsForPerson, waitingMerge } from './copy/clashes/merging/waiting-merge.ts'
 export { superpositionsLabelled, superpositionsOf } from './copy/clashes/open-clashes.ts'
 export { abortMerge, resolveConflict } from './copy/clashes/resolve-conflict.ts'
 export { settleSuperposition } from './copy/clashes/settle.ts'
-export { SETTLE_CHOICES, settleChoiceOf } from './copy/clashes/settle-choice.ts'
+export { SETTLE_CHOICES, settleChoiceOf } from './copy/clashes/settle-plan.ts'
 export { resolveThree } from './copy/clashes/three-way-view.ts'
-export { mergeWaitsForPerson, waitingMerge } from './copy/clashes/waiting-merge.ts'
 export { deleteBranch } from './copy/moves/branch-delete.ts'
 export { mergeBranch } from './copy/moves/branch-merge.ts'
 export { switchBranch } from './copy/moves/branch-switch.ts'
-export { pushToFiles } from './copy/moves/files-for-branch.ts'
 export { getFiles } from './copy/moves/get-files-elsewhere.ts'
 export { switchSize } from './copy/moves/move-weight.ts'
 export { movingCopy } from './copy/moves/moving-copy.ts'
-export { obliterateFile } from './copy/moves/obliterate.ts'
-export { obliterateNothingDone, obliterateTold, stayedWhere } from './copy/moves/obliterate-report.ts'
+export { obliterateFile, obliterateNothingDone, obliterateTold, stayedWhere } from './copy/moves/obliterate.ts'
 export { clashesWaiting, SUPERPOSED_NOTICE, syncNow } from './copy/moves/pull.ts'
-export { bringBackNow } from './copy/moves/push-erased-back.ts'
-export { restoreAsSave } from './copy/moves/restore-as-save.ts'
-export { restoreFile } from './copy/moves/restore-file.ts'
-export { restoreLastSaved } from './copy/moves/restore-last-saved.ts'
-export { restoreVersion } from './copy/moves/restore-version.ts'
-export { pushTo } from './copy/moves/save-onto-branch.ts'
+export { restoreFile, restoreLastSaved } from './copy/moves/restore-file.ts'
+export { restoreAsSave, restoreVersion } from './copy/moves/restore-save.ts'
+export { pushTo, pushToFiles } from './copy/moves/save-onto-branch.ts'
 export { settleFirstPush } from './copy/moves/settle-first.ts'
-export { onSwitchProgress } from './copy/moves/switch-progress.ts'
 export { tidyProject } from './copy/moves/tidy.ts'
-export { saveNow } from './copy/saves/asked-saves.ts'
+export { commitPaths, saveNow } from './copy/saves/asked-saves.ts'
 export { catchUp } from './copy/saves/catch-up.ts'
-export { commitRefusal, refusalLine } from './copy/saves/commit/commit-words.ts'
+export { commitRefusal, refusalLine } from './copy/saves/commit/commit.ts'
 export { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
 export { globRegex } from './copy/saves/commit/named-changes.ts'
 export { neverShareVerdict } from './copy/saves/commit/never-share-verdict.ts'
-export { BYTES_PER_SAVE, FILES_PER_SAVE, planSaveParts } from './copy/saves/commit/save-parts.ts'
+export {
+  addToTree,
+  BYTES_PER_SAVE,
+  FILES_PER_SAVE,
+  planSaveParts,
+  stagedTreeReader,
+  treeOf,
+} from './copy/saves/commit/save-parts.ts'
 export { stagePick } from './copy/saves/commit/stage-blocks.ts'
-export { addToTree, stagedTreeReader, treeOf } from './copy/saves/commit/staged-tree.ts'
-export { readParts, readPick } from './copy/saves/commit/staging-file.ts'
-export { stagedChanges, stagePaths, unstagePaths } from './copy/saves/commit/staging-list.ts'
-export { commitPaths } from './copy/saves/commit-paths.ts'
+export { readParts, readPick, stagedChanges, stagePaths, unstagePaths } from './copy/saves/commit/staging-list.ts'
 export { MASS_DELETE_ANY, MASS_DELETE_SOME } from './copy/saves/mass-delete.ts'
+export { noteVerdictRing, waitForVerdict } from './copy/transfer/accepted-push.ts'
 export { setAutoPush } from './copy/transfer/auto-push.ts'
-export { pushNow } from './copy/transfer/push-now.ts'
-export { onPushProgress } from './copy/transfer/push-progress.ts'
-export { noteVerdictRing, waitForVerdict } from './copy/transfer/push-verdict.ts'
+export { bringBackNow, pushNow } from './copy/transfer/push-now.ts'
 export { changeView } from './copy/view/change-view.ts'
 export { getPaths } from './copy/view/get-paths.ts'
 export { pruneOutOfView, viewDrift, viewUnmatched } from './copy/view/out-of-view.ts'
@@ -150,9 +147,11 @@ export {
   DOWNLOAD_LIMIT_DEFAULT,
   downloadLimitGet,
   downloadLimitSet,
+  downloadVerdict,
+  keptWeight,
   unknownSizeFloor,
+  unknownSizeVerdict,
 } from './downloads/download-limit.ts'
-export { downloadVerdict, keptWeight, unknownSizeVerdict } from './downloads/download-verdict.ts'
 export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { setAsideWords } from './downloads/set-aside.ts'
@@ -262,7 +261,6 @@ export { placementNames, setHome } from './publishing/placement.ts'
 export { previewLink } from './publishing/preview-link.ts'
 export { projectExport } from './publishing/project-export.ts'
 export { publishToHosted, publishToVault } from './publishing/publish.ts'
-export { onPublishProgress } from './publishing/publish-progress.ts'
 export { offloadRefusal, uninstallLocal } from './publishing/remove-copy.ts'
 export { republishFresh } from './publishing/republish.ts'
 export { restoreFromVault } from './publishing/restore-cloud-copy.ts'
@@ -347,6 +345,7 @@ export {
 export { threadWait } from './team/thread-wait.ts'
 export { teamThreadWrite, threadWrite } from './team/thread-write.ts'
 export { watchProject } from './team/watch-project.ts'
-export { debugRoot } from './watching/debug-root.ts'
+export { onPublishProgress, onPushProgress, onSwitchProgress } from './turns/progress.ts'
+export { debugRoot } from './watching/folder-watch.ts'
+export { followOnOpen, syncOnRing } from './watching/project-bells.ts'
 export { pushRetryAfter } from './watching/retry-pushes.ts'
-export { followOnOpen, syncOnRing } from './watching/ring-sync.ts'

@@ -1,4 +1,4 @@
-import { blockTextQuiet, diffBlocksQuiet } from './copy/saves/commit/block-listing.ts'
+import { blockTextQuiet, diffBlocksQuiet } from './copy/saves/commit/stage-blocks.ts'
 import { readVerb } from './engine/older-saves.ts'
 import { fileAtRevisionQuiet } from './history/files-at-saves/file-at-revision.ts'
 import { type FileHistoryOptions, fileHistoryPageQuiet } from './history/files-at-saves/file-history.ts'

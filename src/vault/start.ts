@@ -1,6 +1,6 @@
 import { AROUND_ENGINE_RUNS } from './around-engine-runs.ts'
+import { pushOwed } from './copy/saves/one-save.ts'
 import { stopQuietTimes } from './copy/saves/quiet-time.ts'
-import { pushOwed } from './copy/saves/save-events.ts'
 import { clearRefusedClone } from './downloads/partial-downloads.ts'
 import { setAroundRuns } from './engine/engine-run.ts'
 import { joinFromAbove } from './engine/from-above.ts'
@@ -15,7 +15,7 @@ import { startReading } from './start-reading.ts'
 import { stopWatching } from './watching/folder-watch.ts'
 import { stopAllDoorbells } from './watching/project-bells.ts'
 import { armFollow, disarmAllFollows } from './watching/retry-pushes.ts'
-import { isWatched } from './watching/watched.ts'
+import { isWatched } from './watching/watch-tree.ts'
 
 let started = false
 

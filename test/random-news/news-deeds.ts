@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
-import { SETTLE_CHOICES } from '../../src/vault/copy/clashes/settle-choice.ts'
+import { SETTLE_CHOICES } from '../../src/vault/copy/clashes/settle-plan.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
 import { saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'

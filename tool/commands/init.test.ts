@@ -11,7 +11,10 @@ import { makeProject } from './init.ts'
 become(newPerson('Ann'))
 
 // It gives up after ten minutes.
-vi.mock('../../src/vault/turns/save-lock.ts', () => ({ CYCLE_LOCKED: 'locked', underSaveLock: async () => 'locked' }))
+vi.mock('../../src/vault/turns/holding-copy.ts', async original => ({
+  ...(await original<object>()),
+  underSaveLock: async () => 'locked',
+}))
 
 test('a folder that another program still makes a project keeps the history it has by then', async () => {
   const folder = tempFolder('plans')

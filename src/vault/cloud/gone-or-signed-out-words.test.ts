@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { shellWord } from '../../base/shell-word.ts'
-import { subprojectWords } from '../downloads/download-refused.ts'
+import { subprojectWords } from '../downloads/download-limit.ts'
 import { deletedLinkWords, notOnItHow, remoteGoneHow } from './gone-or-signed-out-words.ts'
 import { cleanIntent } from './publish-intent.ts'
 import { regionRefusal } from './regions.ts'

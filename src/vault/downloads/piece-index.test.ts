@@ -9,8 +9,7 @@ import { markPending } from '../copy/transfer/accepted-push.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { piecesFromDump } from '../engine/file-pieces.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
-import { indexCopyPieces } from './piece-index.ts'
-import { pieceIndexDir, readShard, updatePieceIndex } from './piece-shards.ts'
+import { indexCopyPieces, pieceIndexDir, readShard, updatePieceIndex } from './piece-index.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

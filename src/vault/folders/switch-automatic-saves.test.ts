@@ -4,7 +4,7 @@ import { quietTimeNow } from '../copy/saves/quiet-time.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { isFollowed } from '../watching/retry-pushes.ts'
-import { isWatched } from '../watching/watched.ts'
+import { isWatched } from '../watching/watch-tree.ts'
 import { setAutoVersion, setIdleThreshold } from './switch-automatic-saves.ts'
 
 test('a project saves itself as it is told to, after a quiet time within its bounds', () => {

@@ -1,9 +1,10 @@
 import { resolve } from 'node:path'
-import { asFields, asList, fieldsOf, textOf } from '../../base/json-of.ts'
+import { asFields, asList, fieldsOf, textOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
+import { answeredWords } from '../cloud/answered-words.ts'
 import type { VaultAnswer } from '../cloud/ask-with-token.ts'
-import { vaultGet } from '../cloud/vault-requests.ts'
+import { SIGN_IN_FIRST, vaultGet } from '../cloud/vault-requests.ts'
 import { graphMemo, memoFresh, positionEpoch } from '../engine/copy-memos.ts'
 import type { BranchEntry, BranchGraph, BranchNode } from '../engine/history-records.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -196,4 +197,20 @@ export async function vaultBranch(repository: string, branchId: string): Promise
   const id = status === 200 && typeof latest === 'string' ? latest.toLowerCase() : ''
   if (id === '' || ZERO_HASH.test(id)) return { status }
   return { status, latest: id, ...(typeof number === 'number' ? { number } : {}) }
+}
+
+/** Asks the vault for a branch by its name; no `id` when it has none. Throws "sign in first". */
+export async function branchNamed(
+  repository: string,
+  name: string,
+): Promise<{ ok: true; id: string | undefined } | { ok: false; error: string }> {
+  try {
+    const { status, text } = await vaultGet(repository, `branches?name=${encodeURIComponent(name)}`)
+    if (status !== 200 && status !== 404) return { ok: false, error: answeredWords({ status, text }) }
+    return { ok: true, id: status === 200 ? words(asFields(fieldsOf(text).branch).id) : undefined }
+  } catch (error) {
+    const { message } = error as Error
+    if (message === SIGN_IN_FIRST) throw error
+    return { ok: false, error: message }
+  }
 }

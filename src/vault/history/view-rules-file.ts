@@ -67,6 +67,12 @@ export function viewVerdict(root: string, path: string, isDir = false): ViewVerd
   return { ok: true, hasView: true, inView: inViewUnder(rules, path, isDir) }
 }
 
+/** Tells which files the copy takes in; its view is read once, when the test is made. */
+export function inViewTest(root: string): (path: string) => boolean {
+  const rules = compileView(viewRulesOf(root).rules)
+  return path => inViewUnder(rules, path)
+}
+
 type ViewOf = { ok: boolean; whole: boolean; rules: string[]; error?: string }
 
 /** The lines of the copy's view file as they stand. */

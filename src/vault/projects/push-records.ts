@@ -106,8 +106,3 @@ export function takeVerdicts(): UntoldVerdict[] {
   if (untold.length > 0) saveProjects(file)
   return untold
 }
-
-export function resetForTests(): void {
-  verdictWatchers.clear()
-  verdictsTold.clear()
-}

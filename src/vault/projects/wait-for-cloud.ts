@@ -5,7 +5,7 @@ import { clientHeaders } from '../cloud/client-identity.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
 import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/unreachable-words.ts'
 import { vaultBaseFor } from '../engine/vault-address.ts'
-import { beginWait } from '../turns/waits.ts'
+import { beginWait } from '../turns/progress.ts'
 
 const REACHED_KEPT_MS = 10_000
 const UNREACHED_KEPT_MS = 5000

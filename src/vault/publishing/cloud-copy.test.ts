@@ -17,7 +17,7 @@ import { changeProject, loadProjects, projectsNow, saveProjects } from '../proje
 import { repoIdOf } from '../projects/repo-id.ts'
 import { runtime, waitForCycleSlot } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
-import { isWatched } from '../watching/watched.ts'
+import { isWatched } from '../watching/watch-tree.ts'
 import { addFromLink } from './add-from-link.ts'
 import { deleteFromVault } from './delete-cloud-copy.ts'
 import { disconnectFromCloud } from './disconnect.ts'

@@ -4,7 +4,7 @@ import { loadProjects, projectOf, recordAt, saveProjects } from '../projects/pro
 import { runtimeOf } from '../turns/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 import { stopDoorbell } from '../watching/project-bells.ts'
-import { isWatched } from '../watching/watched.ts'
+import { isWatched } from '../watching/watch-tree.ts'
 
 type Disconnected =
   | { ok: true; wasPublished: boolean; cloudDeleted: boolean }

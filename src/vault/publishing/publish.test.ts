@@ -10,11 +10,11 @@ import { addFolder } from '../folders/add-folder.ts'
 import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
+import { onPublishProgress, type PublishProgress } from '../turns/progress.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { disconnectFromCloud } from './disconnect.ts'
 import { placementNames, setHome } from './placement.ts'
 import { publishToHosted, publishToVault } from './publish.ts'
-import { onPublishProgress, type PublishProgress } from './publish-progress.ts'
 import { hostedAccess, setVisibility } from './visibility.ts'
 
 const cloud = await startCloud()

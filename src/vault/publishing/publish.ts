@@ -9,10 +9,10 @@ import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { setVaultAccess } from '../cloud/set-public.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { publishHosted } from '../cloud/wait-for-link.ts'
-import { holdSwapped } from '../copy/clashes/beside/swapped-edits.ts'
-import { commitRefusal } from '../copy/saves/commit/commit-words.ts'
+import { holdSwapped } from '../copy/clashes/beside/held-out-of-saves.ts'
+import { commitRefusal } from '../copy/saves/commit/commit.ts'
 import { commitMaybeInParts } from '../copy/saves/commit/save-parts.ts'
-import { pushFailedAtWall } from '../copy/transfer/account-refusal.ts'
+import { pushFailedAtWall } from '../copy/transfer/push-failure.ts'
 import { createOnVault } from '../engine/create-repository.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
@@ -32,10 +32,10 @@ import { changeProject, type ProjectRecord, recordAt } from '../projects/project
 import { ensureRepoId } from '../projects/repo-id.ts'
 import { serviceRescan } from '../service-calls/service-rescan.ts'
 import { BUSY, holdingCopy } from '../turns/holding-copy.ts'
+import { publishProgress } from '../turns/progress.ts'
 import { noteStatus, type ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-bells.ts'
 import { chooseAddress, declareIntent } from './placement.ts'
-import { tellPublish } from './publish-progress.ts'
 
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }
@@ -93,7 +93,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
   if (first) nameVaultInUse(root)
   const notSaved = await saveAll(root)
   if (notSaved) return refused(notSaved)
-  tellPublish({ path: root, phase: 'pushing' })
+  publishProgress.tell({ path: root, phase: 'pushing' })
   const repository = repoIdAt(root)
   if (!repository) return refused('this project has no local history yet')
   const address = await chooseAddress(root, repository, record)
@@ -136,7 +136,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
 
 /** Saves the whole folder; answers why it could not be saved. */
 async function saveAll(root: string): Promise<string | null> {
-  tellPublish({ path: root, phase: 'saving' })
+  publishProgress.tell({ path: root, phase: 'saving' })
   const staged = await stageAll(root)
   await holdSwapped(root)
   const saved = await commitMaybeInParts(root, FIRST_VERSION, staged.files)
@@ -187,7 +187,7 @@ async function push(root: string, args: string[], first: boolean): Promise<NotSe
     ...(first ? { env: FIRST_PUSH_ENV } : {}),
     onLine(line) {
       const progress = pushedSoFar(line)
-      if (progress) tellPublish({ path: root, phase: 'pushing', ...progress })
+      if (progress) publishProgress.tell({ path: root, phase: 'pushing', ...progress })
     },
   })
   if (run.ok) return null
@@ -237,22 +237,22 @@ export async function publishToHosted(root: string, given: PublishIntent = {}): 
   const { publicLink } = access
   const published = await publishToVault(root, { ...given, publicLink })
   if (!published.ok) {
-    tellPublish({ path: root, phase: 'failed', error: published.error })
+    publishProgress.tell({ path: root, phase: 'failed', error: published.error })
     return published
   }
   if (publicLink && repository) {
-    tellPublish({ path: root, phase: 'linking' })
+    publishProgress.tell({ path: root, phase: 'linking' })
     const kept = await setVaultAccess(repository, { publicLink }, { name: record.name })
     if (!kept.ok) console.warn(`[publish] the public listing of ${record.name} was not kept: ${kept.error}`)
   }
-  tellPublish({ path: root, phase: 'checking' })
+  publishProgress.tell({ path: root, phase: 'checking' })
   const served = await publishHosted(slugFor(root), { version: await numberOnMain(root) })
   if (!served.ok) {
-    tellPublish({ path: root, phase: 'failed', error: served.error })
+    publishProgress.tell({ path: root, phase: 'failed', error: served.error })
     return served
   }
   const { url, files } = served
-  tellPublish({ path: root, phase: 'done', ...(files === undefined ? {} : { files }) })
+  publishProgress.tell({ path: root, phase: 'done', ...(files === undefined ? {} : { files }) })
   changeProject(root, project => {
     project.hostedUrl = url
     project.hostedAt = Date.now()

@@ -29,10 +29,9 @@ import {
   saveProjects,
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
-import { BUSY, CYCLE_BUSY, inTurn } from '../turns/holding-copy.ts'
-import { CYCLE_LOCKED, dropMovedSaveLock, underSaveLock } from '../turns/save-lock.ts'
+import { BUSY, CYCLE_BUSY, CYCLE_LOCKED, dropMovedSaveLock, inTurn, underSaveLock } from '../turns/holding-copy.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
-import { isWatched } from '../watching/watched.ts'
+import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
 import { holdingFolder, TAKEN } from './hold-folder.ts'
 import { type Hosted, publishToHosted } from './publish.ts'

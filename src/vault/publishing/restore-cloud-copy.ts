@@ -7,7 +7,7 @@ import { repoIdAt } from '../engine/vault-paths.ts'
 import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { recordAddress } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
-import { isWatched } from '../watching/watched.ts'
+import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
 import { publishToHosted } from './publish.ts'
 

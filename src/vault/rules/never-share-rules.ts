@@ -97,8 +97,14 @@ function rulesAdded(base: string, list: string): string[] | undefined {
   return opensFiles ? undefined : lines
 }
 
+/** Whether a never-share list is the saved one with further rules at its end, and nothing else. */
+export function onlyAddsRules(saved: string, list: string): boolean {
+  const added = addedAtEnd(saved, list)
+  return added !== undefined && !/^\s*[#!]/m.test(added)
+}
+
 /** What stands in a list behind its earlier text; nothing when it differs from that in another way. */
-export function addedAtEnd(earlier: string, list: string): string | undefined {
+function addedAtEnd(earlier: string, list: string): string | undefined {
   const added = list.slice(earlier.length)
   const isAtLineEnd = earlier === '' || earlier.endsWith('\n') || /^\r?\n/.test(added)
   return list.startsWith(earlier) && isAtLineEnd ? added : undefined

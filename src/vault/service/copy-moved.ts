@@ -8,7 +8,7 @@ import { refreshIncomingOnceFree } from '../history/incoming.ts'
 import { refreshVersionCount } from '../history/position.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { runtime } from '../turns/runtime.ts'
-import { watchedAt } from '../watching/watched.ts'
+import { watchedAt } from '../watching/watch-tree.ts'
 
 const movedElsewhere = eventList<[copy: string, what: string]>()
 

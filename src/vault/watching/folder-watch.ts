@@ -1,24 +1,24 @@
 import { type BigIntStats, statSync } from 'node:fs'
 import { stat } from 'node:fs/promises'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
-import { scheduleCycle } from '../copy/saves/automatic-saves.ts'
-import { saveChangesWhileAway } from '../copy/saves/changes-while-away.ts'
+import { saveChangesWhileAway, scheduleCycle } from '../copy/saves/automatic-saves.ts'
 import {
   boundedQuietTime,
   changesAreHeard,
   markOverflow,
   persistedIdleFor,
+  quietTimeNow,
   setQuietTime,
   stopQuietTimer,
 } from '../copy/saves/quiet-time.ts'
+import { detailSaid } from '../engine/older-saves.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
-import { runtimeOf } from '../turns/runtime.ts'
+import { runtime, runtimeOf } from '../turns/runtime.ts'
 import { startDoorbell, stopDoorbell } from './project-bells.ts'
-import { armFollow, disarmFollow } from './retry-pushes.ts'
-import { watchTree } from './watch-tree.ts'
-import { closeAllWatches, closeWatch, watches } from './watched.ts'
+import { armFollow, disarmFollow, isFollowed } from './retry-pushes.ts'
+import { closeAllWatches, closeWatch, watches, watchTree } from './watch-tree.ts'
 
 /** How a project's folder is watched. */
 export type WatchSpec = { path: string; autoVersion: boolean; idleMs?: number | undefined }
@@ -154,4 +154,23 @@ function heard(root: string, changed: string | undefined): void {
 export function resetForTests(): void {
   for (const root of [...specs.keys()]) stopWatcher(root)
   stopWatching()
+}
+
+/** What this process knows of a project right now, for a diagnosis. The folder is taken as registered. */
+export function debugRoot(root: string) {
+  const entry = runtime.get(root)
+  const quiet = quietTimeNow(root)
+  return {
+    known: entry !== undefined,
+    status: entry?.status,
+    detail: detailSaid(entry?.detail),
+    busy: entry?.busy,
+    pushPending: entry?.pushPending,
+    versionCount: entry?.versionCount,
+    watcher: watches.has(root),
+    followTimer: isFollowed(root),
+    debounceTimer: quiet.timer,
+    pendingEvents: quiet.waiting,
+    idleMs: quiet.idleMs,
+  }
 }

@@ -14,7 +14,7 @@ import { repoIdAt } from '../engine/vault-paths.ts'
 import { changeProject, loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from './folder-watch.ts'
-import { noteRingBefore, syncOnRing } from './ring-sync.ts'
+import { noteRingBefore, syncOnRing } from './project-bells.ts'
 
 // The pull has tests of its own; here it tells what it was asked for.
 vi.mock('../copy/moves/pull.ts', () => ({ syncNow: vi.fn(async () => ({ ok: true, changed: false })) }))

@@ -1,14 +1,29 @@
+import { words } from '../../base/json-of.ts'
+import { isBusyStatus } from '../cloud/ask-cloud.ts'
 import { type BellMessage, type Doorbell, GONE_MS, openDoorbell } from '../cloud/bell-connection.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'
+import { UNREACHABLE, VAULT_BUSY } from '../cloud/unreachable-words.ts'
 import { projectBell } from '../cloud/vault-bells.ts'
+import { syncNow } from '../copy/moves/pull.ts'
+import { noteVerdictRing, pendingMarked } from '../copy/transfer/accepted-push.ts'
+import { forgetHistory } from '../engine/copy-memos.ts'
+import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { vaultBaseFor } from '../engine/vault-address.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
-import { isPublished } from '../projects/projects-file.ts'
+import { refreshIncomingOnceFree } from '../history/incoming.ts'
+import { readPosition, readPositionNow } from '../history/position.ts'
+import { vaultBranch } from '../history/read-branches.ts'
+import { readSaves } from '../history/read-saves.ts'
+import { localFiles } from '../never-share/local-walk.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
+import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-link.ts'
+import { applyTagRing, type Refreshed } from '../tags/refresh-tags.ts'
+import { tagIO } from '../tags/tag-link.ts'
 import { postsNotSent, sendWaitingPosts } from '../team/outbox.ts'
-import { actOnRing, followRing } from './act-on-ring.ts'
-import { followOnOpen } from './ring-sync.ts'
-import { watches } from './watched.ts'
+import { isTaken, runtime } from '../turns/runtime.ts'
+import { pushRetryAfter } from './retry-pushes.ts'
+import { watches } from './watch-tree.ts'
 
 /** A project's bell. It is here before its socket is, which asks at once whether it is still wanted. */
 type Bell = { repository: string; socket?: Doorbell }
@@ -71,4 +86,155 @@ async function heard(root: string, ring: BellMessage): Promise<void> {
   const tags = await followRing(root, ring)
   if (!tags || tags.changed) actOnRing(root, ring)
   if (tags?.error) console.warn(`[tags] ${root}: the ring was not applied: ${tags.error}`)
+}
+
+const MOVES_HISTORY = new Set<unknown>(['head', 'branch-deleted', 'open'])
+/** While no bell was open, anything may have changed. */
+const LIVE = new Set<unknown>(['open', 'tags', 'claims', 'run', 'threads', 'presence'])
+
+/** Acts on the vault's news of a project in a process that shows it, whoever heard them. */
+export function actOnRing(root: string, ring: BellMessage): void {
+  noteVerdictRing(root, ring)
+  if (LIVE.has(ring.kind)) tellLiveChanged(root)
+  if (!MOVES_HISTORY.has(ring.kind)) return
+  forgetHistory(root)
+  void lookForSaves(root, ring).catch(() => {})
+}
+
+async function lookForSaves(root: string, { kind, head }: BellMessage): Promise<void> {
+  const entry = runtime.get(root)
+  if (!entry || (kind === 'head' && (await hasHead(root, words(head))))) return
+  if (kind !== 'open' && !isTaken(entry)) entry.behindAt ??= Date.now()
+  await refreshIncomingOnceFree(root)
+}
+
+/**
+ * Brings a copy up to the vault's news, which only the process does that holds the project's socket. Of a ring of tags it
+ * answers how they came in.
+ */
+export async function followRing(root: string, ring: BellMessage): Promise<Refreshed | undefined> {
+  noteRingBefore(root, ring)
+  if (ring.kind === 'head') syncOnRing(root, words(ring.save), words(ring.head))
+  const repository = ring.kind === 'tags' && repoIdAt(root)
+  if (!repository) return undefined
+  return applyTagRing(tagIO(root, repository), ring, localFiles(root)).catch(tagsFailed)
+}
+
+export function tagsFailed({ message }: Error): Refreshed {
+  return { ok: false, changed: false, version: 0, error: message }
+}
+
+/** A copy with more saves of its own that were not sent yet is synced once too often. */
+const UNSENT_MOST = 200
+
+type RingSync = {
+  running: boolean
+  again: boolean
+  /** What the latest ring told that is not synced yet. */
+  latest: { save?: string | undefined; head?: string | undefined }
+}
+
+const syncs = new Map<string, RingSync>()
+/** The head that the last ring told, by project and branch. */
+const heardHeads = new Map<string, string>()
+/** The next look at each vault that had no answer. Its socket may come and go many times meanwhile. */
+const looks = new Map<string, NodeJS.Timeout>()
+
+/** Syncs a project that follows the vault after its news. Any number of rings during a sync cause one more. */
+export function syncOnRing(root: string, save?: string, head?: string): void {
+  if (!followsVault(root)) return
+  const sync = syncs.get(root) ?? { running: false, again: false, latest: {} }
+  syncs.set(root, sync)
+  sync.latest = { save, head: isSaveId(head) ? head.toLowerCase() : undefined }
+  if (sync.running) sync.again = true
+  else void syncWhileRung(root, sync)
+}
+
+async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
+  sync.running = true
+  do {
+    sync.again = false
+    const { save, head } = sync.latest
+    sync.latest = {}
+    try {
+      if (await hasHead(root, head)) continue
+      const { code } = await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
+      if (code === UNREACHABLE || code === VAULT_BUSY) lookLater(root)
+    } catch (error) {
+      console.warn(`[follow] ${root}: the ring's sync failed: ${(error as Error).message}`)
+    }
+  } while (sync.again)
+  sync.running = false
+}
+
+/** Whether a copy stands on the vault's newest save already: one's own push rings back. */
+async function hasHead(root: string, head: string | undefined): Promise<boolean> {
+  // Until a sync has met the save that the vault accepted, others only fast-forward.
+  if (!isSaveId(head) || pendingMarked(root)) return false
+  const position = await readPositionNow(root)
+  return position?.tip === head.toLowerCase() && position.revision === position.tip
+}
+
+/** A vault that has no answer now may have no other news for days. */
+function lookLater(root: string, tries = 1): void {
+  clearTimeout(looks.get(root))
+  const look = setTimeout(() => void followOnOpen(root, tries + 1), pushRetryAfter(tries, false, false)!)
+  looks.set(root, look.unref())
+}
+
+/** Starts a sync when the vault's branch moved on while no bell was open; answers whether it did. */
+export async function followOnOpen(root: string, tries = 1): Promise<boolean> {
+  try {
+    const repository = repoIdAt(root)
+    if (!repository || !followsVault(root) || recordOf(root)?.remoteGoneAt) return false
+    const position = await readPosition(root)
+    if (!position?.branchId) return false
+    const branch = await vaultBranch(repository, position.branchId).catch(() => undefined)
+    if (!branch || isBusyStatus(branch.status)) lookLater(root, tries)
+    const latest = branch?.latest
+    if (!latest || latest === position.tip.toLowerCase()) return false
+    if (await isInHistory(root, position.tip, latest)) return false
+    console.warn(
+      `[follow] ${root}: the vault's head ${latest.slice(0, 12)} is past this copy's at the bell's (re)connect; syncing`,
+    )
+    syncOnRing(root)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/**
+ * Whether a save is among the newest that lead to the copy's tip. Asking the engine for that save alone would not tell:
+ * it also knows saves that it only read of on the vault.
+ */
+async function isInHistory(root: string, tip: string, save: string): Promise<boolean> {
+  const { rows } = await readSaves(root, { count: UNSENT_MOST, revision: tip }, { offline: true })
+  return rows.some(row => row.signature === save)
+}
+
+/** Remembers the head a ring tells of, and notes when a ring before it was missed. */
+export function noteRingBefore(root: string, ring: BellMessage): void {
+  const { kind, before, head, branch } = ring
+  if (kind !== 'head' || typeof before !== 'string' || typeof head !== 'string' || typeof branch !== 'string') return
+  const key = `${root}|${branch}`
+  const heard = heardHeads.get(key)
+  heardHeads.set(key, head)
+  if (heard === undefined || heard === before) return
+  const name = typeof ring.name === 'string' ? ring.name : branch
+  console.warn(
+    `[doorbell] ${root}: a ring was missed on ${name} (heard ${heard.slice(0, 12)}, this one moved from ${before.slice(0, 12)}); reading the head`,
+  )
+}
+
+function followsVault(root: string): boolean {
+  return recordOf(root)?.autoPush === true && isPublished(root)
+}
+
+function recordOf(root: string): Readonly<ProjectRecord> | undefined {
+  return projectOf(projectsNow(), root)
+}
+
+function isSaveId(text: string | undefined): text is string {
+  return /^[0-9a-f]{64}$/i.test(text ?? '')
 }

@@ -3,7 +3,7 @@ import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync
 import { join } from 'node:path'
 import { afterEach, expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import type { TreeWatch } from './watch-folders.ts'
+import type { TreeWatch } from './watch-tree.ts'
 import { watchTree } from './watch-tree.ts'
 
 let open: TreeWatch | undefined

@@ -15,8 +15,8 @@ import { commitVersion } from '../saves/commit/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { readSuperposed } from './beside/superposition-record.ts'
+import { mergeWaitsForPerson } from './merging/waiting-merge.ts'
 import { abortMerge, resolveConflict } from './resolve-conflict.ts'
-import { mergeWaitsForPerson } from './waiting-merge.ts'
 
 /** A name that no record of the project may hold, so that its clash cannot be kept side by side. */
 const FILE = 'notes: today.md'

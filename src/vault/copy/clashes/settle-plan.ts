@@ -3,17 +3,36 @@ import { join } from 'node:path'
 import { Refusal } from '../../../base/refused.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
+import { isMineId } from '../../../install/author.ts'
 import { saveAt } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { unsavedFiles } from '../files/unsaved-files.ts'
+import { unsavedFiles } from '../files/unsaved-edits.ts'
+import { besidePath } from './beside/copies-beside.ts'
 import { type MarkedView, passingText } from './beside/marked-views.ts'
-import { besidePath } from './beside/names-beside.ts'
 import type { ClashEntry } from './beside/superposition-record.ts'
 import { type PathSwap, readSwaps, viewFilesOf } from './beside/swaps-record.ts'
-import { type Candidate, chooseSide, type SettleChoice } from './settle-choice.ts'
-import { goneSince, type LaterSave, laterSavesOf } from './since-clash.ts'
+import { goneSince, type LaterSave, laterSavesOf } from './open-clashes.ts'
+
+export const SETTLE_CHOICES = ['kept', 'other', 'mine', 'theirs', 'both', 'file'] as const
+export type SettleChoice = (typeof SETTLE_CHOICES)[number]
+
+/** What each choice says in the save's message. */
+export const SETTLED_WORDS: Record<SettleChoice, string> = {
+  kept: 'kept the saved version',
+  other: 'kept the other version',
+  mine: 'kept mine',
+  theirs: 'kept theirs',
+  both: 'kept both as two files',
+  file: 'kept the file as it is',
+}
+
+/** The choice that a word from outside names, which may be no text at all. */
+export function settleChoiceOf(word: unknown): SettleChoice | null {
+  const wanted = typeof word === 'string' ? word.trim().toLowerCase() : ''
+  return SETTLE_CHOICES.find(choice => choice === wanted) ?? null
+}
 
 export type SettleOptions = {
   /** A maker's word or a set-aside place, for "other". */
@@ -99,6 +118,72 @@ export async function planSettling(
   }
   if (side?.kind === 'kept' && !side.deleted && (swap.at || isViewed)) plan.kept = await keptFile(root, path)
   return plan
+}
+
+/** One side of a clash as settling sees it; `at` is null for the kept side and for a deletion. */
+type Candidate = {
+  kind: 'kept' | 'version'
+  by: string
+  whoId?: string
+  save: string
+  at: string | null
+  deleted: boolean
+}
+
+function candidatesOf({ kept, versions }: ClashEntry): { kept: Candidate; versions: Candidate[] } {
+  return {
+    kept: { kind: 'kept', ...named(kept), at: null, deleted: kept.deleted === true },
+    versions: versions.map(version => {
+      const deleted = version.deleted === true || !version.at
+      return { kind: 'version', ...named(version), at: deleted ? null : version.at, deleted }
+    }),
+  }
+}
+
+/** The side that a choice leaves at the path; null when the file stays as it is. Throws when there is no such side. */
+function chooseSide(
+  path: string,
+  entry: ClashEntry,
+  choice: SettleChoice,
+  by: string | undefined,
+  myIds: string[],
+): Candidate | null {
+  const { kept, versions } = candidatesOf(entry)
+  const isMine = (side: Candidate) => isMineId(side.whoId, myIds)
+  switch (choice) {
+    case 'file':
+      return null
+    case 'kept':
+    case 'both':
+      return kept
+    case 'other': {
+      const other =
+        by === undefined
+          ? versions.at(-1)
+          : (versions.find(side => side.by === by.toLowerCase()) ?? versions.find(side => side.at === by))
+      return (
+        other ?? refuse(by === undefined ? `${path} has no other version to keep` : `no version of ${path} by ${by}`)
+      )
+    }
+    case 'mine':
+      return (
+        (isMine(kept) ? kept : versions.findLast(isMine)) ??
+        refuse(`none of the versions of ${path} is yours: say kept or other`)
+      )
+    case 'theirs':
+      return (
+        versions.findLast(side => !isMine(side)) ??
+        (isMine(kept) ? refuse(`every version of ${path} is yours: say kept or other`) : kept)
+      )
+  }
+}
+
+function named({ by, whoId, save }: { by: string; whoId?: string; save: string }) {
+  return { by, save, whoId }
+}
+
+function refuse(error: string): never {
+  throw new Error(error)
 }
 
 /** The save that moved the file to where the version is to go. */

@@ -16,25 +16,32 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { copyInto, dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
-import { commitVersion } from '../saves/commit/commit.ts'
-import { behindWords, commitRefusal } from '../saves/commit/commit-words.ts'
-import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/kept-copies.ts'
+import { behindWords, commitRefusal, commitVersion } from '../saves/commit/commit.ts'
+import { pushClashSave } from '../transfer/auto-push.ts'
+import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/copies-beside.ts'
+import { holdSwapped } from './beside/held-out-of-saves.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { markedViews } from './beside/marked-views.ts'
-import { settledSides, unionSettled } from './beside/record-union.ts'
 import {
   readSuperposed,
   refusedWords,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
+  settledSides,
+  unionSettled,
   writeSuperposed,
 } from './beside/superposition-record.ts'
-import { carrySwappedEdits, holdSwapped } from './beside/swapped-edits.ts'
-import { readSwaps, type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
-import { pushClashSave } from './push-clash-save.ts'
-import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
-import { type Drop, dropWords, planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
-import { waitingMerge } from './waiting-merge.ts'
+import { carrySwappedEdits, readSwaps, type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
+import { waitingMerge } from './merging/waiting-merge.ts'
+import {
+  type Drop,
+  dropWords,
+  planSettling,
+  SETTLED_WORDS,
+  type SettleChoice,
+  type SettleOptions,
+  type SettlePlan,
+} from './settle-plan.ts'
 
 type SettleAnswer =
   /** `open`: how many clashes are left. */

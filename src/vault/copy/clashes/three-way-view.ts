@@ -12,18 +12,17 @@ import { commonAncestor } from '../../history/saves-apart.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
-import { fileAt, keptTo } from '../files/file-at.ts'
-import { fileStamp, savedHere, writeUnedited } from '../files/saved-here.ts'
+import { fileAt, keptTo, textAtRevision } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
-import { unsavedFiles } from '../files/unsaved-files.ts'
-import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { keepAsOwn } from './beside/kept-copies.ts'
+import { fileStamp, savedHere, unsavedFiles, writeUnedited } from '../files/unsaved-edits.ts'
+import { awaitOurPush } from '../transfer/accepted-push.ts'
+import { keepAsOwn } from './beside/copies-beside.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { passingText } from './beside/marked-views.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './beside/superposition-record.ts'
 import { SOON_MS } from './beside/swap.ts'
-import { carrySwappedEdits, stopShowing } from './beside/swapped-edits.ts'
-import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
+import { carrySwappedEdits, readSwaps, stopShowing, writeSwaps } from './beside/swaps-record.ts'
+import type { ShownClash } from './open-clashes.ts'
 
 type ThreeWayView =
   | {
@@ -229,4 +228,21 @@ function textAt(root: string, path: string): string | null {
   if (!existsSync(file)) return null
   const bytes = readFileSync(file)
   return isMergeableText(bytes) ? bytes.toString('utf8') : null
+}
+
+/** Whether both sides of a clash changed different lines of one text, so that `resolveThree` leaves nothing to decide. */
+export async function mergesCleanly(root: string, clash: Pick<ShownClash, 'path' | 'kept' | 'versions' | 'here'>) {
+  const { path, kept, versions, here } = clash
+  const [version, ...more] = versions
+  if (!version || more.length > 0 || kept.deleted || version.deleted) return false
+  const base = version.base ?? (await commonAncestor(root, kept.save, version.save))
+  const texts = await Promise.all([
+    base ? textAtRevision(root, path, base) : null,
+    here === 'kept' ? textAt(root, path) : textAtRevision(root, path, kept.save),
+    (version.at ? textAt(root, version.at) : null) ?? textAtRevision(root, path, version.save),
+  ])
+  const [before, ours, theirs] = texts
+  if (!before || !ours || !theirs || texts.some(text => text?.includes('\0'))) return false
+  const merged = await diff3Merge(before, ours, theirs, { ours: '', base: '', theirs: '' })
+  return merged?.conflicts === 0
 }

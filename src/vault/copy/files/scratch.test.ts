@@ -2,8 +2,8 @@ import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'no
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { fileStamp, writeUnedited } from './saved-here.ts'
 import { moveInto, tmpIn } from './scratch.ts'
+import { fileStamp, writeUnedited } from './unsaved-edits.ts'
 
 const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
 

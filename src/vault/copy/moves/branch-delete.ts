@@ -7,11 +7,11 @@ import { archiveBranch } from '../../engine/archive-branch.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches.ts'
+import { branchNamed } from '../../history/read-branches.ts'
 import { changeProject } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { type Unreached, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
-import { branchNamed } from './branch-named.ts'
 
 type BranchDeleted =
   | {

@@ -8,15 +8,14 @@ import { scrubKelm } from '../../engine/output/error-words.ts'
 import { syncRun } from '../../engine/output/sync-output.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
+import { readBranchListVault } from '../../history/read-branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
-import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { pastOwnFiles } from '../transfer/past-own-files.ts'
+import { awaitOurPush } from '../transfer/accepted-push.ts'
+import { pastOwnFiles, saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pushNow } from '../transfer/push-now.ts'
-import { saveFirstWords } from '../transfer/save-first-words.ts'
-import { tipsOnVault } from '../transfer/tips-on-vault.ts'
 import { switchBranch } from './branch-switch.ts'
 
 /** `aside` tells where files went that were in the way of others' while the branches were sent. */
@@ -70,6 +69,19 @@ async function branchesWith(root: string, name: string): Promise<BranchAnswer> {
   if (!known.ok || known.branches.some(branch => branch.name === name)) return known
   branchMemo.delete(root)
   return branchesOf(root, true)
+}
+
+/** Whether each branch's newest save here is also the vault's newest. */
+export async function tipsOnVault(root: string, branches: string[]): Promise<boolean> {
+  try {
+    const { graph } = await readBranchListVault(root)
+    return branches.every(name => {
+      const { latest, remoteLatest } = graph.get(name) ?? {}
+      return latest !== undefined && latest === remoteLatest
+    })
+  } catch {
+    return false
+  }
 }
 
 /** The failure of a push, or null when it went through. */

@@ -4,10 +4,10 @@ import { ASIDE, clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test
 import { AROUND_ENGINE_RUNS } from '../../around-engine-runs.ts'
 import { setAroundRuns } from '../../engine/engine-run.ts'
 import { createBranch, currentBranchOf } from '../../history/branches.ts'
+import type { SwitchProgress } from '../../turns/progress.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { switchBranch } from './branch-switch.ts'
-import type { SwitchProgress } from './switch-progress.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })

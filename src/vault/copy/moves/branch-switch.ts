@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { asFields, asList, fieldsOf } from '../../../base/json-of.ts'
 import { VAULT_BUSY_PULL } from '../../cloud/unreachable-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
-import { type DownloadRefused, downloadRefusal } from '../../downloads/download-refused.ts'
+import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
 import { announceMoved, branchMemo, currentMemo } from '../../engine/copy-memos.ts'
 import { kelmStream } from '../../engine/kelm.ts'
 import { type SwitchRun, switchedSoFar, switchRun } from '../../engine/output/switch-output.ts'
@@ -14,14 +14,12 @@ import { publishedId } from '../../projects/repo-id.ts'
 import { briefly, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
+import { type SwitchProgress, switchProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { pastOwnFiles } from '../transfer/past-own-files.ts'
-import { saveFirstWords } from '../transfer/save-first-words.ts'
+import { awaitOurPush } from '../transfer/accepted-push.ts'
+import { pastOwnFiles, saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { switchSize } from './move-weight.ts'
-import { movingCopy } from './moving-copy.ts'
-import { pastAddedRules } from './past-added-rules.ts'
-import { type SwitchProgress, tellSwitchProgress } from './switch-progress.ts'
+import { movingCopy, pastAddedRules } from './moving-copy.ts'
 
 const TELL_EVERY_MS = 80
 
@@ -183,7 +181,7 @@ function progressTeller(
   let toldAt = 0
   const tell = () => {
     toldAt = Date.now()
-    tellSwitchProgress({ ...progress })
+    switchProgress.tell({ ...progress })
     try {
       onProgress?.({ ...progress })
     } catch {}

@@ -11,17 +11,19 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
-import { pause } from '../../../base/pause.ts'
+import { inSteps, pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'
-import { fileStamp } from '../files/saved-here.ts'
-import { moveInto } from '../files/scratch.ts'
+import { keptTo } from '../files/file-at.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
+import { fileStamp } from '../files/unsaved-edits.ts'
 
 /** A file that gives way to `text`, a scratch file, or to nothing. */
-export type GivingWay = { path: string; text?: string | undefined }
+type GivingWay = { path: string; text?: string | undefined }
 
 type PutAside = {
   run: SetAsideRun | undefined
@@ -114,4 +116,30 @@ export async function keepEditsAside(root: string, run: SetAsideRun | undefined)
   const kept = { ...run, files, bytes: files.reduce((sum, path) => sum + statSync(placeOf(path)).size, 0) }
   rememberSetAside(root, kept)
   return kept
+}
+
+const FILES_AT_ONCE = 4
+
+type UndoneEdits = {
+  run: SetAsideRun | undefined
+  /** Puts the edits back, where nobody has written since; answers those that stay aside. */
+  putBack(): SetAsideRun | undefined
+}
+
+/** Gives files back the text of the save that the copy stands on; what they held goes aside. */
+export async function undoEdits(root: string, paths: readonly string[]): Promise<UndoneEdits> {
+  const texts: string[] = []
+  try {
+    const files = await fewAtATime(paths, FILES_AT_ONCE, async (path): Promise<GivingWay> => {
+      const scratch = tmpIn(root, 'undo')
+      texts.push(scratch)
+      const read = await keptTo(root, path, scratch)
+      if (read === 'failed') throw new Error(`what the last save holds of ${path} could not be read`)
+      return { path, text: read === 'written' ? scratch : undefined }
+    })
+    const { run, isWritten } = await putEditsAside(root, files)
+    return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
+  } finally {
+    await inSteps(texts, text => dropTmp(text))
+  }
 }

@@ -4,13 +4,22 @@ import { basename, join, resolve } from 'node:path'
 import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { firstFew } from '../../../base/first-few.ts'
+import { statAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { isInFolder } from '../../../install/path-key.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
+import { repoIdAt } from '../../engine/vault-paths.ts'
+import type { DiffRow } from '../../history/diff-cache.ts'
+import { treeLevel } from '../../history/files-at-saves/files-in-cloud.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { saveAt, saveSignature } from '../../history/save-named.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { viewRulesOf } from '../../history/view-rules-file.ts'
+import { walkFiles } from '../../never-share/local-walk.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { QUARN_DIR } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { besideNameFor, numberedSibling } from '../clashes/beside/names-beside.ts'
+import { besideNameFor, numberedSibling } from '../clashes/beside/copies-beside.ts'
 import {
   emptyRecord,
   parseRecord,
@@ -19,8 +28,9 @@ import {
   VERSIONS_DIR,
 } from '../clashes/beside/superposition-record.ts'
 import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
+import { savedHashes } from '../files/file-hashes.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { filesNamed } from './files-named.ts'
+import { deletedHere } from '../files/unsaved-edits.ts'
 
 const FILES_AT_ONCE = 4
 
@@ -187,4 +197,67 @@ async function writeOne(root: string, save: string, path: string, to: string, na
 async function readFrom(root: string, save: string, path: string, target: string): Promise<FileAt> {
   const read = await fileAt(root, path, save, target)
   return read === 'failed' && isPublished(root) ? fileAt(root, path, save, target, { online: true }) : read
+}
+
+type FilesNamed =
+  | {
+      ok: true
+      /** Sorted. */
+      paths: string[]
+      /** The names that mean one file, whether the save has it or not. */
+      single: ReadonlySet<string>
+    }
+  | { ok: false; error: string }
+
+/** The files of a save that names of files and folders mean. */
+async function filesNamed(root: string, save: string, names: readonly string[]): Promise<FilesNamed> {
+  const here = (await readPositionNow(root))?.revision.toLowerCase()
+  const diff = here && here !== save ? await versionDiffQuiet(root, here, save) : { ok: true as const, files: [] }
+  if (!diff.ok) return { ok: false, error: diff.error || 'could not read what that save holds' }
+  const gone = new Set(diff.files.flatMap(placeLeft))
+  const missingHere = await deletedHere(root)
+  const leftOut = leftOutLister(root, save)
+  const single = new Set<string>()
+  const inFolders = new Set<string>()
+  for (const name of names) {
+    const isIn = (path: string) => path === name || path.startsWith(`${name}/`)
+    const coming = diff.files.filter(({ change, path }) => change !== 'D' && isIn(path)).map(({ path }) => path)
+    const isFolder = statAt(join(root, name))?.isDirectory() === true
+    const elsewhere = await leftOut(name)
+    if (!isFolder && elsewhere.length === 0 && !coming.some(path => path !== name)) {
+      single.add(name)
+      continue
+    }
+    const onDisk = isFolder ? walkFiles(root, name, isEnginesOwn) : []
+    const held = [...onDisk, ...missingHere.filter(isIn)].filter(path => !gone.has(path))
+    for (const path of [...held, ...coming, ...elsewhere]) inFolders.add(path)
+  }
+  return { ok: true, paths: [...new Set([...single, ...(await heldBy(root, save, [...inFolders]))])].sort(), single }
+}
+
+function isEnginesOwn(path: string, isFolder: boolean): boolean {
+  return isFolder && basename(path) === QUARN_DIR
+}
+
+/** Where a row's file no longer lies in the other save. */
+function placeLeft({ change, path, fromPath }: DiffRow): string[] {
+  return change === 'D' ? [path] : fromPath ? [fromPath] : []
+}
+
+/** Lists what the save holds in a folder when the copy does not take in all of it: only the vault can tell. */
+function leftOutLister(root: string, save: string): (folder: string) => Promise<string[]> {
+  const repository = isPublished(root) && viewRulesOf(root).mode !== 'whole' ? repoIdAt(root) : null
+  const list = async (folder: string): Promise<string[]> => {
+    const nodes = repository ? await treeLevel(route => vaultGet(repository, route), save, folder) : null
+    const below = (nodes ?? []).filter(({ path }) => path.startsWith(`${folder}/`))
+    const files = below.map(({ path, kind }) => (kind === 'dir' ? list(path) : [path]))
+    return (await Promise.all(files)).flat()
+  }
+  return list
+}
+
+/** A folder may hold very many files that no save has: one look at the save spares a run for each. */
+async function heldBy(root: string, save: string, paths: string[]): Promise<string[]> {
+  const held = paths.length > 0 ? await savedHashes(root, save, paths) : undefined
+  return held ? paths.filter(path => held.has(path)) : paths
 }

@@ -13,22 +13,57 @@ import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
 import { saveSignature } from '../../history/save-named.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { inViewTest } from '../../history/view-rules-file.ts'
 import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
-import { fileOnTheWay } from '../files/file-on-the-way.ts'
-import { fileStamp, isWrittenSince, savedHere } from '../files/saved-here.ts'
 import { dropTmp, exchange, moveInto, tmpIn } from '../files/scratch.ts'
-import { SAVE_FIRST } from '../files/unsaved-files.ts'
-import { heldOutWhy } from '../saves/commit/why-held-out.ts'
-import { deletedHere } from './files-named.ts'
-import { inViewTest } from './in-view.ts'
-import { notPulled, type PullResult } from './pull-result.ts'
-import { type UnsavedTest, unsavedTest } from './would-be-lost.ts'
+import {
+  deletedHere,
+  fileOnTheWay,
+  fileStamp,
+  isWrittenSince,
+  SAVE_FIRST,
+  savedHere,
+  type UnsavedTest,
+  unsavedTest,
+} from '../files/unsaved-edits.ts'
+
+/** How a pull ended, or a take of some files of a save. */
+export type PullResult = {
+  ok: boolean
+  /** Files of the copy changed. */
+  changed: boolean
+  code?: string
+  error?: string
+  detail?: string
+  /** What a refused download weighs, and what stands against it. */
+  bytes?: number
+  limit?: number | null
+  free?: number | null
+  /** Tells of many clashes that wait to be settled. */
+  waiting?: string
+  /** Says which folders the project linked there has nothing for any more. */
+  unfilled?: string[]
+  /** Tells where files went that lay here, shared no more, where others' have come now. */
+  aside?: string
+  /** The files taken. */
+  taken?: string[]
+  /** Files asked for whose text was erased from the history: they are left as they are. */
+  erased?: string[]
+  /** Never-share lines that the move removed and that were put back. */
+  keptNeverShare?: string[]
+  /** Never-share lines that a taken never-share list no longer has. */
+  droppedNeverShare?: string[]
+}
+
+export function notPulled(error: string): PullResult {
+  return { ok: false, changed: false, error }
+}
 
 const FILES_AT_ONCE = 4
 

@@ -1,5 +1,6 @@
 import { basename, join, resolve } from 'node:path'
 import { isHash } from '../../../base/ids.ts'
+import { linkWeights } from '../../downloads/download-limit.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelmStream } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -10,11 +11,10 @@ import { vaultBranch } from '../../history/read-branches.ts'
 import { saveSignature } from '../../history/save-named.ts'
 import { readableStoreError } from '../../history/unread-history.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { inViewTest } from '../../history/view-rules-file.ts'
 import { projectLinks } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
-import { linkWeights } from '../view/entering-links.ts'
-import { inViewTest } from './in-view.ts'
 
 const SIZES_MS = 120_000
 

@@ -2,10 +2,11 @@ import { existsSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
-import { lstatAt } from '../../../base/stat-at.ts'
+import { inSteps } from '../../../base/pause.ts'
+import { lstatAt, statAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'
-import { copyStatus } from '../../engine/copy-status.ts'
+import { copyStatus, underNamed } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { pathArg } from '../../engine/path-args.ts'
@@ -14,6 +15,7 @@ import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/position.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
@@ -22,21 +24,17 @@ import { filledTest, filledWords } from '../../projects/links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { stopShowing } from '../clashes/beside/swapped-edits.ts'
-import { liveSwaps } from '../clashes/beside/swaps-record.ts'
+import { liveSwaps, stopShowing } from '../clashes/beside/swaps-record.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
-import { fileOnTheWay } from '../files/file-on-the-way.ts'
-import { fileStamp, replaceUnedited } from '../files/saved-here.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { unsavedFiles } from '../files/unsaved-files.ts'
-import { commitVersion } from '../saves/commit/commit.ts'
-import { commitFailDetail, refusalLine } from '../saves/commit/commit-words.ts'
-import { commitPaths } from '../saves/commit-paths.ts'
+import { fileOnTheWay, fileStamp, replaceUnedited, unsavedFiles } from '../files/unsaved-edits.ts'
+import { commitPaths } from '../saves/asked-saves.ts'
+import { commitFailDetail, commitVersion, refusalLine } from '../saves/commit/commit.ts'
+import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pushMade } from '../transfer/auto-push.ts'
-import { awaitOurPush } from '../transfer/await-our-push.ts'
-import { keepEditsAside, putEditsAside } from './edits-aside.ts'
+import { keepEditsAside, putEditsAside, undoEdits } from './edits-aside.ts'
 
-export const MERGE_WAITS =
+const MERGE_WAITS =
   'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
 
 export type FileRestored = {
@@ -169,4 +167,49 @@ async function saveRestored(root: string, project: ProjectRuntime, file: string)
   project.lastVersionAt = Date.now()
   void refreshVersionCount(root)
   return { ok: true }
+}
+
+/**
+ * Takes back what was changed in these files since the last save, in one go. They are that save's again, so that no new
+ * save is needed; the edits go aside.
+ */
+export const restoreLastSaved = oneAtATime(
+  'file restore',
+  restoreLastSavedOnce,
+  (folder, files) => `${projectKey(folder)}|${pathsKey(files)}`,
+)
+
+async function restoreLastSavedOnce(folder: string, files: readonly string[]): Promise<FileRestored> {
+  const root = resolve(folder)
+  try {
+    await inSteps(files, file => void savedPlace(root, file, 'a restored file'))
+    const restored = await holdingCopy(root, () => takeBack(root, [...files]))
+    return restored ?? { ok: false, error: BUSY }
+  } catch (error) {
+    return { ok: false, error: heldOpenHere(root, error) ?? `nothing was restored: ${(error as Error).message}` }
+  }
+}
+
+async function takeBack(root: string, names: string[]): Promise<FileRestored> {
+  const { mergeWaits, staged } = await copyStatus(root)
+  if (mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
+  const files = await filesIn(root, names)
+  stopShowing(root, files)
+  const ours = staged.filter(underNamed(files))
+  if (ours.length > 0) await unstageByName(root, ours, { unread: true })
+  const { run } = await undoEdits(root, files)
+  const setAside = await keepEditsAside(root, run)
+  return setAside ? { ok: true, setAside } : { ok: true }
+}
+
+/** A folder stands for the files in it that were edited. */
+async function filesIn(root: string, names: string[]): Promise<string[]> {
+  const isFolder = (name: string) => statAt(join(root, name))?.isDirectory() === true
+  const folders = names.filter(isFolder)
+  if (folders.length === 0) return names
+  const status = await projectStatusQuiet(root)
+  if (!status.ok) throw new Error(status.error)
+  const isWithin = underNamed(folders)
+  const edited = status.files.filter(({ rel, change, from }) => change === 'M' && !from && isWithin(rel))
+  return [...new Set([...names.filter(name => !isFolder(name)), ...edited.map(({ rel }) => rel)])]
 }

@@ -2,11 +2,13 @@ import { mkdirSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
 import { isHash } from '../../../base/ids.ts'
+import { asFields, asList, fieldsOf } from '../../../base/json-of.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { makerWord } from '../../../install/author.ts'
 import { machineId } from '../../../install/machine-id.ts'
+import { vaultGet } from '../../cloud/vault-requests.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
@@ -16,7 +18,7 @@ import { parseHistoryJson } from '../../history/save-row.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { besidePath } from '../clashes/beside/names-beside.ts'
+import { besidePath } from '../clashes/beside/copies-beside.ts'
 import {
   endSettleFirst,
   readSettleFirst,
@@ -27,9 +29,8 @@ import { refuseOutOfView } from '../clashes/settle-plan.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
+import type { PushOutcome } from '../transfer/push-failure.ts'
 import { pushNow } from '../transfer/push-now.ts'
-import type { PushOutcome } from '../transfer/push-outcome.ts'
-import { vaultDiff, vaultSaves } from './vault-saves.ts'
 
 const SHARED_LOOK = 500
 
@@ -270,4 +271,27 @@ function writeNote(root: string, against: string, paths: string[]): string {
   mkdirSync(dirname(file), { recursive: true })
   replaceFile(file, `${JSON.stringify({ against, paths, at: new Date().toISOString() }, null, 2)}\n`)
   return note
+}
+
+/**
+ * A branch's newest saves on the vault, newest first, as the vault describes them. Throws the sentence for the person
+ * when it won't say.
+ */
+export async function vaultSaves(
+  repository: string,
+  branch: string,
+  limit: number,
+): Promise<Record<string, unknown>[]> {
+  const answer = await vaultGet(repository, `history?branch=${branch}&limit=${limit}`)
+  if (answer.status !== 200) throw new Error(`could not read the line's saves from the vault (${answer.status})`)
+  const { items } = fieldsOf(answer.text)
+  return asList(items).map(asFields)
+}
+
+/** The paths that differ between two saves on the vault, or null when it can't be read. */
+async function vaultDiff(repository: string, from: string, to: string): Promise<string[] | null> {
+  const answer = await vaultGet(repository, `diff?from_signature=${from}&to_signature=${to}`).catch(() => null)
+  const { changes } = fieldsOf(answer?.text ?? '')
+  if (answer?.status !== 200 || !Array.isArray(changes)) return null
+  return changes.map(change => String(asFields(change).path ?? '').replace(/^\/+/, '')).filter(path => path !== '')
 }

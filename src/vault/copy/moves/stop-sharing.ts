@@ -12,8 +12,8 @@ import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { ignoreTest } from '../../rules/never-share-rules.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
+import { savedHashes } from '../files/file-hashes.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
-import { savedHashes } from '../view/file-hashes.ts'
 
 /** `left` are the files that were shared until now. */
 type StoppedSharing = SaveResult & { left?: string[] }

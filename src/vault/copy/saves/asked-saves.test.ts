@@ -10,14 +10,12 @@ import { onTreeChanged } from '../../engine/tree-changes.ts'
 import { diffBlocks } from '../../read-verbs.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { stopSharing } from '../moves/stop-sharing.ts'
-import { saveNow } from './asked-saves.ts'
-import { saveChangesWhileAway } from './changes-while-away.ts'
+import { commitPaths, saveNow } from './asked-saves.ts'
+import { saveChangesWhileAway } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway } from './commit/files-in-part.ts'
 import { neverShareVerdict } from './commit/never-share-verdict.ts'
 import { stagePick } from './commit/stage-blocks.ts'
-import { readPick } from './commit/staging-file.ts'
-import { stagePaths } from './commit/staging-list.ts'
-import { commitPaths } from './commit-paths.ts'
+import { readPick, stagePaths } from './commit/staging-list.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 

@@ -1,28 +1,32 @@
 import { existsSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { isAbsolute, join, resolve } from 'node:path'
 import type { Unheld } from '../../engine/output/unsavable.ts'
+import { unheldAt, unheldWhy } from '../../engine/output/unsavable.ts'
+import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { heldBackOf, heldBackWords } from '../../never-share/held-back.ts'
+import { lockEssentials } from '../../never-share/lock-block.ts'
+import { shareOpened } from '../../never-share/opened-by-others.ts'
 import { recordAt } from '../../projects/projects-file.ts'
-import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { underSaveLock } from '../../turns/save-lock.ts'
-import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { holdingCopy, inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
+import { type ProjectRuntime, waitForCycleSlot } from '../../turns/runtime.ts'
+import { releaseKept } from '../clashes/beside/copies-beside.ts'
+import { type HeldOut, heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { markedViews } from '../clashes/beside/marked-views.ts'
 import { settleFirstCopies } from '../clashes/beside/settle-first-record.ts'
 import { liveSwaps, readSwaps } from '../clashes/beside/swaps-record.ts'
 import { scheduleCycle } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './commit/files-in-part.ts'
-import { readParts, readPick, writePick } from './commit/staging-file.ts'
-import { type HeldOut, heldOutWhy } from './commit/why-held-out.ts'
+import { namedChanges, nameKey } from './commit/named-changes.ts'
+import { inRoot, readParts, readPick, writePick } from './commit/staging-list.ts'
 import { massDeleteWords } from './mass-delete.ts'
+import type { CycleOutcome } from './one-save.ts'
 import { versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
 import { SAVED_BY_YOU } from './save-message.ts'
-import type { CycleOutcome } from './save-outcome.ts'
 
 /** The answer of a save that a person or another operation asked for. */
 export type SaveResult = {
@@ -60,6 +64,59 @@ type SaveOptions = {
   leaving?: readonly string[]
   /** The save may delete a great many files. */
   yes?: boolean
+}
+
+/** The save a person asks for: of the changed files that the names select, or of what is staged. */
+export async function commitPaths(
+  folder: string,
+  names: readonly string[] = [],
+  message?: string,
+  options: { all?: boolean; yes?: boolean } = {},
+): Promise<SaveResult> {
+  const root = resolve(folder)
+  // A project that was added just now is given its history first.
+  if (!hasDot(root)) await waitForCycleSlot(root)
+  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
+  if (names.length === 0) return saveCycle(root, message, options)
+
+  const places = names.map(name => inRoot(root, resolve(root, name.trim())))
+  if (shareOpened(root, places)) await lockEssentials(root)
+  const named = await namedChanges(root, names)
+  if (!named.ok) return { ok: false, error: named.error }
+  const { unknown } = named
+  if (unknown.length > 0) {
+    const paths = unknown.map(name => inRoot(root, resolve(root, name)))
+    const unheld = paths.flatMap(path => unheldAt(root, path) ?? named.unheld.filter(one => one.path === path))
+    const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
+    const why = unheld[0]
+      ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])}`
+      : outside !== undefined
+        ? `this copy does not keep ${outside}, so its saves leave it out`
+        : `not changed, so nothing to save: ${unknown.join(', ')}`
+    const error = `${why} (nothing was saved)`
+    return { ok: false, code: 'not_changed', unknown, error }
+  }
+  const selected = [...new Set(named.byRoot.get(root))]
+  if (selected.length === 0)
+    return { ok: false, code: 'not_changed', error: `nothing in ${names.join(', ')} is changed: nothing to save` }
+
+  const held = new Set((await heldOutOfSaves(root)).map(nameKey))
+  const released = keptCopiesNamed(root, names)
+  const staysOut = (path: string) => held.has(nameKey(path)) && !released.has(nameKey(path))
+  const heldOut = await heldOutWhy(root, selected.filter(staysOut))
+  const paths = selected.filter(path => !staysOut(path))
+  if (paths.length === 0) return nothingToSave(heldOut)
+
+  const result = await saveCycle(root, message, { only: paths, yes: options.yes })
+  if (result.ok && result.saved !== false) await holdingCopy(root, async () => ({ released: releaseKept(root, paths) }))
+  return heldOut.length > 0 ? { ...result, heldOut } : result
+}
+
+/** A copy kept with the person's edits is saved like any file once it is named by exactly its own path. */
+function keptCopiesNamed(root: string, names: readonly string[]): Set<string> {
+  const exact = new Set(names.map(name => nameKey(isAbsolute(name.trim()) ? inRoot(root, name.trim()) : name.trim())))
+  const kept = (readSwaps(root).kept ?? []).map(copy => nameKey(copy.path))
+  return new Set(kept.filter(path => exact.has(path)))
 }
 
 /** One save of what is staged, or of every change when nothing is. */
@@ -136,7 +193,7 @@ async function filesAsked(root: string, only: readonly string[] = []): Promise<A
 }
 
 /** The answer when every file asked for is held out of saves. */
-export function nothingToSave(heldOut: HeldOut[]): SaveResult {
+function nothingToSave(heldOut: HeldOut[]): SaveResult {
   const list = heldOut.map(({ path, why, how }) => `${path} is held out (${why}: ${how})`).join('; ')
   return { ok: false, code: 'not_changed', heldOut, error: `nothing to save: ${list}` }
 }

@@ -1,11 +1,14 @@
+import { copyStatus } from '../../engine/copy-status.ts'
+import { refreshVersionCount } from '../../history/position.ts'
+import { unsavedHere } from '../../history/project-status.ts'
 import { forgetWalk } from '../../never-share/local-walk.ts'
-import { runtime } from '../../turns/runtime.ts'
-import { readPick } from './commit/staging-file.ts'
-import { isStaging } from './commit/staging-list.ts'
-import { versionCycle } from './one-save.ts'
-import { addChanges, armTimer, dropTimer, isOverdue, namesTellAll, takeChanges } from './quiet-time.ts'
-import { automaticSaveMessage } from './save-message.ts'
-import { type CycleOutcome, failed, isAllSaved, noteOutcome } from './save-outcome.ts'
+import { recordAt } from '../../projects/projects-file.ts'
+import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
+import { runtime, runtimeOf } from '../../turns/runtime.ts'
+import { isStaging, readPick } from './commit/staging-list.ts'
+import { type CycleOutcome, failed, isAllSaved, noteOutcome, versionCycle } from './one-save.ts'
+import { addChanges, armTimer, dropTimer, isOverdue, namesTellAll, noteReadWhole, takeChanges } from './quiet-time.ts'
+import { automaticSaveMessage, WHILE_AWAY } from './save-message.ts'
 
 /** Gathers changed names until the folder is quiet, then saves. */
 export function scheduleCycle(root: string, names: Iterable<string>): void {
@@ -52,4 +55,28 @@ function lockRefused(root: string): (error: Error) => CycleOutcome {
     if (project) noteOutcome(project, outcome)
     return outcome
   }
+}
+
+/** Saves what changed in a folder while nobody watched it, unless a staging list says what the next save takes. */
+export async function saveChangesWhileAway(path: string): Promise<void> {
+  if (await isStaging(path)) return
+  if (await isUntouched(path)) noteReadWhole(path)
+  else {
+    const saved = await versionCycle(path, null, WHILE_AWAY, TURN_WAIT_MS)
+    // A disk that was full may have room by then.
+    if (typeof saved === 'object' && saved.outcome === 'failed')
+      armTimer(path, () => void saveChangesWhileAway(path).catch(() => {}))
+  }
+  await refreshVersionCount(path)
+}
+
+/**
+ * Whether there is nothing to save, as the engine that runs already tells: a save starts others. One that sends its saves
+ * by itself also gets those of others with each.
+ */
+async function isUntouched(path: string): Promise<boolean> {
+  const { autoPush, vaultAt } = recordAt(path) ?? {}
+  if ((autoPush && vaultAt !== undefined) || runtimeOf(path).status !== 'ready') return false
+  const status = await copyStatus(path)
+  return status.ok && !status.mergeWaits && (await unsavedHere(path))?.length === 0
 }

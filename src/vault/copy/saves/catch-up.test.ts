@@ -21,8 +21,7 @@ import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { saveNow } from './asked-saves.ts'
 import { catchUp } from './catch-up.ts'
 import { restorePartialBackups } from './commit/files-in-part.ts'
-import { goneBack } from './commit/gone-back.ts'
-import { keepRewound, putBackRewound, restoreRewound } from './commit/rewound-files.ts'
+import { goneBack, keepRewound, putBackRewound, restoreRewound } from './commit/gone-back.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
@@ -81,7 +80,7 @@ test('where a process is killed while the copy moves to the newest save, the nex
   writeFileSync(whole, 'g and more')
   writeFileSync(`${whole}.partial-sha256`, createHash('sha256').update('g').digest('hex'))
   const killed = compileModule(`
-    import { keepRewound } from './src/vault/copy/saves/commit/rewound-files.ts'
+    import { keepRewound } from './src/vault/copy/saves/commit/gone-back.ts'
     await keepRewound(process.argv[2])
     process.kill(process.pid, 'SIGKILL')
   `)

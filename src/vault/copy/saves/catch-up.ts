@@ -5,7 +5,7 @@ import { unstageAll } from '../../engine/stage.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
 import { saveNow } from './asked-saves.ts'
-import { secretInTheWay } from './commit/secret-in-the-way.ts'
+import { secretInTheWay } from './commit/gone-back.ts'
 
 /** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
 export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {

@@ -1,33 +1,72 @@
-import { notRun } from '../../engine/kelm-result.ts'
+import { eventList } from '../../../base/event-list.ts'
+import { lastLine } from '../../../base/last-line.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { type KelmResult, notRun } from '../../engine/kelm-result.ts'
+import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import type { CommitRun, SaveMade } from '../../engine/output/commit-output.ts'
 import { pushRun } from '../../engine/output/push-output.ts'
+import type { Unheld } from '../../engine/output/unsavable.ts'
+import { isListable, withPathList } from '../../engine/path-args.ts'
+import { type StageRun, stageAll, stageRun, unstageAll } from '../../engine/stage.ts'
+import { LONG_WORK_MS } from '../../engine/time-limits.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hasDot } from '../../engine/vault-paths.ts'
+import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { formerPlaces } from '../../history/project-status.ts'
 import { forgetHeldBack } from '../../never-share/held-back.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { queueStickyTags } from '../../tags/sticky-tags.ts'
-import { inTurn, type NotHad } from '../../turns/holding-copy.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { underSaveLock } from '../../turns/save-lock.ts'
+import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
+import { holdSwapped } from '../clashes/beside/held-out-of-saves.ts'
 import { mendBlanked } from '../clashes/beside/mend-blanked.ts'
-import { holdSwapped } from '../clashes/beside/swapped-edits.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { autoPush } from '../transfer/auto-push.ts'
 import { pushFailDetail } from '../transfer/push-failure.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
-import { commitVersion } from './commit/commit.ts'
-import { commitFailDetail } from './commit/commit-words.ts'
+import { commitFailDetail, commitVersion } from './commit/commit.ts'
+import { keepRewound, putBackRewound, secretInTheWay } from './commit/gone-back.ts'
 import { commitMaybeInParts } from './commit/save-parts.ts'
-import { type Commit, commitAgain } from './commit-again.ts'
-import { refuseMassDelete } from './mass-delete.ts'
+import { type MassDeleteRefused, massDeleteWords, refuseMassDelete } from './mass-delete.ts'
 import { noteReadWhole, nothingWaits } from './quiet-time.ts'
-import { pushOwed, saved } from './save-events.ts'
 import { type SaveMessage, saveMessage } from './save-message.ts'
-import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome } from './save-outcome.ts'
-import { stageChanges, type ToSave } from './stage-changes.ts'
+
+/** What a save is to take. */
+type ToSave = {
+  message: SaveMessage
+  /** What changed, when that is known. */
+  names?: readonly string[] | null
+  /** Project paths: only these are saved. */
+  namedPaths?: readonly string[] | undefined
+  /** Those of them that leave the project. */
+  leaving?: readonly string[] | undefined
+  /** The person said yes to a save that deletes a great many files. */
+  yes?: boolean | undefined
+}
+
+/** What a version cycle came to. */
+export type CycleOutcome =
+  | {
+      outcome: 'saved'
+      /** The save, or the last of several; absent when the engine did not name it. */
+      save?: SaveMade | undefined
+      /** Into how many saves it was cut. */
+      parts: number
+      unheld: Unheld[]
+      /** Why a push that the project wants did not go through. */
+      notSent?: string | undefined
+      /** What the push after it met. */
+      clash?: WaitingClash | undefined
+    }
+  | { outcome: 'nothing'; unheld: Unheld[] }
+  | MassDeleteRefused
+  /** Nothing was saved before the clash is settled. */
+  | { outcome: 'clash'; clash: WaitingClash }
+  | { outcome: 'failed'; error: string }
 
 /** One save of the changed names, or of everything (no names), once nobody else has the copy. */
 export function versionCycle(
@@ -103,11 +142,95 @@ async function getOthersSaves(
   return clash?.found === 'waiting' ? { merged, clash } : { merged }
 }
 
+/** Known names spare the engine the reading of the whole folder. Named paths are staged by their commit. */
+async function stageChanges(
+  root: string,
+  { names, namedPaths }: Pick<ToSave, 'names' | 'namedPaths'>,
+): Promise<StageRun> {
+  if (namedPaths) return stageRun({ ok: true, out: '' })
+  const scan = () => hereElseOnVault(root, offline => stageAll(root, offline))
+  if (!names?.length || !names.every(isListable)) return scan()
+  const run = (...args: string[]) =>
+    hereElseOnVault(root, offline => kelm(root, args, { offline, timeoutMs: LONG_WORK_MS }))
+  const known = await withPathList(names, list => run('dirty', '--targets', list))
+  return known.ok ? stageRun(await run('stage', '.')) : scan()
+}
+
 function tellPart(root: string, project: ProjectRuntime) {
   return (part: number, of: number) => {
     project.detail = `saving part ${part} of ${of}`
     tellTreeChanged(root)
   }
+}
+
+/** The answer of a commit that may have been made in parts. */
+type Commit = CommitRun & { parts?: number }
+
+/** Goes on where a commit met something that can be got over; the first answer stands where nothing can. */
+async function commitAgain(
+  root: string,
+  project: ProjectRuntime,
+  toSave: ToSave,
+  first: Commit,
+): Promise<Commit | CycleOutcome> {
+  const again =
+    first.noSave === 'branch moved on'
+      ? await commitOverTip(root, project, toSave, first)
+      : first.noSave === 'files clash'
+        ? await commitPastClash(root, project, toSave)
+        : first
+  return again === first || 'outcome' in again ? again : { ...again, parts: (first.parts ?? 0) + 1 }
+}
+
+/**
+ * The copy stands behind its branch: moves it to the branch's newest save with the person's files as they are, and
+ * saves them over that. When the move fails, the first commit's failure stands.
+ */
+async function commitOverTip(
+  root: string,
+  project: ProjectRuntime,
+  toSave: ToSave,
+  first: Commit,
+): Promise<Commit | CycleOutcome> {
+  await unstageAll(root)
+  const refused = (secret: string) => ({ ok: false, out: `Commit failed: ${secret}` })
+  const secret = await secretInTheWay(root, 'tip')
+  if (secret) return refused(secret)
+  const aside = await keepRewound(root)
+  const moved = await kelmTransfer(root, ['sync', '--forward-changes'])
+  await putBackRewound(root, aside, moved.ok)
+  if (!moved.ok) {
+    const clash = await detectConflict(root, project, { markOnly: true })
+    if (clash.found === 'waiting') return { outcome: 'clash', clash }
+    const secretThere = await secretInTheWay(root, 'remote')
+    return secretThere ? refused(secretThere) : first
+  }
+  // What came after the save that the copy stood on counts as deleted only now.
+  return commitAsItIs(root, toSave, toSave.yes || toSave.namedPaths !== undefined)
+}
+
+/** A merge waited here. Once its clash is kept side by side, the save that does so has taken what was staged. */
+async function commitPastClash(root: string, project: ProjectRuntime, toSave: ToSave): Promise<Commit | CycleOutcome> {
+  const clash = await detectConflict(root, project)
+  if (clash.found === 'waiting') return { outcome: 'clash', clash }
+  const rest = await commitAsItIs(root, toSave, true)
+  if ('outcome' in rest || clash.found !== 'kept' || rest.noSave !== 'nothing new') return rest
+  const position = await readPositionNow(root)
+  if (!position) return rest
+  return { ok: true, out: '', save: { number: position.revisionNumber, signature: position.revision } }
+}
+
+/** Stages the folder as it is now, and saves that. */
+async function commitAsItIs(
+  root: string,
+  { message, namedPaths, leaving }: ToSave,
+  mayDelete: boolean,
+): Promise<Commit | CycleOutcome> {
+  const staged = await stageChanges(root, { namedPaths })
+  const refused = mayDelete ? undefined : await refuseMassDelete(root, staged)
+  if (refused) return refused
+  await holdSwapped(root, { stage: !namedPaths })
+  return commitVersion(root, await saveMessage(root, message, staged), { offline: true, paths: namedPaths, leaving })
 }
 
 /** The words of a save go to the cloud, and the save itself where the project wants that. */
@@ -125,4 +248,48 @@ async function sendSave(root: string, project: ProjectRuntime, vault: Vault, sta
   if (!vault.auto || push.ok) return { save, parts }
   pushOwed.tell(root)
   return { save, parts, notSent: await pushFailDetail(root, push) }
+}
+
+/** A save was made by itself or asked for. It has no number when the engine did not tell it. */
+export const saved = eventList<[root: string, number: number | undefined]>()
+
+/** An automatic push did not go through: whoever follows the project tries again. */
+export const pushOwed = eventList<[root: string]>()
+
+export function failed(error: string): CycleOutcome {
+  return { outcome: 'failed', error }
+}
+
+function couldNotSave({ out }: KelmResult): CycleOutcome {
+  return failed(`could not save: ${lastLine(out, 200)}`)
+}
+
+/** Whether every change is saved and no clash waits. */
+export function isAllSaved(cycle: CycleOutcome): boolean {
+  return cycle.outcome === 'nothing' || (cycle.outcome === 'saved' && !cycle.clash)
+}
+
+/** Leaves what a cycle came to in the project's runtime record, for whoever shows the project. */
+export function noteOutcome(project: ProjectRuntime, cycle: CycleOutcome): void {
+  const { outcome } = cycle
+  const isSaved = outcome === 'saved'
+  project.lastSave = isSaved ? cycle.save : undefined
+  project.lastParts = isSaved && cycle.parts > 1 ? cycle.parts : undefined
+  project.unheld = isSaved || outcome === 'nothing' ? cycle.unheld : undefined
+  project.refusal = outcome === 'refused' ? { code: 'mass_delete', deleting: cycle.deleting, of: cycle.of } : undefined
+  if (isSaved && !cycle.clash) notePush(project, cycle.notSent)
+  if (isAllSaved(cycle)) noteStatus(project, 'ready', project.pushPending ? project.detail : undefined)
+  else if (outcome === 'failed') noteStatus(project, 'error', cycle.error)
+  else if (outcome === 'refused') noteStatus(project, 'error', massDeleteWords(cycle.deleting, cycle.of))
+}
+
+function notePush(project: ProjectRuntime, notSent: string | undefined): void {
+  project.lastVersionAt = Date.now()
+  project.pushPending = notSent !== undefined
+  if (notSent !== undefined) {
+    project.detail = notSent
+    return
+  }
+  project.retryTries = 0
+  delete project.retryAt
 }

@@ -1,9 +1,11 @@
 import { pushRun } from '../../engine/output/push-output.ts'
-import { readPosition } from '../../history/position.ts'
+import { readPosition, refreshVersionCount } from '../../history/position.ts'
+import { readSaves } from '../../history/read-saves.ts'
 import { changeProject, type ProjectsSaved } from '../../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
+import { pushFailDetail } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
 /** Whether each save is sent at once, and what others send comes down, too. */
@@ -43,4 +45,27 @@ async function sendSaveTags(root: string, { accepted }: PushResult): Promise<voi
   const save = remote ?? revision
   // The vault's newest save is still somebody else's while it merges the push.
   await drainSaveTags(root, branch && save && !accepted ? { branch, save } : undefined)
+}
+
+/** Pushes a save that ended a clash. One that does not go through is owed, and the project's status says why. */
+export async function pushClashSave(root: string, runtime: ProjectRuntime): Promise<PushResult> {
+  const { rows } = await readSaves(root, { count: 1 }, { offline: true })
+  const push = await pushMade(root, runtime, Date.parse(rows[0]?.date ?? '') || Date.now())
+  runtime.pushPending = !push.ok
+  // A clash that the push ran into has set the status and its words already.
+  if (push.clash) return push
+  noteStatus(runtime, 'ready', push.ok ? undefined : await pushFailDetail(root, push))
+  return push
+}
+
+/** Pushes the save that keeps both versions of these files. */
+export async function pushSuperposed(root: string, runtime: ProjectRuntime, paths: string[]): Promise<PushResult> {
+  const push = await pushClashSave(root, runtime)
+  if (push.ok) {
+    const what = paths.length === 1 ? `${paths[0]} is` : `${paths.length} files are`
+    noteStatus(runtime, 'ready', `${what} in superposition: both versions kept`)
+  }
+  runtime.lastVersionAt = Date.now()
+  await refreshVersionCount(root)
+  return push
 }

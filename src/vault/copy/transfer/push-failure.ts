@@ -1,3 +1,5 @@
+import { within } from '../../../base/within.ts'
+import { accountSummary } from '../../cloud/account-summary.ts'
 import { currentShareCredential } from '../../cloud/credential.ts'
 import { REMOTE_GONE, SIGNED_OUT, SIGNED_OUT_WORDS } from '../../cloud/gone-or-signed-out-words.ts'
 import { UNREACHABLE, VAULT_BUSY } from '../../cloud/unreachable-words.ts'
@@ -9,10 +11,45 @@ import { goneOnVault, markRemoteGone, takenDownReason, whyGone } from '../../pro
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../../projects/wait-for-cloud.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { pushFailedAtWall } from './account-refusal.ts'
-import type { PushOutcome } from './push-outcome.ts'
+import { saveFirstWords } from './files-in-the-way.ts'
 import type { PushResult } from './push-with-merge.ts'
-import { saveFirstWords } from './save-first-words.ts'
+
+/** How a push ended. */
+export type PushOutcome = {
+  ok: boolean
+  /** Saves were sent. */
+  changed: boolean
+  outcome:
+    | 'unpublished'
+    | 'busy'
+    | 'unreachable'
+    | 'refused'
+    | 'gone'
+    | 'conflict'
+    | 'failed'
+    | 'merged'
+    | 'fast-forwarded'
+    | 'nothing'
+    | 'sent'
+  code?: string
+  /** How many saves the vault lacked; absent when the engine did not say. */
+  pushed?: number
+  sent?: { fragments: number; bytes: number }
+  /** The vault took the push and merges it later; `save` is the one to hear of. */
+  accepted?: boolean
+  save?: string
+  detail?: string
+  /** With `rung_too_low`: what this person may do instead. */
+  rung?: 'read' | null
+  manages?: boolean
+  conflictFiles?: string[]
+  /** Tells where files went that lay here, shared no more, where others' have come now. */
+  aside?: string
+  /** The erased files that a save would bring back. */
+  paths?: string[]
+  /** The sentence for the person. */
+  error?: string
+}
 
 /** The cloud's keys begin like this, a sign-in's tokens do not. */
 const ACCESS_KEY = /^[a-z]{3}_/i
@@ -120,4 +157,23 @@ export async function pushFailDetail(root: string, push: PushResult): Promise<st
 
 function refusedWords(why: string): string {
   return `saved here, but the upload was refused: ${why}`
+}
+
+/** The push has failed already, and the copy is held until its answer. */
+const PATIENCE_MS = 8000
+
+/** The account's own sentence when it may not push now, or null. Never throws. */
+export async function wallRefusal(root: string): Promise<string | null> {
+  try {
+    const account = await within(accountSummary(0, repoIdAt(root) ?? undefined), PATIENCE_MS)
+    if (!account?.ok || !account.signedIn || account.push?.allow !== false) return null
+    return account.push.reason ?? 'refused by the hosting wall'
+  } catch {
+    return null
+  }
+}
+
+/** The refusal behind a failed push: another free account on this computer, or the account's allowance. */
+export async function pushFailedAtWall(root: string, push: PushRun): Promise<string | null> {
+  return push.otherAccount ?? (push.mayBeAccount ? wallRefusal(root) : null)
 }

@@ -2,7 +2,7 @@ import { basename } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { notOnItWords } from '../../cloud/gone-or-signed-out-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
-import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { bringingBack, kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
@@ -10,12 +10,11 @@ import { clearRemoteGone, goneOnVault } from '../../projects/gone-on-vault.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
+import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { wallRefusal } from './account-refusal.ts'
 import { afterPush } from './auto-push.ts'
-import { pushFailure, unreachablePush } from './push-failure.ts'
-import type { PushOutcome } from './push-outcome.ts'
+import { type PushOutcome, pushFailure, unreachablePush, wallRefusal } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
@@ -120,4 +119,14 @@ function lastLines(out: string): string {
     .slice(-3)
     .join(' | ')
     .slice(0, 240)
+}
+
+/** A push that may bring the named erased files back into the vault's history. */
+export async function bringBackNow(root: string, paths: readonly string[]): Promise<PushOutcome> {
+  const wanted = [...new Set(paths.map(path => pathInProject(String(path))))].filter(path => path !== '')
+  if (wanted.length === 0) {
+    const error = 'which file? name the path the vault said it brings back'
+    return { ok: false, changed: false, outcome: 'failed', error }
+  }
+  return bringingBack(root, wanted, () => pushNow(root))
 }

@@ -1,16 +1,16 @@
+import { kelm } from '../../engine/kelm.ts'
 import { type CutOff, cutOffUnreached, kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { kelmRows } from '../../engine/output/kelm-rows.ts'
 import { lastOutputLine } from '../../engine/output/output-lines.ts'
-import { type PushRun, pushRun } from '../../engine/output/push-output.ts'
+import { type PushRun, pushRun, sentSoFar } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { localRevision } from '../../history/synced-mark.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
+import { pushProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { markPending } from './accepted-push.ts'
-import { pushParents } from './push-parents.ts'
-import { pushProgressLine, tellPushProgress } from './push-progress.ts'
-import { noteUpToDate, type SyncOptions, type SyncResult, syncOnce } from './sync-once.ts'
-import { transferBegins } from './transfer-begins.ts'
+import { noteUpToDate, type SyncOptions, type SyncResult, syncOnce, transferBegins } from './sync-once.ts'
 
 /** How often one push syncs and tries again. */
 const PUSH_ROUNDS = 3
@@ -42,12 +42,12 @@ export async function pushWithMerge(
   { reach = vaultReachable(root), mayTell }: Pick<SyncOptions, 'reach' | 'mayTell'> = {},
 ): Promise<PushResult> {
   transferBegins(root, repoIdAt(root))
-  tellPushProgress({ path: root, phase: 'sending' })
+  pushProgress.tell({ path: root, phase: 'sending' })
   const cutOff = cutOffUnreached(reach, 'push')
   let push: PushResult = await pushOnce(root, cutOff)
   // The engine may give a silent vault up just before the look for it does.
   if (!push.ok && (cutOff.signal?.aborted || (push.vaultBusy && !(await reach)))) {
-    tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
+    pushProgress.tell({ path: root, phase: 'failed', error: 'the vault is out of reach' })
     return { ...push, unreachable: true }
   }
 
@@ -60,7 +60,7 @@ export async function pushWithMerge(
     aside ??= sync.aside
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
     if (clash?.found === 'waiting') {
-      tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
+      pushProgress.tell({ path: root, phase: 'failed', error: 'a clash to settle first' })
       return { ...pushRun({ ok: false, out: sync.out }), clash, aside }
     }
     notSynced = sync.ok ? undefined : sync
@@ -71,7 +71,7 @@ export async function pushWithMerge(
   if (!push.ok && notSynced) push = pushRun({ ok: false, out: `${push.out.trimEnd()}\n${notSynced.out}` })
   if (!push.ok && push.lacksParent) push = await pushAfterParents(root, push)
 
-  tellPushProgress(
+  pushProgress.tell(
     push.ok
       ? { path: root, phase: 'sent' }
       : { path: root, phase: 'failed', error: lastOutputLine(push.out, 300) ?? 'the push failed' },
@@ -103,4 +103,60 @@ async function pushAfterParents(root: string, refused: PushRun): Promise<PushRes
     ...pushRun({ ok: push.ok, out: [push.out.trimEnd(), ...notes].join('\n') }),
     ...(parentStays && { parentStays }),
   }
+}
+
+const DEEPEST = 4
+
+type ParentsPushed = {
+  ok: boolean
+  /** What went wrong on the way, for the push's output. */
+  notes: string[]
+  /** A parent branch takes no saves from this person. */
+  kept: boolean
+  /** A parent branch clashes with the vault. */
+  clashes: boolean
+}
+
+const NOT_PUSHED: ParentsPushed = { ok: false, notes: [], kept: false, clashes: false }
+
+/** Pushes the branch that a branch started from, when the vault lacks its saves, and that one's own parent first. */
+async function pushParents(root: string, branch?: string, depth = 0): Promise<ParentsPushed> {
+  if (depth >= DEEPEST) return NOT_PUSHED
+  const info = await kelm(root, ['--json', 'branch', 'info', ...(branch ? [branch] : [])], {
+    offline: true,
+  })
+  const parent = String(kelmRows<{ parent?: unknown }>(info.out, 'branchInfo')[0]?.parent ?? '')
+  if (!/^[0-9a-f]+$/i.test(parent) || /^0+$/.test(parent)) {
+    const said = info.out
+      .split('\n')
+      .map(line => line.trim())
+      .find(line => line !== '')
+    return { ...NOT_PUSHED, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`] }
+  }
+
+  let push = await pushBranch(root, parent)
+  let above: ParentsPushed = { ...NOT_PUSHED, ok: true }
+  if (!push.ok && push.lacksParent) {
+    above = await pushParents(root, parent, depth + 1)
+    if (above.ok) push = await pushBranch(root, parent)
+  }
+  if (push.ok) return above
+  return {
+    ok: false,
+    notes: [...above.notes, `the parent branch's push: ${lastOutputLine(push.out, 200) ?? 'failed'}`],
+    kept: above.kept || push.parentRefuses,
+    clashes: above.clashes || push.mergeHere,
+  }
+}
+
+async function pushBranch(root: string, id: string): Promise<PushRun> {
+  const args = ['branch', 'push', id, '--fast-forward-merge']
+  return pushRun(await kelmTransfer(root, args, { onLine: line => pushProgressLine(root, line) }))
+}
+
+/** Tells the progress that one line of the engine's output holds. */
+function pushProgressLine(root: string, line: string): void {
+  if (pushProgress.size === 0) return
+  const sent = sentSoFar(line)
+  if (sent) pushProgress.tell({ path: root, phase: 'sending', ...sent })
 }

@@ -8,12 +8,14 @@ import { positionRecord } from '../../history/position.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { commonAncestor } from '../../history/saves-apart.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
-import { listsEvery, mergeRecords, recordAt } from '../clashes/beside/record-union.ts'
 import {
   type ClashEntry,
+  listsEvery,
+  mergeRecords,
   noPaths,
   type OtherVersion,
   readSuperposed,
+  recordAt,
   recordText,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
@@ -22,8 +24,7 @@ import {
 import { restoreSwaps } from '../clashes/beside/swap.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { commitVersion } from '../saves/commit/commit.ts'
-import { commitRefusal } from '../saves/commit/commit-words.ts'
+import { commitRefusal, commitVersion } from '../saves/commit/commit.ts'
 
 /**
  * The copy's newest save before a run in which the engine may merge the superposition record as an ordinary file, and so

@@ -3,11 +3,11 @@ import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/position.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
+import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
+import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
-import { pastOwnFiles } from './past-own-files.ts'
-import { pastUnshared } from './past-unshared.ts'
-import { transferBegins } from './transfer-begins.ts'
+import { pastOwnFiles, pastUnshared } from './files-in-the-way.ts'
 
 export type SyncOptions = {
   /** A save to go to. */
@@ -95,4 +95,23 @@ async function countMoved(root: string): Promise<boolean> {
   await refreshVersionCount(root)
   const after = runtime.get(root)?.versionCount
   return before === undefined || after === undefined || before !== after
+}
+
+/** What was asked of the vault while a transfer runs, so that the reads after it need not ask again. */
+type EarlyReads = {
+  /** The vault's tags: the answer's status, null for no answer at all. */
+  tags: Promise<{ status: number } | null>
+  /** Nothing is to take the answers: the transfer failed. */
+  drop(): void
+}
+
+/** Starts the early reads of a transfer. */
+export function transferBegins(root: string, repository: string | null): EarlyReads | undefined {
+  if (!repository) return undefined
+  askBatchEarly(root, repository)
+  const drop = () => {
+    dropEarlyBatch(root)
+    dropEarlyTags(root)
+  }
+  return { tags: askTagsEarly(root, repository), drop }
 }

@@ -5,14 +5,14 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/support/real-copy.ts'
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
+import { diskHashes } from '../files/file-hashes.ts'
 import { changeView } from './change-view.ts'
-import { diskHashes } from './file-hashes.ts'
 import { getPaths } from './get-paths.ts'
-import { readNarrowed } from './narrowed-record.ts'
+import { readNarrowed } from './leftovers.ts'
 import { pruneOutOfView, viewDrift } from './out-of-view.ts'
 import { type SparseOptions, sparseSet } from './sparse-set.ts'
 
-vi.mock('./file-hashes.ts', { spy: true })
+vi.mock('../files/file-hashes.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -104,7 +104,7 @@ test.each(['before', 'after'])(
   async when => {
     await changeView(copy.root, ['**', '!/docs/'])
     copy.write({ 'art/a.psd': 'my own' })
-    const real = await vi.importActual<{ diskHashes: typeof diskHashes }>('./file-hashes.ts')
+    const real = await vi.importActual<{ diskHashes: typeof diskHashes }>('../files/file-hashes.ts')
     const type = () => textOf('art/a.psd') === 'art' && copy.write({ 'art/a.psd': 'typed meanwhile' })
     vi.mocked(diskHashes).mockImplementation(async (...asked) => {
       if (when === 'before') type()

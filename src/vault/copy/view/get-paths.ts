@@ -17,11 +17,10 @@ import {
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
-import { fileOnTheWay } from '../files/file-on-the-way.ts'
-import { changeViewNow } from './change-view.ts'
-import { pathKinds } from './file-hashes.ts'
-import type { ViewChange, ViewRefused } from './view-answer.ts'
-import { viewInTurn } from './view-turns.ts'
+import { pathKinds } from '../files/file-hashes.ts'
+import { fileOnTheWay } from '../files/unsaved-edits.ts'
+import { changeViewNow, viewInTurn } from './change-view.ts'
+import type { ViewChange, ViewRefused } from './widen-view.ts'
 
 type PathsGot =
   | {

@@ -8,11 +8,10 @@ import {
   viewLinesFor,
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
-import { changeViewNow } from './change-view.ts'
-import { pathKinds } from './file-hashes.ts'
+import { pathKinds } from '../files/file-hashes.ts'
+import { changeViewNow, viewInTurn } from './change-view.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
-import type { ViewChange, ViewRefused } from './view-answer.ts'
-import { viewInTurn } from './view-turns.ts'
+import type { ViewChange, ViewRefused } from './widen-view.ts'
 
 export type SparseOptions = {
   mode?: ViewMode | undefined

@@ -2,7 +2,7 @@ import { basename, join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/unreachable-words.ts'
-import { downloadRefusal } from '../../downloads/download-refused.ts'
+import { type DownloadRefused, downloadRefusal, enteringLinksWeight } from '../../downloads/download-limit.ts'
 import {
   inUseWords,
   rememberSetAside,
@@ -33,13 +33,29 @@ import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import type { PathTest } from '../../rules/never-share-rules.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { fileStamp } from '../files/saved-here.ts'
-import { enteringLinksWeight } from './entering-links.ts'
-import { diskHashes, savedHashes } from './file-hashes.ts'
-import { sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
-import { clearNarrowed } from './narrowed-record.ts'
-import type { ViewChange, ViewRefused } from './view-answer.ts'
-import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-dry-run.ts'
+import { diskHashes, savedHashes } from '../files/file-hashes.ts'
+import { fileStamp } from '../files/unsaved-edits.ts'
+import { clearNarrowed, sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
+import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-judgement.ts'
+
+/** What came of a change of what a copy takes in. */
+export type ViewChange =
+  | {
+      ok: true
+      /** True: it took in more. False: it only narrowed or rewrote the rules. Null: it narrowed first, then widened. */
+      widened: boolean | null
+      written?: number
+      bytes?: number
+      setAside?: SetAsideRun
+      /** Not every file could be looked at that an earlier narrowing may have left. */
+      leftoversUnchecked?: boolean
+      /** Files with unsaved changes that left the view; they stay on disk. */
+      unsavedLeaving?: string[]
+      note?: string
+    }
+  | ViewRefused
+
+export type ViewRefused = DownloadRefused
 
 const SET_ASIDE_ROUNDS = 4
 

@@ -7,15 +7,22 @@ import { inSteps, pause } from '../../../../base/pause.ts'
 import { recordedPidAlive } from '../../../../base/process-alive.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
 import { type FileAt, keptTo } from '../../files/file-at.ts'
-import { fileStamp, replaceUnedited, savedHere } from '../../files/saved-here.ts'
 import { dropTmp, isScratch, moveInto, tmpIn } from '../../files/scratch.ts'
-import { dropBesideCopy, keepOrLeave, releaseKept } from './kept-copies.ts'
+import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits.ts'
+import { dropBesideCopy, keepOrLeave, keptPath, releaseKept } from './copies-beside.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendBlanked } from './mend-blanked.ts'
-import { keptPath } from './names-beside.ts'
 import { type ClashEntry, readSuperposed } from './superposition-record.ts'
-import { carryInSteps, replaceShown } from './swapped-edits.ts'
-import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
+import {
+  carryInSteps,
+  type PathSwap,
+  readSwaps,
+  replaceShown,
+  SWAPS_FILE,
+  type SwapsRecord,
+  viewFilesOf,
+  writeSwaps,
+} from './swaps-record.ts'
 
 export type LiftedSwaps = {
   /** What was put at each lifted path, as `fileStamp` sees it. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { isHash } from '../../../../base/ids.ts'
 import { readFields } from '../../../../base/json-file.ts'
 import { replaceFile } from '../../../../base/replace-file.ts'
-import { dropBesideCopy } from './kept-copies.ts'
+import { dropBesideCopy } from './copies-beside.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 /** After this the record is void and its copies beside go. */

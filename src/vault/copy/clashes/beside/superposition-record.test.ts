@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
-import { mergeRecords, settledSides } from './record-union.ts'
 import {
   type ClashEntry,
   emptyRecord,
+  mergeRecords,
   parseRecord,
   recordRefusals,
   type SuperpositionRecord,
+  settledSides,
 } from './superposition-record.ts'
 
 const SAVE = 'a'.repeat(64)

@@ -6,16 +6,15 @@ import { become, newPerson } from '../../../../../test/support/person.ts'
 import { ASIDE, clashingCopy, RESIDENT_ENGINE, type RealCopy } from '../../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../../base/file-lock.ts'
 import { sameBytes } from '../../../../base/file-sha256.ts'
-import { savedHere } from '../../files/saved-here.ts'
 import { isScratch } from '../../files/scratch.ts'
+import { savedHere } from '../../files/unsaved-edits.ts'
 import { resolveThree } from '../three-way-view.ts'
-import { heldOutOfSaves } from './held-out-of-saves.ts'
+import { heldOutOfSaves, holdSwapped } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { restoreSwaps, swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
-import { holdSwapped } from './swapped-edits.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
-vi.mock('../../files/saved-here.ts', { spy: true })
+vi.mock('../../files/unsaved-edits.ts', { spy: true })
 vi.mock('../../../../base/file-sha256.ts', { spy: true })
 vi.mock('../../../../base/flush-to-disk.ts', { spy: true })
 
@@ -197,7 +196,7 @@ test('no version is shown in place of a secret file, since what is written there
 
 test('what is typed while the saved text is compared is not written over', async () => {
   const copy = clashingCopy(ann, 'typed')
-  const real = await vi.importActual<{ savedHere: typeof savedHere }>('../../files/saved-here.ts')
+  const real = await vi.importActual<{ savedHere: typeof savedHere }>('../../files/unsaved-edits.ts')
   vi.mocked(savedHere).mockImplementationOnce(async (...asked) => {
     const answer = await real.savedHere(...asked)
     copy.write({ 'a.txt': 'typed meanwhile' })

@@ -11,15 +11,13 @@ import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { CONTENT_KEY_NAME } from '../../../rules/never-share-rules.ts'
 import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
 import { keptTo } from '../../files/file-at.ts'
-import { fileStamp, replaceUnedited, savedHere } from '../../files/saved-here.ts'
 import { dropTmp, tmpIn } from '../../files/scratch.ts'
-import { SAVE_FIRST } from '../../files/unsaved-files.ts'
+import { fileStamp, replaceUnedited, SAVE_FIRST, savedHere } from '../../files/unsaved-edits.ts'
 import { layAllBeside, layBeside } from './copies-beside.ts'
 import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { markedViews, settleMarkedFirst } from './marked-views.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
-import { carrySwappedEdits, replaceShown } from './swapped-edits.ts'
-import { readSwaps, writeSwaps } from './swaps-record.ts'
+import { carrySwappedEdits, readSwaps, replaceShown, writeSwaps } from './swaps-record.ts'
 
 /** How long somebody waits for a save or a sync before they are told of it. */
 export const SOON_MS = 3000

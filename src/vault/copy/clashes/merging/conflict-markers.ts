@@ -4,7 +4,7 @@ import { sameBytes } from '../../../../base/file-sha256.ts'
 import { pause } from '../../../../base/pause.ts'
 import { statAt } from '../../../../base/stat-at.ts'
 import { splitLines } from '../../../rules/match-lines.ts'
-import type { ClashFile } from './clash-file.ts'
+import type { ClashFile } from './waiting-merge.ts'
 
 const MOST = 8 * 1024 * 1024
 /** Of a file in which a merge laid the lines of all sides. */

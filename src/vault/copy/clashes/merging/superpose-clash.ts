@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { fewAtATime } from '../../../../base/few-at-a-time.ts'
 import { flushToDisk } from '../../../../base/flush-to-disk.ts'
 import { inSteps, pause } from '../../../../base/pause.ts'
+import { renameOver } from '../../../../base/replace-file.ts'
 import { insideCopy, storedNameProblem } from '../../../../base/stored-path.ts'
 import { type Maker, selfMaker } from '../../../../install/author.ts'
 import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
@@ -12,26 +13,25 @@ import { commonAncestor } from '../../../history/saves-apart.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { joinedNeverShare } from '../../../rules/never-share-rules.ts'
-import { fileStamp } from '../../files/saved-here.ts'
-import { dropTmp, tmpIn } from '../../files/scratch.ts'
-import { commitVersion } from '../../saves/commit/commit.ts'
-import { commitRefusal } from '../../saves/commit/commit-words.ts'
-import { numberedSibling, versionPath } from '../beside/names-beside.ts'
-import { mergeRecords, recordAt } from '../beside/record-union.ts'
+import { dropTmp, keepAlso, moveInto, tmpIn } from '../../files/scratch.ts'
+import { fileStamp } from '../../files/unsaved-edits.ts'
+import { commitRefusal, commitVersion } from '../../saves/commit/commit.ts'
+import { numberedSibling, versionPath } from '../beside/copies-beside.ts'
 import {
   type ClashEntry,
   entryProblem,
+  mergeRecords,
   type OtherVersion,
+  recordAt,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
   VERSIONS_DIR,
   writeSuperposed,
 } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'
-import { stopShowing } from '../beside/swapped-edits.ts'
-import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './clash-file.ts'
+import { stopShowing } from '../beside/swaps-record.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
-import { putInPlace, type Write } from './put-in-place.ts'
+import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -242,6 +242,42 @@ function leftOutOfSaves(root: string, plan: Plan, clashing: string[]): string | 
   const neverShared = neverSharedByName(root)
   if (!existsSync(join(root, SUPERPOSED_FILE))) made.push(SUPERPOSED_FILE)
   return made.find(path => neverShared(path, false))
+}
+
+type Write = { from: string; to: string }
+
+/**
+ * Moves scratch files, which the disk holds, to their places in the project: all of them or, when somebody wrote to one of
+ * the places since `stamps` were taken, none. What has no stamp was no file.
+ */
+async function putInPlace(
+  root: string,
+  writes: readonly Write[],
+  stamps: ReadonlyMap<string, string>,
+  scratch: string[],
+): Promise<void> {
+  const done: { place: string; was: string | undefined; stamp: string }[] = []
+  try {
+    for (const { from, to } of writes) {
+      await pause()
+      const place = join(root, to)
+      const seen = stamps.get(to) ?? 'none'
+      const was = seen === 'none' ? undefined : tmpIn(root, 'replaced')
+      if (was) {
+        scratch.push(was)
+        keepAlso(place, was)
+      }
+      if (fileStamp(place) !== seen) throw new Error(`${to} was edited here since the merge; the clash waits`)
+      moveInto(from, place, false)
+      done.push({ place, was, stamp: fileStamp(place) })
+    }
+  } catch (error) {
+    // What somebody wrote since then stays.
+    for (const { place, was } of done.filter(({ place, stamp }) => fileStamp(place) === stamp))
+      if (was) renameOver(was, place)
+      else rmSync(place, { force: true })
+    throw error
+  }
 }
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {

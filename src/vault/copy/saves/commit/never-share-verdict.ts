@@ -10,8 +10,7 @@ import { lastSaveWith } from '../../../history/files-at-saves/file-in-save.ts'
 import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
 import { openedByOthers } from '../../../never-share/opened-by-others.ts'
-import { heldOutOfSaves } from '../../clashes/beside/held-out-of-saves.ts'
-import { heldOutWhy } from './why-held-out.ts'
+import { heldOutOfSaves, heldOutWhy } from '../../clashes/beside/held-out-of-saves.ts'
 
 /** Of a path that was left out after it had been saved. */
 export const SHARED_NO_MORE =

@@ -5,8 +5,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../../test/support/real-copy
 vi.hoisted(() => Object.assign(process.env, { VELLORAN_FILES_PER_SAVE: '3', VELLORAN_BYTES_PER_SAVE: '1000' }))
 
 import { stageAll } from '../../../engine/stage.ts'
-import { commitMaybeInParts, planSaveParts } from './save-parts.ts'
-import { addToTree, treeOf } from './staged-tree.ts'
+import { addToTree, commitMaybeInParts, planSaveParts, treeOf } from './save-parts.ts'
 
 const ann = newPerson('Ann')
 become(ann)

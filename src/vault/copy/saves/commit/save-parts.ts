@@ -1,14 +1,14 @@
 import { join } from 'node:path'
 import { fileSize } from '../../../../base/file-size.ts'
+import { stagedFileIn, stagedSection } from '../../../engine/copy-status.ts'
 import { kelmStream } from '../../../engine/kelm.ts'
 import type { KelmResult } from '../../../engine/kelm-result.ts'
 import type { CommitRun } from '../../../engine/output/commit-output.ts'
 import { isListable, withPathList } from '../../../engine/path-args.ts'
 import { stageAll, unstageAll } from '../../../engine/stage.ts'
 import { LONG_WORK_MS } from '../../../engine/time-limits.ts'
-import { holdSwapped } from '../../clashes/beside/swapped-edits.ts'
+import { holdSwapped } from '../../clashes/beside/held-out-of-saves.ts'
 import { commitVersion, stageTargets } from './commit.ts'
-import { type StagedTree, stagedTreeReader } from './staged-tree.ts'
 
 /** A save of more than this is cut into parts. */
 export const FILES_PER_SAVE = limitFrom('VELLORAN_FILES_PER_SAVE', 400_000)
@@ -113,4 +113,59 @@ function* unitsOf(tree: StagedTree, folder: string, fileLimit: number, byteLimit
     if (entry.below) yield* unitsOf(entry.below, folder + entry.key, fileLimit, byteLimit)
     else yield { path: folder + entry.key, files: 1, bytes: entry.bytes }
   }
+}
+
+/** A folder of staged files, with what lies below it. */
+type StagedTree = {
+  /** Files at or below it, and their bytes. */
+  total: number
+  bytes: number
+  /** The names of its own files and their sizes, in one order. */
+  files: string[]
+  sizes: number[]
+  dirs: Map<string, StagedTree>
+}
+
+export function treeOf(paths: Iterable<string>): StagedTree {
+  const tree = emptyTree()
+  for (const path of paths) addToTree(tree, path, 0)
+  return tree
+}
+
+export function addToTree(tree: StagedTree, path: string, size: number): void {
+  const folders = path.split('/')
+  const name = folders.pop() as string
+  let at = tree
+  count(at, size)
+  for (const folder of folders) {
+    const below = at.dirs.get(folder) ?? emptyTree()
+    at.dirs.set(folder, below)
+    at = below
+    count(at, size)
+  }
+  at.files.push(name)
+  at.sizes.push(size)
+}
+
+function count(tree: StagedTree, size: number): void {
+  tree.total++
+  tree.bytes += size
+}
+
+function emptyTree(): StagedTree {
+  return { total: 0, bytes: 0, files: [], sizes: [], dirs: new Map() }
+}
+
+/** A tree, and the reader that fills it from the lines of the engine's status as they come. */
+export function stagedTreeReader(sizeOf: (path: string) => number): {
+  tree: StagedTree
+  line: (line: string) => void
+} {
+  const tree = emptyTree()
+  const isStaged = stagedSection()
+  const line = (text: string) => {
+    const path = isStaged(text) ? stagedFileIn(text) : undefined
+    if (path !== undefined) addToTree(tree, path, sizeOf(path))
+  }
+  return { tree, line }
 }

@@ -1,0 +1,67 @@
+import { eventList } from '../../base/event-list.ts'
+import type { SentSoFar } from '../engine/output/push-output.ts'
+
+// How far long work is, and what it waits for. Whoever shows that loads none of the work.
+
+export type PushProgress = Partial<SentSoFar> & {
+  path: string
+  phase: 'sending' | 'sent' | 'failed'
+  error?: string
+}
+
+export const pushProgress = eventList<[event: PushProgress]>()
+export const onPushProgress = pushProgress.on
+
+export type PublishProgress = {
+  path: string
+  phase: 'saving' | 'pushing' | 'linking' | 'checking' | 'done' | 'failed'
+  /** Fragments pushed, of how many. */
+  complete?: number
+  count?: number
+  /** As the engine writes them. */
+  bytesDone?: string
+  bytesTotal?: string
+  /** Files the share link serves. */
+  files?: number
+  error?: string
+}
+
+export const publishProgress = eventList<[event: PublishProgress]>()
+export const onPublishProgress = publishProgress.on
+
+export type SwitchProgress = {
+  path: string
+  branch: string
+  phase: 'moving' | 'failed' | 'done'
+  files: number
+  total: number
+  bytesDone: number
+  bytesTotal: number
+  /** The last file the engine named. */
+  last?: string
+  error?: string
+}
+
+export const switchProgress = eventList<[event: SwitchProgress]>()
+export const onSwitchProgress = switchProgress.on
+
+const TELL_WAIT_AFTER_MS = 1000
+
+const waits = eventList<[what: string | undefined]>()
+
+/** Hears what an operation waits for, and of the end of that wait. */
+export const onWait = waits.on
+
+/** Tells what is waited for once that takes longer than a moment. Answers what ends the wait. */
+export function beginWait(what: string): () => void {
+  let told = false
+  const timer = setTimeout(() => {
+    told = true
+    waits.tell(what)
+  }, TELL_WAIT_AFTER_MS).unref()
+  return () => {
+    clearTimeout(timer)
+    if (told) waits.tell(undefined)
+    told = false
+  }
+}
