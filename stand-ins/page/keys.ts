@@ -3,6 +3,7 @@ import { isTaken, pressed } from './key-names.ts'
 import { closeFile } from './parts/chosen-file-head.tsx'
 import { keepNumber } from './parts/clash.tsx'
 import { comparing, nextWay } from './parts/compare/compare-ways.tsx'
+import { chooseNumber, together } from './parts/compare/together.tsx'
 import { sync } from './parts/get-and-send.tsx'
 import { closeTalk, turnTalk } from './parts/talk-panel.tsx'
 import { folderOf, onDisk } from './paths.ts'
@@ -15,7 +16,6 @@ import { chooseNext, file, folder, go, isAside, isOpened, leave, project, screen
 import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
 import { at, toFirst, toNow } from './state/time-line.ts'
-import { chooseNumber, together } from './state/together.ts'
 
 const keep = (number: number) => {
   const clash = openClash.value

@@ -1,9 +1,203 @@
+import { computed, effect, signal } from '@preact/signals'
 import { LONGEST_IN_WINDOW } from '../../../src/vault/rules/branch-name.ts'
+import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
-import { apart, bringIn, deleteLine, goTo, isTrying, MAIN, tryApart, wentTo } from '../state/apart.ts'
-import { changed, clashes } from '../state/changes.ts'
+import { sentence } from '../reword-refusals.ts'
+import { action } from '../state/button-action.ts'
+import { type Change, changed, clashes, filesOf, refreshChanges } from '../state/changes.ts'
+import { areInVersions } from '../state/clash.ts'
+import { send } from '../state/get-and-send.ts'
+import { onceMore, oneByOne } from '../state/in-turn.ts'
+import { tell } from '../state/just-done.ts'
+import { refreshProject } from '../state/open-project.ts'
+import { go, project } from '../state/place.ts'
+import { current, ofProject, refreshProjects, tellOf } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
+import { latest, newest, refreshTime, toNow } from '../state/time-line.ts'
 import { Dialog } from './dialog.tsx'
 import { Refusal } from './notes.tsx'
+
+/** The line where everybody meets. */
+export const MAIN = 'main'
+const LOOKED_AT = 500
+
+/** The lines of the open project, and the one it is on. */
+export const lines = computed(() => {
+  const names = current.value?.branchList?.names ?? []
+  return [MAIN, ...names.filter(name => name !== MAIN)]
+})
+export const line = computed(() => newest.value?.branch ?? current.value?.branchList?.current ?? MAIN)
+export const isApart = computed(() => line.value !== MAIN)
+
+export const lineCalled = (name: string): string => (name === MAIN ? 'Main line' : name)
+
+/** How a line of its own differs from the main one. */
+export type Apart = {
+  /** The newest save of the main line. */
+  main: Save
+  /** The save that both lines had last. */
+  left: Save | undefined
+  /** The saves made since, here and there. */
+  own: Save[]
+  theirs: Save[]
+  /** What bringing it in would change there. */
+  files: Change[]
+}
+
+/** Whether somebody is asked how a new line is called. */
+export const isTrying = signal(false)
+
+/** Undefined on the main line, and until it is known. */
+export const apart = signal<Apart | undefined>()
+
+const refreshApart = onceMore(() =>
+  ofProject(
+    async root => {
+      if (!isApart.peek()) return undefined
+      const { rows } = await velloran.vaultHistoryWindow(root, 'all', LOOKED_AT)
+      return comparedWithMain(rows)
+    },
+    // Somebody may have gone back to the main line meanwhile.
+    found => void (apart.value = isApart.peek() ? found : undefined),
+  ),
+)
+
+effect(() => {
+  if (!isApart.value) apart.value = undefined
+  else if (latest.value) void refreshApart().catch(() => {})
+})
+
+/** The list of projects tells their lines as they were when somebody last asked. */
+const opened = computed(() => latest.value && project.value)
+effect(() => {
+  if (opened.value) void velloran.vaultBranches(opened.value).then(refreshProjects, () => {})
+})
+
+async function comparedWithMain(rows: readonly Save[]): Promise<Apart | undefined> {
+  const here = rows.find(({ signature }) => signature === newest.peek()?.signature)
+  const main = lastOf(rows.filter(({ branch }) => branch === MAIN))
+  if (!here || !main) return undefined
+  const [inThis, inMain] = [upTo(here, rows), upTo(main, rows)]
+  const own = rows.filter(({ signature }) => inThis.has(signature) && !inMain.has(signature))
+  const theirs = rows.filter(({ signature }) => inMain.has(signature) && !inThis.has(signature))
+  const left = lastOf(rows.filter(({ signature }) => inMain.has(signature) && inThis.has(signature)))
+  const saves = { main, left, own, theirs }
+  if (own.length === 0) return { ...saves, files: [] }
+  const since = (save: Save) => filesOf({ ...here, parents: [save.signature] })
+  const [files, made] = await Promise.all([since(main), left && since(left)])
+  // What only changed on the main line stays there as it is.
+  const mine = new Set(made?.map(({ path }) => path))
+  return { ...saves, files: made ? files.filter(({ path }) => mine.has(path)) : files }
+}
+
+/** The one that none of the others came from. Their dates are those of several computers. */
+function lastOf(rows: readonly Save[]): Save | undefined {
+  const before = new Set(rows.flatMap(({ parents }) => parents))
+  return rows.find(({ signature }) => !before.has(signature))
+}
+
+/** The ids of a save and of all that it came from. */
+function upTo(last: Save, rows: readonly Save[]): Set<string> {
+  const known = new Map(rows.map(row => [row.signature, row]))
+  const found = new Set<string>()
+  const open = [last.signature]
+  for (let id = open.pop(); id; id = open.pop()) {
+    if (found.has(id)) continue
+    found.add(id)
+    open.push(...(known.get(id)?.parents ?? []))
+  }
+  return found
+}
+
+const inOrder = oneByOne()
+
+/** Goes to another line of the project. */
+export function goTo(name: string): void {
+  const root = project.peek()!
+  void inOrder(() => wentTo(root, name))
+}
+
+/** How the last one went. `yes` gets its files whatever they weigh. */
+const wentTo = action((root: string, name: string, yes?: boolean) => switchTo(root, name, yes))
+
+/** Begins a line of its own. What is not saved yet comes along. */
+const tryApart = action(async (name: string) => {
+  if (lines.peek().some(known => lineCalled(known) === name)) return { ok: false, error: `${name} is there already` }
+  const root = project.peek()!
+  const made = await velloran.vaultCreateBranch(root, name)
+  return made.ok ? switchTo(root, made.branch) : made
+})
+
+/** Brings all of the line into the main one, and goes there. */
+const bringIn = action(async () => {
+  const [root, from, files] = [project.peek()!, line.peek(), apart.peek()?.files ?? []]
+  if (!current.peek()?.vaultAt) await send()
+  if (!current.peek()?.vaultAt) return undefined
+  const there = await switchTo(root, MAIN)
+  if (!there.ok) return there
+  const answer = await velloran.vaultMergeBranch(root, from)
+  // Where nothing came of it, one goes on as before.
+  if (!answer.ok && answer.code !== 'merge_conflict') await switchTo(root, from)
+  else refreshProject()
+  if (!answer.ok) return answer
+  // What is in two versions is in sight when it is told.
+  await refreshChanges()
+  const both = answer.superposed ?? []
+  const came = files.filter(({ path }) => !both.includes(path)).length
+  const news = [
+    ...(came > 0 || both.length === 0 ? [`${count(came, 'file')} of ${from} came into the main line.`] : []),
+    ...(both.length > 0 ? [`${areInVersions(both)}.`] : []),
+    ...(answer.aside ? [sentence(answer.aside)] : []),
+  ]
+  tellOf(root, news.join(' '))
+  return answer
+}, maySendFirst)
+
+async function maySendFirst(): Promise<boolean> {
+  const { vaultAt, name } = current.peek() ?? {}
+  const text = 'Lines come together in the cloud. Nobody else sees the project there until you let them in.'
+  return vaultAt !== undefined || sure(`Send ${name} first?`, text, 'Send it')
+}
+
+export const deleteLine = action(async (name: string) => {
+  const root = project.peek()!
+  const there = line.peek() === name ? await switchTo(root, MAIN) : undefined
+  if (there?.ok === false) return there
+  const answer = await velloran.vaultDeleteBranch(root, name)
+  await refreshProjects()
+  return answer
+}, askToDelete)
+
+function askToDelete(name: string): Promise<boolean> {
+  const text = 'It goes for everybody on the project, with all that the main line lacks.'
+  return sure(`Delete ${name}?`, text, 'Delete it')
+}
+
+async function switchTo(root: string, name: string, yes = false) {
+  const unsaved = changed.peek()?.length ?? 0
+  // The other line's files are there before the answer, and somebody may have opened one by then.
+  if (root === project.peek()) {
+    toNow()
+    go('changes')
+  }
+  const answer = await velloran.vaultSwitchBranch(root, name, { yes })
+  if (root !== project.peek()) return answer
+  if (answer.ok) {
+    isTrying.value = false
+    const news = unsaved > 0 ? [`What was not saved yet came along: ${count(unsaved, 'file')}.`] : []
+    if (answer.aside) news.push(sentence(answer.aside))
+    if (news.length > 0) tell(news.join(' '))
+  }
+  refreshProject()
+  await Promise.all([refreshProjects(), refreshTime()])
+  return answer
+}
+
+// What stood in the way may be saved by now, and is nothing to another project.
+const stand = computed(() => `${project.value} ${newest.value?.signature}`)
+effect(() => {
+  if (stand.value) for (const { forget } of [wentTo, bringIn, deleteLine]) forget()
+})
 
 /** Asks how the new line is called. */
 export function TryApart() {

@@ -3,12 +3,12 @@ import type { ChangedFile, Clash, Unheld } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { Icon } from '../icons/icon.tsx'
 import { folderOf, formerly } from '../paths.ts'
-import { apart } from '../state/apart.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
 import { type Change, changed, leftOut, tick, versionsOf } from '../state/changes.ts'
 import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
 import { newest } from '../state/time-line.ts'
+import { apart } from './apart.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
 
 type Row =

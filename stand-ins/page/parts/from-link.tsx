@@ -1,6 +1,11 @@
+import { signal } from '@preact/signals'
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
+import { velloran } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
-import { lookAtLink, preview, takeLink } from '../state/add-project.ts'
+import { openCopy } from '../state/add-project.ts'
+import { action } from '../state/button-action.ts'
+import { place } from '../state/place.ts'
+import { refreshProjects } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { Refusal } from './notes.tsx'
 
@@ -56,4 +61,39 @@ export function FromLink({ asked }: { asked?: true }) {
       </Refusal>
     </form>
   )
+}
+
+/** What lies behind a link, before it is taken. */
+const preview = signal<{ link: string; name: string; files: number; bytes: number } | undefined>()
+
+const lookAtLink = action(async (link: string) => {
+  preview.value = undefined
+  takeLink.forget()
+  const answer = await velloran.vaultPreviewLink(link.trim())
+  if (!answer.ok) return isAddress(link) ? takeLink(link) : answer
+  preview.value = { link, name: answer.name, files: answer.leaves.length, bytes: answer.bytes }
+  return answer
+})
+
+const takeLink = action(async (link: string) => {
+  const from = place.peek()
+  const answer = await velloran.vaultAddFromLink(link.trim(), undefined)
+  if (!answer.ok) return { ...answer, error: whyNot(link, answer.error) }
+  preview.value = undefined
+  await refreshProjects()
+  await openCopy(answer, from)
+  return answer
+})
+
+const isAddress = (link: string) => /^\s*\w+:\/\//.test(link)
+
+/** What keeps most people from a project whose link they have is that nobody let them in yet. */
+function whyNot(link: string, refusal: string): string {
+  if (refusal === 'no project at that address') {
+    return 'there is no project at that address, or nobody has let you in yet: ask whoever sent the link'
+  }
+  // A link made on somebody's own computer leads to the cloud there, which others only reach once they were invited.
+  if (!/ is not (the cloud that|one of Velloran's hosts)/.test(refusal)) return refusal
+  const { host } = new URL(link.trim())
+  return `this link leads to ${host}, and this computer uses another cloud. Ask whoever sent it to invite you: their invitation connects this computer with theirs`
 }

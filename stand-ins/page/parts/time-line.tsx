@@ -7,7 +7,6 @@ import { nameOf } from '../paths.ts'
 import { inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../save-title.ts'
-import { apart, line } from '../state/apart.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import {
@@ -22,6 +21,7 @@ import {
   toNumber,
   unfound,
 } from '../state/time-line.ts'
+import { apart, line } from './apart.tsx'
 import { FileVersions } from './file-versions.tsx'
 import { Pick } from './pick.tsx'
 

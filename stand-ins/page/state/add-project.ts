@@ -44,41 +44,6 @@ export function hearDrops(): void {
 
 const takesFolders = () => screen.value === 'start' || screen.value === 'projects'
 
-/** What lies behind a link, before it is taken. */
-export const preview = signal<{ link: string; name: string; files: number; bytes: number } | undefined>()
-
-export const lookAtLink = action(async (link: string) => {
-  preview.value = undefined
-  takeLink.forget()
-  const answer = await velloran.vaultPreviewLink(link.trim())
-  if (!answer.ok) return isAddress(link) ? takeLink(link) : answer
-  preview.value = { link, name: answer.name, files: answer.leaves.length, bytes: answer.bytes }
-  return answer
-})
-
-export const takeLink = action(async (link: string) => {
-  const from = place.peek()
-  const answer = await velloran.vaultAddFromLink(link.trim(), undefined)
-  if (!answer.ok) return { ...answer, error: whyNot(link, answer.error) }
-  preview.value = undefined
-  await refreshProjects()
-  await openCopy(answer, from)
-  return answer
-})
-
-const isAddress = (link: string) => /^\s*\w+:\/\//.test(link)
-
-/** What keeps most people from a project whose link they have is that nobody let them in yet. */
-function whyNot(link: string, refusal: string): string {
-  if (refusal === 'no project at that address') {
-    return 'there is no project at that address, or nobody has let you in yet: ask whoever sent the link'
-  }
-  // A link made on somebody's own computer leads to the cloud there, which others only reach once they were invited.
-  if (!/ is not (the cloud that|one of Velloran's hosts)/.test(refusal)) return refusal
-  const { host } = new URL(link.trim())
-  return `this link leads to ${host}, and this computer uses another cloud. Ask whoever sent it to invite you: their invitation connects this computer with theirs`
-}
-
 /** Gets a project that is only in the cloud. */
 export const getCopy = action(async (name: string) => {
   const from = place.peek()
@@ -99,7 +64,7 @@ export const getNewCopy = action(async () => {
 })
 
 /** Shows a copy that was just made, unless the person went on elsewhere meanwhile. It may have come without files. */
-async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }, from: typeof place.value) {
+export async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }, from: typeof place.value) {
   const isWaiting = place.peek() === from || project.peek() === path || /start|projects/.test(screen.peek()!)
   if (!isWaiting) {
     const { name = path } = projects.peek()?.projects.find(one => one.path === path) ?? {}
