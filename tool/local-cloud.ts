@@ -12,8 +12,8 @@ import {
   LOCAL_CLOUD,
   localCloudFolder,
 } from '../src/install/local-cloud-address.ts'
+import { fetchFromCloud } from '../src/vault/cloud/ask-cloud.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
-import { fetchFromCloud } from '../src/vault/cloud/fetch-from-cloud.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
 import { privateDir, writePrivate } from '../src/vault/cloud/owner-only-files.ts'
 

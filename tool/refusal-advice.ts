@@ -7,7 +7,7 @@ import {
   remoteGoneHow,
   SIGNED_OUT,
   signedOutHow,
-} from '../src/vault/cloud/gone-or-signed-out-words.ts'
+} from '../src/vault/cloud/no-cloud-words.ts'
 import { BOTH_CHANGED } from '../src/vault/copy/clashes/merging/detect-conflict.ts'
 import { SAVE_FIRST } from '../src/vault/copy/files/unsaved-edits.ts'
 import { STAGE_AGAIN } from '../src/vault/copy/saves/commit/files-in-part.ts'

@@ -81,11 +81,19 @@ export {
   SIGNED_OUT,
   SIGNED_OUT_WORDS,
   signedOutHow,
-} from './cloud/gone-or-signed-out-words.ts'
-export { REGION_FIXED, regionFixedWords } from './cloud/publish-intent.ts'
-export { isRegion, REGION_LABEL, REGIONS, regionRefusal, regionWords } from './cloud/regions.ts'
+  UNREACHABLE,
+  VAULT_BUSY,
+} from './cloud/no-cloud-words.ts'
+export {
+  isRegion,
+  REGION_FIXED,
+  REGION_LABEL,
+  REGIONS,
+  regionFixedWords,
+  regionRefusal,
+  regionWords,
+} from './cloud/regions.ts'
 export { NOT_ADMIN, NOT_ADMIN_NO_LINK, notAdminRefusal } from './cloud/share-links.ts'
-export { UNREACHABLE, VAULT_BUSY } from './cloud/unreachable-words.ts'
 export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
 export { besideNameFor } from './copy/clashes/beside/copies-beside.ts'
 export { heldOutOfSaves } from './copy/clashes/beside/held-out-of-saves.ts'

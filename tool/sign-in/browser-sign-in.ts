@@ -5,8 +5,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { sameToken } from '../../src/base/same-token.ts'
 import type { BrowserSignIn, SignedIn } from '../../src/handlers/sign-in-module.ts'
-import { askCloud } from '../../src/vault/cloud/ask-cloud.ts'
-import { isOnThisMachine } from '../../src/vault/cloud/fetch-from-cloud.ts'
+import { askCloud, isOnThisMachine } from '../../src/vault/cloud/ask-cloud.ts'
 import { keptOrigins } from '../../src/vault/cloud/origins.ts'
 import { askSignIn, keepSignedIn, SignInError } from './password-sign-in.ts'
 

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import type { Refused } from '../../base/refused.ts'
-import { fetchFromCloud } from '../../vault/cloud/fetch-from-cloud.ts'
+import { fetchFromCloud } from '../../vault/cloud/ask-cloud.ts'
 import type { SignedUrl } from '../../vault/history/files-at-saves/stream-from-cloud.ts'
 import { dropCached, keepSize, keptSize } from './block-cache.ts'
 

@@ -1,6 +1,6 @@
 import { asFields, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
-import { tryLater } from '../cloud/answered-words.ts'
+import { tryLater } from '../cloud/ask-cloud.ts'
 import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'

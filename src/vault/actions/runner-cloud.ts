@@ -1,11 +1,9 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, jsonOf, words } from '../../base/json-of.ts'
-import { answeredWords, tryLater } from '../cloud/answered-words.ts'
-import { isBusyStatus, textOfAnswer } from '../cloud/ask-cloud.ts'
+import { answeredWords, fetchFromCloud, isBusyStatus, textOfAnswer, tryLater } from '../cloud/ask-cloud.ts'
 import { bearerHeader } from '../cloud/client-identity.ts'
-import { fetchFromCloud } from '../cloud/fetch-from-cloud.ts'
+import { UNREACHABLE_CHANGE } from '../cloud/no-cloud-words.ts'
 import { PRODUCTION } from '../cloud/origins.ts'
-import { UNREACHABLE_CHANGE } from '../cloud/unreachable-words.ts'
 import { whyNoToken } from '../cloud/vault-requests.ts'
 import type { RunnerHost } from './runner-host.ts'
 

@@ -5,7 +5,7 @@ import { accountApi } from './account-api.ts'
 import { resetForTests as resetAccounts, resolveAccounts } from './account-names.ts'
 import { accountSummary } from './account-summary.ts'
 import { fetchShares } from './cloud-projects.ts'
-import { setVaultAccess } from './set-public.ts'
+import { setVaultAccess } from './share-links.ts'
 
 const ID = 'b'.repeat(32)
 const cloud = await startCloud()

@@ -4,7 +4,33 @@ import { asFields, jsonOf } from '../../base/json-of.ts'
 import { provingAgent } from '../../base/server-proof.ts'
 import { signedHeaders } from './client-identity.ts'
 import { accountInForce, currentShareCredential, sendsFor } from './credential.ts'
-import { staleWaitMs } from './stale-wait.ts'
+import { vaultHttpsBase } from './origins.ts'
+import { staleWaitMs } from './vault-requests.ts'
+import { boardJwt, forgetBoardJwt, forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
+
+/** Where the vault tells news, and what opens that. */
+export type VaultBell = Pick<DoorbellOptions, 'url' | 'token' | 'forgetToken'>
+
+export function projectBell(repository: string): VaultBell {
+  return {
+    url: socketAt(`repositories/${repository}/doorbell`),
+    token: () => vaultJwt(repository),
+    forgetToken: () => forgetVaultJwt(repository),
+  }
+}
+
+/** That of a team's board. */
+export function boardBell(team: string): VaultBell {
+  return {
+    url: socketAt(`teams/${encodeURIComponent(team)}/board/bell`),
+    token: () => boardJwt(team),
+    forgetToken: () => forgetBoardJwt(team),
+  }
+}
+
+function socketAt(route: string): string {
+  return `${vaultHttpsBase().replace(/^http/, 'ws')}/v1/${route}`
+}
 
 const HEARTBEAT_MS = 15_000
 const ASK_MS = 30_000

@@ -1,6 +1,6 @@
 import { asFields, isRecord, words } from '../../base/json-of.ts'
 import { within } from '../../base/within.ts'
-import { tryLater } from './answered-words.ts'
+import { tryLater } from './ask-cloud.ts'
 import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
 import { keptOrigins } from './origins.ts'

@@ -1,12 +1,10 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { tryLater } from './answered-words.ts'
-import { askCloud, textOfAnswer } from './ask-cloud.ts'
+import { askCloud, textOfAnswer, tryLater } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
-import { staleWaitMs } from './stale-wait.ts'
-import { SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
+import { SIGN_IN_FIRST, staleWaitMs, whyNoToken } from './vault-requests.ts'
 import { forgetVaultJwt, vaultJwt } from './vault-tokens.ts'
 
 /** Deletes a project's cloud copy, confirmed by its address; answers until when it can come back. */

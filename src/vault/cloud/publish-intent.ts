@@ -1,5 +1,5 @@
 import { asFields } from '../../base/json-of.ts'
-import { isRegion, type Region, regionWords } from './regions.ts'
+import { isRegion, type Region } from './regions.ts'
 
 /** What a project is to get when it is first published. */
 export type PublishIntent = {
@@ -8,8 +8,6 @@ export type PublishIntent = {
   publicLink?: boolean | undefined
   region?: Region | undefined
 }
-
-export const REGION_FIXED = 'region_fixed'
 
 /** The branch that a share link shows. */
 export const DEFAULT_BRANCH_NAME = 'main'
@@ -23,8 +21,4 @@ export function cleanIntent(value: unknown): PublishIntent | null {
     ...(isRegion(region) ? { region } : {}),
   }
   return Object.keys(intent).length === 0 ? null : intent
-}
-
-export function regionFixedWords(name: string, region: Region): string {
-  return `${name} is hosted in ${regionWords(region)}, chosen when it was made, and a region never changes; somewhere else is a new project (\`quarn republish --yes --region <id>\`)`
 }

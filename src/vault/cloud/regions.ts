@@ -24,3 +24,9 @@ export function regionRefusal(value: unknown): string {
   const known = REGIONS.map(region => `${region} (${REGION_LABEL[region]})`).join(', ')
   return `"${String(value)}" is not a region; one of ${known}`
 }
+
+export const REGION_FIXED = 'region_fixed'
+
+export function regionFixedWords(name: string, region: Region): string {
+  return `${name} is hosted in ${regionWords(region)}, chosen when it was made, and a region never changes; somewhere else is a new project (\`quarn republish --yes --region <id>\`)`
+}

@@ -9,11 +9,9 @@ import { asFields, asList, fieldsOf, words } from '../../base/json-of.ts'
 import { makeFolders } from '../../base/make-folders.ts'
 import type { Refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
-import { tryLater } from './answered-words.ts'
-import { textOfAnswer } from './ask-cloud.ts'
+import { textOfAnswer, tryLater } from './ask-cloud.ts'
 import { clientHeaders } from './client-identity.ts'
-import { parseShareUrl, type ShareLink, vaultRouteOf, webLinkRefusal } from './share-links.ts'
-import { shareRead } from './share-read.ts'
+import { parseShareUrl, type ShareLink, shareRead, vaultRouteOf, webLinkRefusal } from './share-links.ts'
 
 const PLANNING_MS = 1000
 const MOST_PLANNING_WAITS = 900

@@ -10,10 +10,8 @@ import { repoIdOf } from '../projects/repo-id.ts'
 import { setVisibility } from '../publishing/visibility.ts'
 import { resolveHostedAddress } from './resolve-address.ts'
 import { archiveHosted } from './share-archive.ts'
-import { parseShareUrl, shareLink, webLinkRefusal } from './share-links.ts'
-import { fetchShareTree } from './share-listing.ts'
-import { resetForTests as resetScopes } from './share-read.ts'
-import { publishHosted } from './wait-for-link.ts'
+import { parseShareUrl, resetForTests as resetScopes, shareLink, webLinkRefusal } from './share-links.ts'
+import { fetchShareTree, publishHosted } from './share-listing.ts'
 
 const cloud = await startCloud()
 const FILES = Object.fromEntries(

@@ -1,16 +1,17 @@
+import { isId } from '../../base/ids.ts'
+import { isRecent } from '../../base/recent.ts'
+import { askCloud } from './ask-cloud.ts'
+import { askSite } from './ask-site.ts'
+import { signedHeaders } from './client-identity.ts'
+import { currentShareCredential } from './credential.ts'
 import { foreignAddressRefusal, keptOrigins } from './origins.ts'
+import { resolveHostedAddress } from './resolve-address.ts'
+import { forgetVaultJwt, MINT_TIMEOUT_MS, scopedVaultJwt } from './vault-tokens.ts'
 
 /** A link that people share, as its files are read: from the share site, or from the link's own server. */
 export type ShareLink = { origin: string; slug: string }
 
 const WEB_LINK = /^(https?:\/\/[^/]+)\/([sf])\/([a-z0-9][a-z0-9-]{0,62})\/?$/i
-
-export const NOT_ADMIN = 'not_admin'
-export const WHO_GIVES_LINKS =
-  "only the team's owner and admins give a project a public link (its policy can let editors too). Ask one of them."
-export const notAdminRefusal = `Nothing was sent: ${WHO_GIVES_LINKS}`
-export const NOT_ADMIN_NO_LINK =
-  "It was made without a public link: only the team's owner and admins give one (its policy can let editors too). Ask one of them."
 
 /** The link that people share. */
 export function shareLink(slug: string): string {
@@ -38,4 +39,77 @@ export function vaultRouteOf({ origin, slug }: ShareLink, name: string): string 
 /** The part of a link that names its project. */
 export function withoutQuery(link: string): string {
   return link.trim().split(/[?#]/, 1)[0] ?? ''
+}
+
+export const NOT_ADMIN = 'not_admin'
+const WHO_GIVES_LINKS =
+  "only the team's owner and admins give a project a public link (its policy can let editors too). Ask one of them."
+export const notAdminRefusal = `Nothing was sent: ${WHO_GIVES_LINKS}`
+export const NOT_ADMIN_NO_LINK =
+  "It was made without a public link: only the team's owner and admins give one (its policy can let editors too). Ask one of them."
+
+type AccessSet = { ok: true } | { ok: false; error: string; code?: string }
+
+/** Sets whether anyone with its link may open a project. */
+export async function setVaultAccess(
+  repository: string,
+  fields: { publicLink?: boolean },
+  { name }: { name?: string | undefined } = {},
+): Promise<AccessSet> {
+  if (!isId(repository)) return { ok: false, error: 'bad repository id' }
+  const set = await askSite(`${keptOrigins().auth}/api/vault/access`, {
+    body: { repositoryId: repository, ...fields, name },
+    timeoutMs: MINT_TIMEOUT_MS,
+    signIn: 'sign in to switch this project between private and public',
+    refused: status => `private or public could not be confirmed (${status})`,
+    unreached: 'could not reach the share service: ',
+  })
+  return !set.ok && set.code === NOT_ADMIN && fields.publicLink ? { ...set, error: WHO_GIVES_LINKS } : set
+}
+
+const SCOPE_KEPT_MS = 60_000
+const MOST_SCOPES = 2000
+
+/** Whose token opens a link: the repository of a private one, none for a public one. */
+const scopes = new Map<string, { at: number; repository: string | null }>()
+
+/** Reads one address of a link: a public one as anybody does, a private one with its repository's token. */
+export async function shareRead(
+  slug: string,
+  address: string,
+  headers: Record<string, string> = {},
+): Promise<Response> {
+  const bearer = await shareBearer(slug)
+  const answer = await askCloud(address, { headers: { ...(bearer ? signedHeaders(bearer) : {}), ...headers } })
+  if (answer.status !== 401) return answer
+  if (bearer) forgetVaultJwt(scopes.get(slug)?.repository)
+  // A link that was public a moment ago may be private now.
+  scopes.delete(slug)
+  const fresh = await shareBearer(slug)
+  if (!bearer && !fresh) return answer
+  await answer.body?.cancel()
+  return askCloud(address, { headers: { ...(fresh ? signedHeaders(fresh) : {}), ...headers } })
+}
+
+async function shareBearer(slug: string): Promise<string | null> {
+  if (currentShareCredential() === '') return null
+  const repository = await scopeOf(slug)
+  return repository && scopedVaultJwt(repository)
+}
+
+async function scopeOf(slug: string): Promise<string | null> {
+  const known = scopes.get(slug)
+  if (known && isRecent(known.at, SCOPE_KEPT_MS)) return known.repository
+  const found = await resolveHostedAddress(slug)
+  const repository = found.ok && !found.publicLink ? found.repository : null
+  if (found.ok || found.code === 'unknown') {
+    scopes.delete(slug)
+    scopes.set(slug, { at: Date.now(), repository })
+    if (scopes.size > MOST_SCOPES) scopes.delete(scopes.keys().next().value!)
+  }
+  return repository
+}
+
+export function resetForTests(): void {
+  scopes.clear()
 }

@@ -1,12 +1,15 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
-import { tryLater } from './answered-words.ts'
-import { textOfAnswer } from './ask-cloud.ts'
-import { parseShareUrl, vaultRouteOf, webLinkRefusal } from './share-links.ts'
-import { shareRead } from './share-read.ts'
+import { textOfAnswer, tryLater } from './ask-cloud.ts'
+import { currentShareCredential } from './credential.ts'
+import { keptOrigins } from './origins.ts'
+import { isProjectAddress } from './resolve-address.ts'
+import { parseShareUrl, shareLink, shareRead, vaultRouteOf, webLinkRefusal } from './share-links.ts'
+import { floorRefusal } from './update-required.ts'
 
 const TREE_PARALLEL = 8
 
-export type SharedFile = { path: string; size?: number }
+type SharedFile = { path: string; size?: number }
 
 /** What a link lists of its newest save, or of the save asked for. */
 type ShareIndex = {
@@ -24,7 +27,7 @@ type ShareIndex = {
 
 type IndexRead = { ok: true; index: ShareIndex } | { ok: false; error: string; notFound?: true; tooBig?: true }
 
-export type TreeRead =
+type TreeRead =
   | {
       ok: true
       index: ShareIndex
@@ -153,10 +156,72 @@ async function readByFolder(
   }
 }
 
-export function sizeOf(files: readonly SharedFile[]): number {
+function sizeOf(files: readonly SharedFile[]): number {
   return files.reduce((sum, { size }) => sum + (typeof size === 'number' ? size : 0), 0)
 }
 
 function withQuery(address: string, query: URLSearchParams): string {
   return query.size === 0 ? address : `${address}?${query}`
+}
+
+const READBACK_REQUESTS = 16
+const WAITS_MS = [2, 4, 8, 16, 32].map(seconds => seconds * 1000)
+
+/** What a share link serves after a publish. */
+type Served =
+  | {
+      ok: true
+      url: string
+      files?: number
+      bytes: number
+      uploaded: 0
+      uploadedBytes: 0
+      unchanged?: number
+      skipped: []
+      served: SharedFile[]
+      partial?: true
+    }
+  | { ok: false; error: string }
+
+/** Waits until a project's link serves the save just published, and tells what it serves. */
+export async function publishHosted(
+  slug: string,
+  { version, waits = WAITS_MS }: { version?: number | undefined; waits?: number[] } = {},
+): Promise<Served> {
+  const tooOld = await floorRefusal()
+  if (tooOld) return { ok: false, error: tooOld.error }
+  if (currentShareCredential() === '') return { ok: false, error: 'hosted sharing is not configured in this build' }
+  if (!isProjectAddress(slug)) return { ok: false, error: 'bad slug' }
+  const list = () => fetchShareTree(`${keptOrigins().share}/f/${slug}`, undefined, { maxRequests: READBACK_REQUESTS })
+  let read = await list()
+  for (const ms of waits) {
+    if (!isBehind(read, version)) break
+    await wait(ms)
+    read = await list()
+  }
+  if (!read.ok) return { ok: false, error: `the project is on the vault, but the link is not serving: ${whyNot(read)}` }
+  const { index, bytes, count, partial } = read
+  return {
+    ok: true,
+    url: shareLink(slug),
+    ...(count === null ? {} : { files: count, unchanged: count }),
+    bytes: bytes ?? sizeOf(index.files),
+    uploaded: 0,
+    uploadedBytes: 0,
+    skipped: [],
+    served: index.files,
+    partial,
+  }
+}
+
+/** The share site learns of a push a moment after the vault. */
+function isBehind(read: TreeRead, version: number | undefined): boolean {
+  if (!read.ok) return read.notFound === true || /HTTP 5\d\d/.test(read.error)
+  const served = read.index.version
+  return !read.partial && version !== undefined && typeof served === 'number' && served < version
+}
+
+function whyNot(read: TreeRead & { ok: false }): string {
+  if (!read.notFound) return read.error || 'no index'
+  return 'the link shows the default version (main), and main has no save on the vault yet; switch to main and push it'
 }

@@ -1,10 +1,8 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { answeredWords, ownWords } from './answered-words.ts'
-import { isBusyStatus } from './ask-cloud.ts'
-import { askWithToken, type TokenSource } from './ask-with-token.ts'
+import { answeredWords, isBusyStatus, ownWords } from './ask-cloud.ts'
 import { currentShareCredential } from './credential.ts'
-import { repositoryTokens, SIGN_IN_FIRST, whyNoToken } from './vault-requests.ts'
+import { askWithToken, repositoryTokens, SIGN_IN_FIRST, type TokenSource, whyNoToken } from './vault-requests.ts'
 import { boardJwt, forgetBoardJwt, mintRefused } from './vault-tokens.ts'
 
 const TIMEOUT_MS = 30_000

@@ -1,14 +1,12 @@
 import { isId } from '../../base/ids.ts'
 import { fieldsOf, words } from '../../base/json-of.ts'
-import { isWebPage } from './ask-cloud.ts'
+import { fetchFromCloud, isWebPage } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { mintComputer } from './computer-hash.ts'
-import { currentShareCredential, loginFingerprint } from './credential.ts'
-import { fetchFromCloud } from './fetch-from-cloud.ts'
-import { noteAccount } from './known-accounts.ts'
+import { currentShareCredential, loginFingerprint, noteAccount } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 import { clearVaultJwt, dropTokens, keepMinted, keepRefusal, keptRefusal, keptToken } from './token-cache.ts'
-import { tokenPayload } from './token-payload.ts'
+import { tokenPayload } from './token-relay.ts'
 import { refusedByFloor } from './update-required.ts'
 
 export { clearVaultJwt }

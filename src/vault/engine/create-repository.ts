@@ -1,4 +1,4 @@
-import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/unreachable-words.ts'
+import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../cloud/no-cloud-words.ts'
 import { kelm } from './kelm.ts'
 import { cutKelm, scrubKelm } from './output/error-words.ts'
 

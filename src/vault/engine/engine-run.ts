@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
-import { staleWaitMs } from '../cloud/stale-wait.ts'
+import { staleWaitMs } from '../cloud/vault-requests.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { lockEssentials } from '../never-share/lock-block.ts'
 import { announceMoved, forgetMovedBy } from './copy-memos.ts'

@@ -1,8 +1,7 @@
 import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
-import { SIGNED_OUT_WORDS } from '../cloud/gone-or-signed-out-words.ts'
-import { TOKEN_UNANSWERED } from '../cloud/unreachable-words.ts'
+import { SIGNED_OUT_WORDS, TOKEN_UNANSWERED } from '../cloud/no-cloud-words.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
 import {
   mintRefused,

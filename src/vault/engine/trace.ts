@@ -1,4 +1,4 @@
-import { aroundLocalFetch } from '../cloud/fetch-from-cloud.ts'
+import { aroundLocalFetch } from '../cloud/ask-cloud.ts'
 import { switches } from './environment-switches.ts'
 import type { KelmResult } from './kelm-result.ts'
 

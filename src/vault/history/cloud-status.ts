@@ -1,6 +1,6 @@
 import { messageOf } from '../../base/message-of.ts'
-import { answeredWords } from '../cloud/answered-words.ts'
-import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/gone-or-signed-out-words.ts'
+import { answeredWords } from '../cloud/ask-cloud.ts'
+import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/no-cloud-words.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 import { signInKnown } from '../cloud/vault-tokens.ts'

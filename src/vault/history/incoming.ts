@@ -1,7 +1,6 @@
 import { atMost } from '../../base/at-most.ts'
 import { isRecent } from '../../base/recent.ts'
-import { REMOTE_GONE } from '../cloud/gone-or-signed-out-words.ts'
-import { UNREACHABLE } from '../cloud/unreachable-words.ts'
+import { REMOTE_GONE, UNREACHABLE } from '../cloud/no-cloud-words.ts'
 import { remoteBranchGone } from '../engine/copy-status.ts'
 import { besideRows } from '../engine/output/kelm-rows.ts'
 import { remoteGoneWords } from '../engine/output/why-stopped.ts'

@@ -1,6 +1,6 @@
 import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { restoreHostedRepository } from '../cloud/delete-or-restore.ts'
-import { dayOf } from '../cloud/gone-or-signed-out-words.ts'
+import { dayOf } from '../cloud/no-cloud-words.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'

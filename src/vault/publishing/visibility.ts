@@ -1,6 +1,6 @@
 import { refused } from '../../base/refused.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
-import { setVaultAccess } from '../cloud/set-public.ts'
+import { setVaultAccess } from '../cloud/share-links.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'

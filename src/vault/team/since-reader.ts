@@ -1,5 +1,5 @@
 import { asFields, jsonOf, recordsWith } from '../../base/json-of.ts'
-import { answeredWords } from '../cloud/answered-words.ts'
+import { answeredWords } from '../cloud/ask-cloud.ts'
 import { BOARD_CLOSED, boardFetch } from '../cloud/team-requests.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
 import { fileAtRevisionRemote } from '../history/files-at-saves/files-in-cloud.ts'

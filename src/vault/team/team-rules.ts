@@ -1,7 +1,7 @@
 import { asFields, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { tryLater } from '../cloud/answered-words.ts'
+import { tryLater } from '../cloud/ask-cloud.ts'
 import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { asFields, fieldsOf, words } from '../../../base/json-of.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
-import { answeredWords } from '../../cloud/answered-words.ts'
+import { answeredWords } from '../../cloud/ask-cloud.ts'
 import { vaultSend } from '../../cloud/vault-requests.ts'
 import { archiveBranch } from '../../engine/archive-branch.ts'
 import { branchMemo, forgetHistory } from '../../engine/copy-memos.ts'

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { asFields, asList, fieldsOf } from '../../../base/json-of.ts'
-import { VAULT_BUSY_PULL } from '../../cloud/unreachable-words.ts'
+import { VAULT_BUSY_PULL } from '../../cloud/no-cloud-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
 import { announceMoved, branchMemo, currentMemo } from '../../engine/copy-memos.ts'

@@ -1,6 +1,12 @@
 import { basename, resolve } from 'node:path'
-import { REMOTE_GONE, TAKEN_DOWN_CODE } from '../../cloud/gone-or-signed-out-words.ts'
-import { UNREACHABLE, UNREACHABLE_PULL, VAULT_BUSY, VAULT_BUSY_PULL } from '../../cloud/unreachable-words.ts'
+import {
+  REMOTE_GONE,
+  TAKEN_DOWN_CODE,
+  UNREACHABLE,
+  UNREACHABLE_PULL,
+  VAULT_BUSY,
+  VAULT_BUSY_PULL,
+} from '../../cloud/no-cloud-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { downloadRefusal } from '../../downloads/download-limit.ts'
 import { remoteBranchGone } from '../../engine/copy-status.ts'

@@ -1,7 +1,7 @@
 import { resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../../base/json-of.ts'
-import { answeredWords } from '../../cloud/answered-words.ts'
+import { answeredWords } from '../../cloud/ask-cloud.ts'
 import { vaultGet, vaultSend } from '../../cloud/vault-requests.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'

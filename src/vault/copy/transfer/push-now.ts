@@ -1,6 +1,6 @@
 import { basename } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
-import { notOnItWords } from '../../cloud/gone-or-signed-out-words.ts'
+import { notOnItWords } from '../../cloud/no-cloud-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { bringingBack, kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'

@@ -1,7 +1,7 @@
 import { basename, join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
-import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/unreachable-words.ts'
+import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/no-cloud-words.ts'
 import { type DownloadRefused, downloadRefusal, enteringLinksWeight } from '../../downloads/download-limit.ts'
 import {
   inUseWords,

@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
 import { shellWord } from '../../base/shell-word.ts'
 import { subprojectWords } from '../downloads/download-limit.ts'
-import { deletedLinkWords, notOnItHow, remoteGoneHow } from './gone-or-signed-out-words.ts'
+import { deletedLinkWords, notOnItHow, remoteGoneHow } from './no-cloud-words.ts'
 import { cleanIntent } from './publish-intent.ts'
 import { regionRefusal } from './regions.ts'
-import { staleWaitMs } from './stale-wait.ts'
+import { staleWaitMs } from './vault-requests.ts'
 
 test('the ways out name a command each, in one column', () => {
   const inAnHour = Date.now() + 3_600_000

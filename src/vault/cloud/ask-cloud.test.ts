@@ -5,10 +5,9 @@ import { expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { cloudClient } from '../../../test/support/cloud-client.ts'
 import { likeTheCloud } from '../../../test/support/like-the-cloud.ts'
-import { askCloud } from './ask-cloud.ts'
+import { askCloud, fetchFromCloud } from './ask-cloud.ts'
 import { openDoorbell } from './bell-connection.ts'
 import { signedHeaders } from './client-identity.ts'
-import { fetchFromCloud } from './fetch-from-cloud.ts'
 
 const cloud = await startCloud()
 const { publish, token } = cloudClient(cloud)
