@@ -1,7 +1,7 @@
 // The script that runs before the page's own: everything that the page sees of Velloran.
 import { frameChannels, groupedChannels, pageChannels } from '../channels/page-channels.ts'
+import { members } from '../channels/table.ts'
 import type { PageSide } from '../desktop/page-side.ts'
-import { members } from './members.ts'
 
 export function publishBridge(side: PageSide): void {
   const page = members(side, pageChannels)

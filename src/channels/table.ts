@@ -1,11 +1,13 @@
+import type { Caller, Channels } from '../desktop/desktop.ts'
+import type { PageSide } from '../desktop/page-side.ts'
 import type { Mark, TakenBy } from './marks.ts'
 import type { Person, Reply } from './person.ts'
 
-export type Marks = readonly Mark<unknown>[]
+type Marks = readonly Mark<unknown>[]
 type Request<M extends Marks = Marks> = { kind: 'request'; channel: string; marks: M }
 type Send<M extends Marks = Marks> = { kind: 'send'; channel: string; marks: M }
-export type Push = { kind: 'push'; channel: string; to: 'main window' | 'every window'; armedBy?: string }
-export type Entry = Request | Send | Push | Reply<unknown[]>
+type Push = { kind: 'push'; channel: string; to: 'main window' | 'every window'; armedBy?: string }
+type Entry = Request | Send | Push | Reply<unknown[]>
 export type Table = Record<string, Entry>
 
 /** The page asks and waits for the answer. */
@@ -27,6 +29,64 @@ export const reply = <Payload extends unknown[]>(channel: string): Reply<Payload
 
 /** The person who asked: a mark that takes no argument of the page's. */
 export const person = (() => {}) as unknown as Mark<Person>
+
+/** What the channels need of the windows. */
+export type Windows = {
+  channels: Channels
+  personOf(caller: Caller): Person
+  /** Pushes to the main window's page, or to every window's; one that is gone is skipped. */
+  push(to: Push['to'], channel: string, ...payload: unknown[]): void
+}
+type Run = (...args: unknown[]) => unknown
+
+/** Puts every handler on its channel. */
+export function register<T extends Table>(windows: Windows, table: T, handlers: HandlersOf<T>): void {
+  for (const [name, entry] of Object.entries(table)) {
+    const run = (handlers as Record<string, Run>)[name]!
+    if (entry.kind === 'request') windows.channels.answer(entry.channel, answering(windows, entry.marks, run))
+    if (entry.kind === 'send') windows.channels.hear(entry.channel, answering(windows, entry.marks, run))
+    if (entry.kind === 'push') relay(windows, entry, run)
+  }
+}
+
+function answering({ personOf }: Windows, marks: Marks, run: Run) {
+  return (caller: Caller, ...sent: unknown[]) => {
+    const left = [...sent]
+    return run(...marks.map(mark => (mark === person ? personOf(caller) : mark(left.shift()))))
+  }
+}
+
+/** Joins the event's listeners once: at the start, or when a page first asks for it. */
+function relay(windows: Windows, { channel, to, armedBy }: Push, join: Run): void {
+  const tell = (...payload: unknown[]) => windows.push(to, channel, ...payload)
+  if (!armedBy) return void join(tell)
+  let armed = false
+  windows.channels.answer(armedBy, () => {
+    if (!armed) {
+      armed = true
+      join(tell)
+    }
+    return true
+  })
+}
+
+/** A table's members as the page calls them: each sends its own number of arguments, whatever it was given. */
+export function members(side: PageSide, table: Table): Record<string, unknown> {
+  return Object.fromEntries(Object.entries(table).map(([name, entry]) => [name, member(side, entry)]))
+}
+
+function member(side: PageSide, entry: Entry) {
+  if (entry.kind === 'request' || entry.kind === 'send') {
+    const marks = entry.marks.filter(mark => mark !== person)
+    const args = (given: unknown[]) => marks.map((mark, at) => (mark.sends ? mark.sends(given[at]) : given[at]))
+    if (entry.kind === 'request') return (...given: unknown[]) => side.request(entry.channel, ...args(given))
+    return (...given: unknown[]) => side.send(entry.channel, ...args(given))
+  }
+  return (told: (...payload: unknown[]) => void) => {
+    if (entry.kind === 'push' && entry.armedBy) side.request(entry.armedBy).catch(() => {})
+    return side.listen(entry.channel, (...payload: unknown[]) => told(...payload))
+  }
+}
 
 type Taken<M extends Marks> = { -readonly [I in keyof M]: TakenBy<M[I]> }
 type Handler<E> =

@@ -1,6 +1,5 @@
 import { openChromiumDesktop } from './chromium/open.ts'
-import type { Desktop } from './desktop.ts'
-import type { DesktopSettings } from './desktop-settings.ts'
+import type { Desktop, DesktopSettings } from './desktop.ts'
 import { openElectronDesktop } from './electron/open.ts'
 
 /** Call it once, before anything else of the desktop. It does not wait for the platform. */

@@ -1,5 +1,5 @@
 import type { Person } from '../channels/person.ts'
-import type { Windows } from '../channels/register.ts'
+import type { Windows } from '../channels/table.ts'
 import type { Caller, Desktop, Window } from '../desktop/desktop.ts'
 import { mainWindow, pageLeft } from './main-window.ts'
 

@@ -1,8 +1,7 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
-import type { Desktop } from '../../src/desktop/desktop.ts'
-import type { DesktopSettings } from '../../src/desktop/desktop-settings.ts'
+import type { Desktop, DesktopSettings } from '../../src/desktop/desktop.ts'
 import { openDesktop } from '../../src/desktop/open.ts'
 import { pageScripts } from '../../tasks/page-scripts.mjs'
 

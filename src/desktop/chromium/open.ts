@@ -2,12 +2,11 @@
 import { spawn } from 'node:child_process'
 import { eventList } from '../../base/event-list.ts'
 import { callsOfPages } from '../calls.ts'
-import type { Desktop, Facts } from '../desktop.ts'
-import type { DesktopSettings } from '../desktop-settings.ts'
+import type { Clipboard, Desktop, DesktopSettings, Facts } from '../desktop.ts'
 import { appOrigin } from './addresses.ts'
 import { ask } from './boxes/ask.ts'
 import { choose } from './boxes/choose.ts'
-import { pageClipboard } from './clipboard.ts'
+import type { Session } from './protocol.ts'
 import { screenPicture } from './screen-picture.ts'
 import { platformShell } from './shell.ts'
 import { type Claim, claimFolder } from './single-instance.ts'
@@ -109,6 +108,24 @@ function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSetting
     needsBrowser: true,
     appOrigin,
     folder: name => userFolder(name),
+  }
+}
+
+/** Written by a page of ours, which the browser lets do so. */
+function pageClipboard(page: () => Promise<Session>, log: (line: string) => void = () => {}): Clipboard {
+  const write = async (expression: string): Promise<void> => {
+    const session = await page()
+    await session.send('Emulation.setFocusEmulationEnabled', { enabled: true })
+    await session.run(expression)
+  }
+  const tried = (expression: string) => write(expression).catch(error => log(`[clipboard] not written: ${error}`))
+  return {
+    writeText: text => void tried(`navigator.clipboard.writeText(${JSON.stringify(text)})`),
+    writePicture(picture) {
+      const png = Buffer.from(picture.png()).toString('base64')
+      const blob = `new Blob([Uint8Array.fromBase64('${png}')], { type: 'image/png' })`
+      void tried(`navigator.clipboard.write([new ClipboardItem({ 'image/png': ${blob} })])`)
+    },
   }
 }
 

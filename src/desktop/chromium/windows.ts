@@ -2,12 +2,10 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Calls } from '../calls.ts'
-import type { Display, PermissionRule, WindowOptions } from '../desktop.ts'
-import type { DesktopSettings } from '../desktop-settings.ts'
-import { fitting } from '../fitting.ts'
-import { appOrigin } from './addresses.ts'
+import { type DesktopSettings, type Display, fitting, type PermissionRule, type WindowOptions } from '../desktop.ts'
+import { appOrigin, fromBrowser } from './addresses.ts'
 import { Browser } from './browser.ts'
-import { settlePermissions } from './permissions.ts'
+import type { Session } from './protocol.ts'
 import { ChromiumWindow, type Ground } from './window.ts'
 
 const PATIENCE_MS = 5000
@@ -20,6 +18,22 @@ const START_AGAIN_MS = 250
 const AROUND = 40
 const USUAL_DISPLAY = { x: 0, y: 0, width: 1920, height: 1080 }
 const STORED = 'local_storage,indexeddb,shader_cache,service_workers,cache_storage'
+
+/** What pages can ask for, as the browser names it and as the rule knows it. */
+const KNOWN: Array<[browsers: string, name: string, media?: string]> = [
+  ['clipboard-write', 'clipboard-sanitized-write'],
+  ['clipboard-read', 'clipboard-read'],
+  ['camera', 'media', 'video'],
+  ['microphone', 'media', 'audio'],
+  ['notifications', 'notifications'],
+  ['geolocation', 'geolocation'],
+  ['midi', 'midi'],
+  ['storage-access', 'storage-access'],
+  ['idle-detection', 'idle-detection'],
+  ['local-fonts', 'local-fonts'],
+  ['window-management', 'window-management'],
+  ['display-capture', 'display-capture'],
+]
 
 export class Windows {
   app: ((address: string) => Response | Promise<Response>) | undefined
@@ -207,6 +221,17 @@ export class Windows {
     this.#permitted.set(origin, settled)
     await settled
   }
+}
+
+/** A browser asks nobody from outside: the rule is asked for each name ahead, before the first page of an origin. */
+async function settlePermissions(browser: Session, origin: string, rule: PermissionRule): Promise<void> {
+  const settled = KNOWN.map(([browsers, name, media]) => {
+    const may = rule({ name, address: fromBrowser(`${origin}/`), media: media ? [media] : [], wanted: false })
+    const setting = may ? 'granted' : 'denied'
+    // A browser of another version may not know the name.
+    return browser.send('Browser.setPermission', { origin, permission: { name: browsers }, setting }).catch(() => {})
+  })
+  await Promise.all(settled)
 }
 
 function hasDisplay(): boolean {

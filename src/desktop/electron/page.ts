@@ -1,7 +1,6 @@
 import type { WebContents } from 'electron'
-import { type KeyRule, LoadError, type Page, type PageRules } from '../desktop.ts'
+import { isSameAddress, type KeyRule, LoadError, type Page, type PageRules } from '../desktop.ts'
 import type { Picture } from '../picture.ts'
-import { isSameAddress } from '../same-address.ts'
 import { consoleToPage } from './console-to-page.ts'
 import { toPicture } from './pictures.ts'
 

@@ -1,8 +1,6 @@
 import { useState } from 'preact/hooks'
 import type { PageSide } from '../../../page-side.ts'
-import type { Beginning } from '../choose.ts'
-import type { Entry, Listing } from '../folder-listing.ts'
-import { fits } from './chooser-words.ts'
+import type { Beginning, Entry, Listing } from '../choose.ts'
 
 /** What a person has chosen so far, and all that they can do about it. */
 export function useChoosing(side: PageSide, beginning: Beginning) {
@@ -93,3 +91,9 @@ export function useChoosing(side: PageSide, beginning: Beginning) {
 }
 
 export type Choosing = ReturnType<typeof useChoosing>
+
+/** Whether a file is of the kind that is looked for; "*" stands for all. */
+function fits(name: string, endings: string[] | undefined): boolean {
+  if (!endings || endings.includes('*')) return true
+  return endings.some(ending => name.toLowerCase().endsWith(`.${ending.toLowerCase()}`))
+}

@@ -1,9 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import { formatBytes } from '../../../../base/sizes.ts'
-import type { Entry } from '../folder-listing.ts'
-import { ROW } from './chooser-style.ts'
-import { timeText } from './chooser-words.ts'
-import { Drawing } from './drawing.tsx'
+import type { Entry } from '../choose.ts'
+import { Drawing } from './look.tsx'
+
+/** How high a file's line is. */
+export const ROW = 30
 
 type Props = {
   entries: Entry[]
@@ -117,4 +118,12 @@ export function FolderList({ entries, empty, several, wanted, picked, pick, open
       {entries.length === 0 && <p>{empty}</p>}
     </div>
   )
+}
+
+const day = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium' })
+const minute = new Intl.DateTimeFormat('en-GB', { timeStyle: 'short' })
+
+function timeText(changed: number): string {
+  const at = new Date(changed)
+  return at.toDateString() === new Date().toDateString() ? minute.format(at) : day.format(at)
 }

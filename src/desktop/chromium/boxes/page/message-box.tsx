@@ -2,8 +2,7 @@
 import { render } from 'preact'
 import type { Box } from '../../../desktop.ts'
 import type { PageSide } from '../../../page-side.ts'
-import { Drawing } from './drawing.tsx'
-import { dress, whenThere } from './look.ts'
+import { Drawing, dress, whenThere } from './look.tsx'
 
 const STYLE = `
 .box { display: grid; grid-template-columns: auto 1fr; gap: 0 16px; padding: 22px 22px 18px; }
