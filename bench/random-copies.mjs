@@ -32,7 +32,7 @@ export async function randomRuns(name, usualSteps) {
 
 function run(name, seed, steps) {
   const program = join(HOUSE, 'node_modules', 'vitest', 'vitest.mjs')
-  const child = spawn(process.execPath, [program, 'run', `test/${name}/${name}.test.ts`], {
+  const child = spawn(process.execPath, [program, 'run', `test/${name}`], {
     cwd: HOUSE,
     env: { ...process.env, NO_COLOR: '1', VELLORAN_TEST_SEED: String(seed), VELLORAN_TEST_STEPS: steps },
     stdio: ['ignore', 'pipe', 'pipe'],

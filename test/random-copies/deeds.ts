@@ -20,9 +20,8 @@ import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { diffBlocks } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
-import { editorAt } from './editor.ts'
-import { command, killed, quarn } from './killed.ts'
 import { anyClash, MOVES } from './moves.ts'
+import { command, editorAt, killed, quarn } from './other-programs.ts'
 import { type Deed, everyFile, filesHere, linesIn, OWN, pick, SECRET, type World } from './world.ts'
 
 const FILES = ['a.txt', 'Makefile', 'notes/c.md']

@@ -15,10 +15,8 @@ import { openedByOthers } from '../../src/vault/never-share/opened-by-others.ts'
 import { filledTest } from '../../src/vault/projects/links.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
+import { asideRuns, asideUntold, endedByNobody, lostLine, openVersions, readEverySave, toldWrongly } from './checks.ts'
 import { DEALT, DEEDS } from './deeds.ts'
-import { endedByNobody, openVersions } from './ended-clashes.ts'
-import { lostLine, readEverySave } from './lost-lines.ts'
-import { asideRuns, asideUntold, toldWrongly } from './told-wrongly.ts'
 import { type Around, filesHere, isOwn, isSecret, pick, randomFrom, type World } from './world.ts'
 
 /**

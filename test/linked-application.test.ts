@@ -15,12 +15,12 @@ import {
   startVault,
   stopVault,
   threadWrite,
-} from '../../src/vault/index.ts'
-import { member, startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { hostedProject } from '../support/hosted-project.ts'
-import { HOUSE } from '../support/person.ts'
-import { atTerminal } from '../support/quarn.ts'
+} from '../src/vault/index.ts'
+import { member, startCloud } from './support/cloud.ts'
+import { writeAt } from './support/folder-with.ts'
+import { hostedProject } from './support/hosted-project.ts'
+import { HOUSE } from './support/person.ts'
+import { atTerminal } from './support/quarn.ts'
 
 const SCRIPT = join(HOUSE, 'dist/quarn/program/share-cli.js')
 const ARRIVES = { timeout: 120_000, interval: 200 }

@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { atTerminal, ended, killAll } from '../support/quarn.ts'
+import { startCloud } from './support/cloud.ts'
+import { writeAt } from './support/folder-with.ts'
+import { atTerminal, ended, killAll } from './support/quarn.ts'
 
 const cloud = await startCloud()
 const ann = atTerminal('Ann', cloud.account('Ann').env)

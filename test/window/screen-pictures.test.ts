@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
-import { afterAll, expect, test } from 'vitest'
+import { afterEach, expect, test } from 'vitest'
+import { Picture } from '../../src/desktop/picture.ts'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
@@ -9,9 +10,12 @@ import { newPerson } from '../support/person.ts'
 import { type TestScreen, testScreen } from '../support/screen.ts'
 
 const [WIDTH, HEIGHT] = [1920, 1080]
+/** Another display may stand to the right of the one that is captured. */
+const BOTH = WIDTH + 480
+
 let screen: TestScreen | undefined
 let ann: AtVelloran | undefined
-afterAll(async () => {
+afterEach(async () => {
   await ann?.close()
   screen?.end()
 })
@@ -51,4 +55,27 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   expect(readdirSync(join(marsh, 'plates'))).toContain('Sea.jpg')
   const { width, height } = await sharp(readFileSync(join(marsh, 'plates', 'Sea.jpg'))).metadata()
   expect([width, height]).toEqual([WIDTH, HEIGHT])
+})
+
+test('the page captures the screen to the pixel, but only for somebody who just touched it', async () => {
+  screen = await testScreen(BOTH, HEIGHT)
+  const words = Uint32Array.from({ length: BOTH * HEIGHT }, (_, i) => 0xff000000 | ((i * 2_654_435) & 0xffffff))
+  const pixels = new Uint8Array(words.buffer)
+  screen.put(pixels)
+  process.env.DISPLAY = screen.name
+  ann = await openVelloran(newPerson('ann'))
+  const { page } = ann
+
+  await page.run(`heard = []; velloranAPI.onColorsPreview(preview => heard.push(preview)); 0`)
+  await page.run(`velloranAPI.setSettings({ captureQualityPreset: 'maximum' })`)
+  expect(await page.run('velloranAPI.captureFullScreenForColors()')).toBeNull()
+  await page.press('Shift')
+  const { full } = (await page.run('velloranAPI.captureFullScreenForColors()')) as { full: string }
+  const picture = Picture.read(Buffer.from(full.split(',')[1]!, 'base64'))!
+  const shown = Picture.fromBgra(pixels, BOTH, HEIGHT).crop(0, 0, WIDTH, HEIGHT)
+  expect([picture.width, picture.height, Buffer.compare(picture.rgba, shown.rgba)]).toEqual([WIDTH, HEIGHT, 0])
+  expect(await page.run('heard.map(({ full, blur }) => [full === null, blur.slice(0, 15)])')).toEqual([
+    [true, 'data:image/jpeg'],
+    [false, 'data:image/jpeg'],
+  ])
 })

@@ -2,9 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { cpSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { atTerminal } from '../support/quarn.ts'
+import { startCloud } from './support/cloud.ts'
+import { writeAt } from './support/folder-with.ts'
+import { atTerminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 

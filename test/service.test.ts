@@ -1,9 +1,9 @@
 import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
-import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { atTerminal } from '../support/quarn.ts'
+import { startCloud } from './support/cloud.ts'
+import { writeAt } from './support/folder-with.ts'
+import { atTerminal } from './support/quarn.ts'
 
 /** Each of the two is away for a while. */
 const [cloud, other] = await Promise.all([startCloud(), startCloud()])

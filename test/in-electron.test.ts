@@ -4,9 +4,9 @@ import { createConnection } from 'node:net'
 import { join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test, vi } from 'vitest'
-import { startApplication } from '../support/application.ts'
-import { HOUSE, newPerson, type Person } from '../support/person.ts'
-import { tempFolder } from '../support/temp-folder.ts'
+import { startApplication } from './support/application.ts'
+import { HOUSE, newPerson, type Person } from './support/person.ts'
+import { tempFolder } from './support/temp-folder.ts'
 
 const AS_PEOPLE_SEE_IT = {
   VELLORAN_UNSEEN: '',

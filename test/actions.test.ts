@@ -3,10 +3,10 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
-import { processAlive } from '../../src/base/process-alive.ts'
-import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
+import { processAlive } from '../src/base/process-alive.ts'
+import { startCloud } from './support/cloud.ts'
+import { writeAt } from './support/folder-with.ts'
+import { atTerminal, killAll, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 const ann = atTerminal('Ann', cloud.account('Ann').env)

@@ -5,11 +5,11 @@ import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
-import { processAlive } from '../../src/base/process-alive.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { HOUSE } from '../support/person.ts'
-import { personAtWindow } from '../support/person-at-window.ts'
-import { atTerminal, ended } from '../support/quarn.ts'
+import { processAlive } from '../src/base/process-alive.ts'
+import { writeAt } from './support/folder-with.ts'
+import { HOUSE } from './support/person.ts'
+import { personAtWindow } from './support/person-at-window.ts'
+import { atTerminal, ended } from './support/quarn.ts'
 
 test.concurrent('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
   const ann = atTerminal('Ann')

@@ -2,10 +2,10 @@ import type { ChildProcess } from 'node:child_process'
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { writeSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
-import { startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
-import { atTerminal, killAll, type Terminal } from '../support/quarn.ts'
+import { writeSwaps } from '../src/vault/copy/clashes/beside/swaps-record.ts'
+import { startCloud } from './support/cloud.ts'
+import { writeAt } from './support/folder-with.ts'
+import { atTerminal, killAll, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 const NO_LOGIN = { VELLORAN_SERVICE_NO_LOGIN: '1' }
