@@ -2,16 +2,12 @@ import { constants, copyFileSync, existsSync, rmSync } from 'node:fs'
 import { isRecord } from '../base/json-of.ts'
 import type { ConfigFormat } from '../install/agents/agent.ts'
 import { editAgentFiles, readText, removeFile, writeAtomic } from '../vault/plovertack/agent-file.ts'
-import { editJson, stoodEmpty } from '../vault/plovertack/json-edit.ts'
-import { type JsonRecord, readJson } from '../vault/plovertack/json-file.ts'
+import { editJson, type JsonRecord, readJson, stoodEmpty } from '../vault/plovertack/json-file.ts'
 import { readYaml, yamlValue } from '../vault/plovertack/yaml-text.ts'
-import { ConfigUnreadable } from './config-unreadable.ts'
 import { deepMerge, deleteNestedKey, getNestedValue } from './nested.ts'
 import { renameOver } from './rename-over.ts'
 import { editToml, parseToml } from './toml-config.ts'
 import { editYaml, namedEntries, unreadable } from './yaml-entries.ts'
-
-export { deepMerge, deleteNestedKey, getNestedValue, setNestedValue } from './nested.ts'
 
 /** What an agent's file holds; nothing when there is no file. Throws `ConfigUnreadable` when it cannot be told. */
 export function readConfig(file: string, format: ConfigFormat): JsonRecord {
@@ -154,4 +150,15 @@ function backupOf(file: string): string {
 /** Takes away the copy of an agent's file as it was before our first change. */
 export function dropBackup(file: string): void {
   rmSync(backupOf(file), { force: true })
+}
+
+/** An agent's file that we would damage by changing it. It stays as it is, and the person hears why. */
+export class ConfigUnreadable extends Error {
+  override name = 'ConfigUnreadable'
+  file: string
+
+  constructor(file: string, why: string) {
+    super(`not added: ${file} is ${why}; add Velloran there by hand`)
+    this.file = file
+  }
 }

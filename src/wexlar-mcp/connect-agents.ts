@@ -6,18 +6,16 @@ import { defaultContext, type HarnessContext } from '../install/agents/config-fo
 import type { McpEntry } from '../install/agents/mcp-entry.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import {
+  ConfigUnreadable,
   dropBackup,
-  getNestedValue,
   readConfig,
   readServerMap,
   removeServerFromConfig,
-  setNestedValue,
   writeConfig,
 } from './agent-config.ts'
-import { agentById, agents, type McpAgent } from './agents.ts'
-import { ConfigUnreadable } from './config-unreadable.ts'
+import { agentById, agents, type McpAgent, normalizeServerConfig } from './agents.ts'
 import { autoConnectOn, type ClientRow, clientRow, commandOf, forgetClient, isOurs, setClient } from './ledger.ts'
-import { normalizeServerConfig } from './normalize-server-config.ts'
+import { getNestedValue, setNestedValue } from './nested.ts'
 
 const SERVER_NAME = 'velloran'
 

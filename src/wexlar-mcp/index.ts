@@ -1,6 +1,6 @@
 export type { McpEntry } from '../install/agents/mcp-entry.ts'
+export { ConfigUnreadable } from './agent-config.ts'
 export { AGENT_IDS, agents, type McpAgent } from './agents.ts'
-export { ConfigUnreadable } from './config-unreadable.ts'
 export {
   type AgentResult,
   addTo,

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import type { HookRow, HookStatusRow, HooksDone } from '../../src/vault/agents/hooks.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
-import { traitsById } from '../../src/vault/plovertack/harness-traits.ts'
+import { traitsById } from '../../src/vault/plovertack/harness.ts'
 import { answer, refuseCall, shown } from '../answer.ts'
 
 export function hooks(command: Command): void {

@@ -1,5 +1,5 @@
 import { canCarry, DEFAULT_CAP, type HookAnswer, shape } from '../plovertack/answer-form.ts'
-import { traitsById } from '../plovertack/harness-traits.ts'
+import { traitsById } from '../plovertack/harness.ts'
 import { type HookEvent, parseEvent } from '../plovertack/hook-event.ts'
 
 /** An agent's event, with the agent that told it. */

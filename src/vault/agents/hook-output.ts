@@ -1,6 +1,6 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { eventNamed, traitsById } from '../plovertack/harness-traits.ts'
+import { eventNamed, traitsById } from '../plovertack/harness.ts'
 import { quickPost, quickTell } from '../service-calls/quick-post.ts'
 import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
 import { askPatiently } from '../service-calls/silence.ts'

@@ -1,5 +1,4 @@
-import type { HookKind } from './harness.ts'
-import { eventNamed, traitsById } from './harness-traits.ts'
+import { eventNamed, type HookKind, traitsById } from './harness.ts'
 import type { HookEvent } from './hook-event.ts'
 
 /** What a hook has to say: to the agent's model, and to the person. */

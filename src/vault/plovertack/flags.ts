@@ -1,4 +1,4 @@
-import { checkMark } from './own-mark.ts'
+import { checkMark } from './harness.ts'
 
 const WITH_VALUE = ['--mark', '--only', '--deadline']
 const SWITCHES = ['--markdown', '--relay']

@@ -1,7 +1,6 @@
 import { posix, win32 } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
-import type { HookKind } from './harness.ts'
-import { eventNamed, traitsById } from './harness-traits.ts'
+import { eventNamed, type HookKind, traitsById } from './harness.ts'
 
 /** What an agent told its hook, in one form for all agents. */
 export type HookEvent = {
@@ -225,4 +224,26 @@ function oneLine(value: unknown, most: number): string {
 
 function given<Name extends string>(name: Name, value: string): { [name in Name]?: string } {
   return (value ? { [name]: value } : {}) as { [name in Name]?: string }
+}
+
+/** What has arrived on standard input when it ends, or when the time is up: some agents never close it. */
+export function readStdin(limitMs = 2000): Promise<string> {
+  const input = process.stdin
+  if (input.isTTY) return Promise.resolve('')
+  return new Promise(resolve => {
+    const chunks: Buffer[] = []
+    const done = () => {
+      clearTimeout(timer)
+      input.removeListener('data', take)
+      // An open pipe would keep this process alive.
+      input.pause()
+      input.destroy()
+      resolve(Buffer.concat(chunks).toString('utf8'))
+    }
+    const take = (chunk: Buffer | string) => chunks.push(Buffer.from(chunk))
+    const timer = setTimeout(done, limitMs)
+    input.on('data', take)
+    input.once('end', done)
+    input.on('error', done)
+  })
 }

@@ -1,9 +1,14 @@
 import { isRecord } from '../../base/json-of.ts'
 import { closeToOthers, readText } from './agent-file.ts'
-import { type HarnessEvent, type HarnessTraits, type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
-import { stoodEmpty } from './json-edit.ts'
-import { isMadeByUs, type JsonRecord, readJson, same, writeJson } from './json-file.ts'
-import type { Marks } from './own-mark.ts'
+import {
+  type HarnessEvent,
+  type HarnessTraits,
+  type HookOutcome,
+  type Marks,
+  NOTHING_OF_OURS,
+  outcomeOf,
+} from './harness.ts'
+import { isMadeByUs, type JsonRecord, readJson, same, stoodEmpty, writeJson } from './json-file.ts'
 
 /** A JSON file that holds a list of hooks for each event, the person's and ours side by side. */
 export type EventLists = {

@@ -1,10 +1,27 @@
 import { messageOf } from '../../base/message-of.ts'
+import { HOOKED_AGENTS } from '../../install/agents/agents.ts'
 import { defaultContext, type HarnessContext } from '../../install/agents/config-folders.ts'
 import { editAgentFiles } from './agent-file.ts'
-import type { Approval, Harness, HookOutcome, HookTarget } from './harness.ts'
-import { outcomeOf } from './harness.ts'
-import { HARNESSES } from './harnesses.ts'
-import { checkMark, type Marks, markOf } from './own-mark.ts'
+import {
+  type Approval,
+  checkMark,
+  type Harness,
+  type HookOutcome,
+  type HookTarget,
+  type Marks,
+  markOf,
+  outcomeOf,
+} from './harness.ts'
+import { antigravity } from './hook-files/antigravity.ts'
+import { claudeShaped } from './hook-files/claude-shaped.ts'
+import { codex } from './hook-files/codex.ts'
+import { copilot } from './hook-files/copilot.ts'
+import { cursor } from './hook-files/cursor.ts'
+import { factory } from './hook-files/factory.ts'
+import { goose } from './hook-files/goose.ts'
+import { hermes } from './hook-files/hermes.ts'
+import { kiro } from './hook-files/kiro.ts'
+import { kilo, opencode } from './hook-files/plugin-module.ts'
 
 export type HookStatus = {
   harness: string
@@ -91,4 +108,17 @@ function orFailed(harness: Harness, file: string, step: () => HookOutcome): Hook
   } catch (error) {
     return outcomeOf(harness, file, 'failed', { note: messageOf(error) })
   }
+}
+
+/** Those whose hooks have a form of their own. */
+const OWN_FORMS = [codex, copilot, cursor, antigravity, opencode, hermes, factory, kiro, kilo, goose]
+
+/** Every agent that takes our hooks, in the order in which operations visit them. */
+export const HARNESSES: readonly Harness[] = HOOKED_AGENTS.flatMap(({ id, hookFile }) => {
+  const own = OWN_FORMS.find(harness => harness.id === id)
+  return own ?? (hookFile ? claudeShaped(id, hookFile) : [])
+})
+
+export function harnessById(id: string): Harness | undefined {
+  return HARNESSES.find(harness => harness.id === id)
 }

@@ -3,10 +3,14 @@ export { readText } from './agent-file.ts'
 export { harnessTable } from './agents-as-markdown.ts'
 export { canCarry, DEFAULT_CAP, type HookAnswer, shape } from './answer-form.ts'
 export { commandLine, filesLookedFor, quoteArg } from './command-line.ts'
-export { DEFAULT_TIMEOUT, type HookKind, type HookOutcome, type HookTarget } from './harness.ts'
-export { isHarnessId } from './harness-traits.ts'
-export { HARNESSES, harnessById } from './harnesses.ts'
-export { type HookEvent, parseEvent } from './hook-event.ts'
-export { type HookOptions, type HookStatus, install, remove, status } from './hooks.ts'
-export { DEFAULT_MARK, type Marks } from './own-mark.ts'
-export { readStdin } from './read-stdin.ts'
+export {
+  DEFAULT_MARK,
+  DEFAULT_TIMEOUT,
+  type HookKind,
+  type HookOutcome,
+  type HookTarget,
+  isHarnessId,
+  type Marks,
+} from './harness.ts'
+export { type HookEvent, parseEvent, readStdin } from './hook-event.ts'
+export { HARNESSES, type HookOptions, type HookStatus, harnessById, install, remove, status } from './hooks.ts'

@@ -2,9 +2,8 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { dropEmptyFolders } from '../../base/drop-empty-folders.ts'
 import { readText, removeFile } from './agent-file.ts'
-import { type HookOutcome, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
+import { type HookOutcome, holds, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { type JsonRecord, readJson, same, writeJson } from './json-file.ts'
-import { holds } from './own-mark.ts'
 
 type Whose = { id: string; name: string; mark: string }
 

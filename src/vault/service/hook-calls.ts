@@ -6,7 +6,7 @@ import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-se
 import { hookDeadline } from '../agents/hook-output.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
-import { isHarnessId } from '../plovertack/harness-traits.ts'
+import { isHarnessId } from '../plovertack/harness.ts'
 import {
   familyOf,
   hasEndedQuietly,

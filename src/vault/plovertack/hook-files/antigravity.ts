@@ -5,10 +5,18 @@ import { isRecord } from '../../../base/json-of.ts'
 import { antigravityFolders } from '../../../install/agents/antigravity.ts'
 import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
 import { lineFor } from '../command-line.ts'
-import { type Harness, type HookTarget, NOTHING_OF_OURS, outcomeOf, timeoutFor } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import {
+  type Harness,
+  type HookTarget,
+  holds,
+  markName,
+  markOf,
+  NOTHING_OF_OURS,
+  outcomeOf,
+  timeoutFor,
+  traitsOf,
+} from '../harness.ts'
 import { type JsonRecord, readJson, same, writeJson } from '../json-file.ts'
-import { holds, markName, markOf } from '../own-mark.ts'
 
 const traits = traitsOf('antigravity')
 const file = (context: HarnessContext) => inHome(context, '.gemini', 'config', 'hooks.json')

@@ -4,9 +4,8 @@ import { isRecord } from '../../../base/json-of.ts'
 import { codex as agent } from '../../../install/agents/codex.ts'
 import type { HarnessContext } from '../../../install/agents/config-folders.ts'
 import { readText, writeAtomic } from '../agent-file.ts'
-import type { Approval, Harness } from '../harness.ts'
+import { type Approval, type Harness, holds, markOf } from '../harness.ts'
 import type { JsonRecord } from '../json-file.ts'
-import { holds, markOf } from '../own-mark.ts'
 import { claudeShaped } from './claude-shaped.ts'
 
 const { dir } = agent.hookFile

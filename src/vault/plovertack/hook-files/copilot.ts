@@ -3,10 +3,17 @@ import { join } from 'node:path'
 import { type HarnessContext, homeOr } from '../../../install/agents/config-folders.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
-import { type Harness, type HarnessEvent, type HookTarget, timeoutFor } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import {
+  type Harness,
+  type HarnessEvent,
+  type HookTarget,
+  holds,
+  markName,
+  markOf,
+  timeoutFor,
+  traitsOf,
+} from '../harness.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
-import { holds, markName, markOf } from '../own-mark.ts'
 
 const traits = traitsOf('copilot')
 const dir = (context: HarnessContext) => homeOr(context, 'COPILOT_HOME', '.copilot')

@@ -2,12 +2,19 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../base/json-of.ts'
 import { type HarnessContext, homeOr } from '../../../install/agents/config-folders.ts'
-import { holdsMark } from '../claude-settings.ts'
 import { lineFor } from '../command-line.ts'
-import { type Harness, type HarnessTraits, type HookOutcome, type HookTarget, timeoutFor } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import {
+  type Harness,
+  type HarnessTraits,
+  type HookOutcome,
+  type HookTarget,
+  holds,
+  markOf,
+  timeoutFor,
+  traitsOf,
+} from '../harness.ts'
 import { addToEventLists, type EventLists, takeFromEventLists } from '../hook-lists.ts'
-import { holds, markOf } from '../own-mark.ts'
+import { holdsMark } from './claude-shaped.ts'
 
 const traits = traitsOf('cursor')
 const dir = (context: HarnessContext) => homeOr(context, 'CURSOR_CONFIG_DIR', '.cursor')

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
-import { claudeSettingsInstall, claudeSettingsRemove, holdsMark } from '../claude-settings.ts'
-import type { Harness } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import { type Harness, traitsOf } from '../harness.ts'
+import { claudeSettingsInstall, claudeSettingsRemove, holdsMark } from './claude-shaped.ts'
 
 const traits = traitsOf('factory')
 

@@ -1,12 +1,10 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { appData, type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
-import { holdsMark } from '../claude-settings.ts'
 import { lineFor } from '../command-line.ts'
-import { type Harness, timeoutFor } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import { type Harness, markName, markOf, timeoutFor, traitsOf } from '../harness.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
-import { markName, markOf } from '../own-mark.ts'
+import { holdsMark } from './claude-shaped.ts'
 
 const traits = traitsOf('goose')
 const root = (context: HarnessContext) => context.env.GOOSE_PATH_ROOT || context.home

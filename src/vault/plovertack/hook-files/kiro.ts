@@ -2,10 +2,8 @@ import { existsSync } from 'node:fs'
 import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
-import { type Harness, timeoutFor } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import { type Harness, holds, markName, markOf, timeoutFor, traitsOf } from '../harness.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
-import { holds, markName, markOf } from '../own-mark.ts'
 
 const traits = traitsOf('kiro')
 const file = (context: HarnessContext, mark: string) => inHome(context, '.kiro', 'hooks', `${markName(mark)}.json`)

@@ -2,10 +2,8 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { type HarnessContext, homeOr, inHome } from '../../../install/agents/config-folders.ts'
 import { readText, writeAtomic } from '../agent-file.ts'
-import { type Harness, outcomeOf } from '../harness.ts'
-import { traitsOf } from '../harness-traits.ts'
+import { type Harness, holds, markName, markOf, outcomeOf, traitsOf } from '../harness.ts'
 import { ownFileRemove } from '../own-file.ts'
-import { holds, markName, markOf } from '../own-mark.ts'
 import { pluginSource } from './plugin-source.ts'
 
 export const opencode = pluginHarness(

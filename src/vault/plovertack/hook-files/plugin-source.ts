@@ -1,5 +1,4 @@
-import { DEFAULT_TIMEOUT, type HookTarget } from '../harness.ts'
-import { markOf } from '../own-mark.ts'
+import { DEFAULT_TIMEOUT, type HookTarget, markOf } from '../harness.ts'
 
 /**
  * The text of a plugin that OpenCode and Kilo Code load. It runs the hook command at the agent's events, with the event

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { checkMark, holds, markName } from './own-mark.ts'
+import { checkMark, holds, markName } from './harness.ts'
 
 test.each(['--abcd', '--_abcde', '-mytool', '--hooks', '--TRUE', 'mytool', '--my tool'])('%s is no mark', mark => {
   expect(() => checkMark(mark)).toThrow(`plovertack: "${mark}" cannot be a mark`)

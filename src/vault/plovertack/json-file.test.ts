@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { editJson, stoodEmpty } from './json-edit.ts'
+import { editJson, stoodEmpty } from './json-file.ts'
 
 const OURS = { command: 'x', args: [{ a: 1 }] }
 
