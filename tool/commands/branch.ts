@@ -7,7 +7,7 @@ import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, answer, count, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProject } from '../project-named.ts'
+import { type Asked, cutAtVerb, inProject } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
 import { tellingOfRules } from '../what-came.ts'
 
@@ -66,13 +66,12 @@ export function branch(command: Command): void {
       '\nExamples:\n  quarn branch                    lists them\n  quarn branch new draft\n  quarn branch plans merge draft',
     )
     .action((words: string[], options: Options) => {
-      const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
-      const [action = '', ...names] = at < 0 ? [] : words.slice(at)
-      if (at < 0 && words.length > 1) return refuseCall('new, switch, merge or delete?')
-      return inProject(at < 0 ? words : words.slice(0, at), async asked => {
-        const work = ACTIONS[action]
+      const { place, verb = '', rest: names } = cutAtVerb(words, Object.keys(ACTIONS))
+      if (verb === '' && words.length > 1) return refuseCall('new, switch, merge or delete?')
+      return inProject(place, async asked => {
+        const work = ACTIONS[verb]
         if (!work) answer(await branchesOf(asked.root, isPublished(asked.root)), ({ branches }) => branches.map(line))
-        else if (names.length !== 1) refuseCall(`${action} which branch? Give one name`)
+        else if (names.length !== 1) refuseCall(`${verb} which branch? Give one name`)
         else await work(asked, names[0]!, options)
       })
     })

@@ -18,7 +18,7 @@ import {
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, answer, refuse, refuseCall, shown } from '../answer.ts'
-import { type Asked, onlyProject } from '../project-named.ts'
+import { type Asked, cutAtVerb, onlyProject } from '../project-named.ts'
 
 /** One setting: how it reads, and how a text sets it. Those of a project get the one around the current folder. */
 type Setting = { does: string; read(asked: Asked): string; set(text: string, asked: Asked): Answer }
@@ -82,12 +82,10 @@ export function config(command: Command): void {
     .addHelpText('after', `\nSettings:\n${described.join('\n')}\n\nExample:\n  quarn config download-limit off`)
     .action((words: string[]) => {
       const all = { ...MACHINE, ...PROJECT }
-      const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(all, word))
-      const [name = '', ...value] = at < 0 ? [] : words.slice(at)
-      const named = at < 0 ? words : words.slice(0, at)
+      const { place: named, verb: name = '', rest: value } = cutAtVerb(words, Object.keys(all))
       const asked = onlyProject(named)
       // This computer's settings are there also outside of all projects.
-      if (typeof asked === 'string' && at < 0 && named.length > 0)
+      if (typeof asked === 'string' && name === '' && named.length > 0)
         return refuseCall(
           `neither a setting nor a project is named ${shown(named[0]!)}: \`quarn config --help\` lists them`,
         )

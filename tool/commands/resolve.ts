@@ -10,7 +10,7 @@ import {
   waitingMerge,
 } from '../../src/vault/index.ts'
 import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProject, projectFor, projectPaths } from '../project-named.ts'
+import { type Asked, cutAtVerb, inProject, projectFor, projectPaths } from '../project-named.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
 
@@ -41,13 +41,13 @@ Example:
   quarn resolve plans mine --project-relative notes.txt`,
     )
     .action((words: string[], options: Options) => {
-      const at = words.findIndex((word, index) => index < 2 && CHOICES.includes(word))
-      if (at < 0) {
+      const { place, verb: choice, rest: paths } = cutAtVerb(words, CHOICES)
+      if (!choice) {
         return refuseCall(`${CHOICES.slice(0, -2).join(', ')} or abort? As in: quarn resolve ${exampleFor(words)}`)
       }
-      return inProject(words.slice(0, at), async asked => {
+      return inProject(place, async asked => {
         const named = options.projectRelative ? { ...asked, named: true } : asked
-        await end(asked, words[at]!, projectPaths(named, words.slice(at + 1)), options)
+        await end(asked, choice, projectPaths(named, paths), options)
       })
     })
 }

@@ -6,7 +6,7 @@ import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
 import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'
 import { advise, answer, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'
-import { inProject, projectPaths } from '../project-named.ts'
+import { cutAtVerb, inProject, projectPaths } from '../project-named.ts'
 
 type Mode = 'keep' | 'exclude' | 'whole'
 type Options = {
@@ -38,10 +38,10 @@ export function sparseCheckout(command: Command): void {
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn sparse-checkout plans --mode keep --set notes,drawings')
     .action((words: string[], options: Options) => {
-      const at = words.findIndex((word, index) => index < 2 && word === 'add')
-      return inProject(at < 0 ? words : words.slice(0, at), async asked => {
+      const { place, verb, rest: paths } = cutAtVerb(words, ['add'])
+      return inProject(place, async asked => {
         const { root } = asked
-        if (at >= 0) return bring(root, projectPaths(asked, words.slice(at + 1)), options.yes)
+        if (verb) return bring(root, projectPaths(asked, paths), options.yes)
         if (options.prune) return prune(root, options.yes)
         const { mode, set, add, remove, force, yes } = options
         if (!mode && !set && !add && !remove) return answer(viewRulesOf(root), viewLines)

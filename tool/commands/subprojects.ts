@@ -8,7 +8,7 @@ import { linkedHere, type ProjectLink } from '../../src/vault/projects/links.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answer.ts'
-import { type Asked, inProject, projectPaths } from '../project-named.ts'
+import { type Asked, cutAtVerb, inProject, projectPaths } from '../project-named.ts'
 
 type Options = { source?: string; pin?: string }
 type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>
@@ -51,17 +51,17 @@ export function subprojects(command: Command): void {
       '\nExample:\n  quarn subprojects add parts/pump <link> --source drawings    its link, as `quarn visibility` tells it',
     )
     .action((words: string[], options: Options) => {
-      const at = words.findIndex((word, index) => index < 2 && Object.hasOwn(ACTIONS, word))
-      return inProject(at < 0 ? words : words.slice(0, at), async asked => {
-        const work = ACTIONS[words[at] ?? '']
+      const { place, verb = '', rest } = cutAtVerb(words, Object.keys(ACTIONS))
+      return inProject(place, async asked => {
+        const work = ACTIONS[verb]
         if (!work) {
           return answer(await projectLinks(asked.root), ({ links }) =>
             links.length > 0 ? links.map(line) : 'no folder of it is filled from another project',
           )
         }
-        const [folder] = projectPaths(asked, words.slice(at + 1, at + 2))
+        const [folder] = projectPaths(asked, rest.slice(0, 1))
         if (!folder || folder === '.') refuseCall('which folder?')
-        else await work(asked, folder, words[at + 2], options)
+        else await work(asked, folder, rest[1], options)
       })
     })
 }
