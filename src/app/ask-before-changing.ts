@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { basename, dirname } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
 import { realOf } from '../base/real-of.ts'
 import type { Refused } from '../base/refused.ts'
@@ -10,7 +10,6 @@ import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { pathKey } from '../install/path-key.ts'
 import { projectsNow } from '../vault/projects/projects-file.ts'
-import { pastedNotesFolder } from './pasted-note.ts'
 
 /** What stands in the question, and on the button that says yes. */
 const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
@@ -59,6 +58,11 @@ export function projectRoots(): string[] {
   return projectsNow()
     .projects.map(({ path }) => path)
     .filter(path => typeof path === 'string')
+}
+
+/** The texts that the person pasted are files there, which may be changed without a question. */
+export function pastedNotesFolder(): string {
+  return join(getBaseDataDir(), 'pasted')
 }
 
 /** Lets the page work in a folder that the person chose, until the application ends. */

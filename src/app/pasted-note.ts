@@ -1,11 +1,10 @@
 import { mkdir } from 'node:fs/promises'
-import { join } from 'node:path'
 import { isDeviceName } from '../base/device-name.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { DOTS_AT_END } from '../base/text-ends.ts'
-import { getBaseDataDir } from '../install/base-data-folder.ts'
-import { writeNewFile } from './new-file.ts'
+import { pastedNotesFolder } from './ask-before-changing.ts'
+import { writeNewFile } from './change-files.ts'
 
 const TITLE_MOST = 28
 /** A title that is cut ends with a whole word, unless little would be left of it. */
@@ -29,8 +28,4 @@ export function noteTitle(text: string, now = new Date()): string {
   }
   title = title.replace(DOTS_AT_END, '')
   return title === '' || isDeviceName(title) ? `Pasted ${now.toISOString().slice(0, 19).replace(/[T:]/g, '-')}` : title
-}
-
-export function pastedNotesFolder(): string {
-  return join(getBaseDataDir(), 'pasted')
 }

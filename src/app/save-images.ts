@@ -8,7 +8,7 @@ import type { Person } from '../channels/person.ts'
 import { whenAllowed } from '../guards/write-guard.ts'
 import { managedRoot } from '../vault/projects/new-project-folder.ts'
 import { guardDeps } from './ask-before-changing.ts'
-import { newFile, writeNewFile } from './new-file.ts'
+import { newFile, writeNewFile } from './change-files.ts'
 
 type Saved = { savedPath: string | null }
 

@@ -1,5 +1,5 @@
 // Runs in the page's own world before the page's scripts: puts there what the bridge publishes.
-import { tellTitles } from '../../titles.ts'
+import { tellTitles } from '../../page-side.ts'
 import { border } from './border.ts'
 
 document.addEventListener(

@@ -1,6 +1,6 @@
 // Runs before every page, with or without a bridge.
 import { contextBridge, ipcRenderer } from 'electron'
-import { tellTitles } from '../../titles.ts'
+import { tellTitles } from '../../page-side.ts'
 
 if (window === top) {
   contextBridge.executeInMainWorld({ func: tellTitles })
