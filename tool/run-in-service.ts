@@ -9,7 +9,7 @@ import { kelmBinaryPath } from '../src/vault/engine/find-kelm.ts'
 import { callEnv } from '../src/vault/service/call-environment.ts'
 import { engineStamp } from '../src/vault/service/service-age.ts'
 import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
-import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/service-file.ts'
+import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/ask-service.ts'
 import { clearProgress, drawProgress } from './progress.ts'
 import { signInIdentity } from './sign-in/logins.ts'
 

@@ -1,7 +1,7 @@
 import { rmSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { serviceFileIn } from '../../src/vault/service-calls/service-file.ts'
+import { serviceFileIn } from '../../src/vault/service-calls/ask-service.ts'
 import type { Person } from './person.ts'
 
 export type FakeService = {

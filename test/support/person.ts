@@ -2,8 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { afterAll, expect, vi } from 'vitest'
-import { runsService } from '../../src/vault/service-calls/runs-service.ts'
-import { readServiceFile } from '../../src/vault/service-calls/service-file.ts'
+import { readServiceFile, runsService } from '../../src/vault/service-calls/ask-service.ts'
 import { tempFolder } from './temp-folder.ts'
 
 export const HOUSE = resolve(fileURLToPath(import.meta.url), '../../..')

@@ -21,8 +21,8 @@ import {
   setFirstVersionMessage,
   vaultPosition,
 } from '../../src/vault/index.ts'
+import { ignoredIn } from '../../src/vault/never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
-import { ignoredIn } from '../../src/vault/never-share/never-shared-in.ts'
 import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { holdingFolder, TAKEN } from '../../src/vault/publishing/hold-folder.ts'

@@ -4,7 +4,7 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { keptNumberOf, readKeptNumbers } from '../../install/agent-numbers.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { askService, findService } from '../service-calls/service-file.ts'
+import { askService, findService } from '../service-calls/ask-service.ts'
 import type { AgentSession } from './agent-session.ts'
 
 const SAY_MS = 3000

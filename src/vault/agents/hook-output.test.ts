@@ -3,7 +3,7 @@ import { type AddressInfo, createServer } from 'node:net'
 import { afterEach, expect, test, vi } from 'vitest'
 import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { serviceFileIn } from '../service-calls/service-file.ts'
+import { serviceFileIn } from '../service-calls/ask-service.ts'
 import { hookDeadline, hookOutput } from './hook-output.ts'
 import { hooksState, saveHooksState } from './hooks-switch.ts'
 

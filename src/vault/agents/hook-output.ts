@@ -1,9 +1,8 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { eventNamed, traitsById } from '../plovertack/harness.ts'
+import { askPatiently, readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
 import { quickPost, quickTell } from '../service-calls/quick-post.ts'
-import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
-import { askPatiently } from '../service-calls/silence.ts'
 import { type AgentEvent, normalize, readsAnswer } from './agent-event.ts'
 import { hooksAreOff } from './hooks-switch.ts'
 

@@ -18,7 +18,7 @@ import {
   remove,
   status,
 } from '../plovertack/index.ts'
-import { serviceRescan } from '../service-calls/service-rescan.ts'
+import { serviceRescan } from '../service-calls/ask-service.ts'
 import { hooksState, saveHooksState } from './hooks-switch.ts'
 
 type HooksOptions = { home?: string; port?: number }

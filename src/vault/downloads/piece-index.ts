@@ -19,7 +19,7 @@ import { versionDiffQuiet } from '../history/version-diff.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
 import { localWalk } from '../never-share/local-walk.ts'
 import { compileView, inViewUnder } from '../rules/view-matcher.ts'
-import { readServiceFile, serviceAlive } from '../service-calls/service-file.ts'
+import { readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'
 
 /** How many files are read before what was found is written. */

@@ -6,7 +6,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { setVaultHost, vaultHost } from '../../install/vault-host.ts'
 import { AROUND_ENGINE_RUNS } from '../around-engine-runs.ts'
-import { serviceFileIn } from '../service-calls/service-file.ts'
+import { serviceFileIn } from '../service-calls/ask-service.ts'
 import { positionMemo } from './copy-memos.ts'
 import { aroundRun, aroundStep, HISTORY_MOVED, resetForTests, setAroundRuns } from './engine-run.ts'
 

@@ -4,7 +4,7 @@ import { entriesOf } from '../../base/folder-entries.ts'
 import { lstatAt } from '../../base/stat-at.ts'
 import { isInFolder, pathKey, realPlace } from '../../install/path-key.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
-import { ownDataInside } from '../never-share/own-data.ts'
+import { ownDataInside } from '../never-share/is-never-shared.ts'
 import type { ProjectsFile } from '../projects/project-record.ts'
 
 export const IS_PROJECT = 'already a project'

@@ -1,12 +1,10 @@
 import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { keyHeadAt } from './key-head.ts'
-import { unreadHeldOf } from './unread-held.ts'
-
-const PRIVATE_KEYS_FILE = 'private-keys'
+import { hasProcessList, processLists, setProcessList } from './process-lists.ts'
 
 /** The private keys that are held out of a project's saves. */
 export function heldKeysOf(root: string): string[] {
@@ -32,7 +30,7 @@ export function writeHeldKeys(root: string, paths: readonly string[]): void {
 }
 
 function heldKeysFile(root: string): string {
-  return join(root, QUARN_DIR, PRIVATE_KEYS_FILE)
+  return join(root, QUARN_DIR, 'private-keys')
 }
 
 /**
@@ -50,4 +48,52 @@ export function contentLocksOf(root: string, nothingMarked: boolean): string[] {
 /** A rule that names one path from the project's root. What has a meaning in rules, or ends a line, becomes a "?". */
 export function exactLine(path: string): string {
   return `/${path.replace(/[*?[\]\\!#\s]/g, '?')}`
+}
+
+/** What the running save of a project held out: private keys, and files that could not be read to tell. */
+type HeldBack = { keys: string[]; unread: string[] }
+
+const keysHeldBack = new Map<string, HeldBack>()
+
+export function heldBackOf(root: string): HeldBack | undefined {
+  return keysHeldBack.get(resolve(root))
+}
+
+export function addHeldBack(root: string, held: HeldBack): void {
+  const before = heldBackOf(root)
+  keysHeldBack.set(resolve(root), {
+    keys: [...new Set([...(before?.keys ?? []), ...held.keys])],
+    unread: [...new Set([...(before?.unread ?? []), ...held.unread])],
+  })
+}
+
+/** A version cycle begins: what the save before held out is told no more. */
+export function forgetHeldBack(root: string): void {
+  keysHeldBack.delete(resolve(root))
+}
+
+export function heldBackWords(held: HeldBack | undefined): string | undefined {
+  const words = [
+    ...(held?.keys.length ? [`never shared, a private key: ${held.keys.join(', ')}`] : []),
+    ...(held?.unread.length
+      ? [
+          `held out of this save, its first bytes could not be read to tell whether it is a private key (read again at the next save): ${held.unread.join(', ')}`,
+        ]
+      : []),
+  ]
+  return words.length > 0 ? words.join('; ') : undefined
+}
+
+/** Writes what a save holds out as it could not be read: it may be a private key. An empty list removes it. */
+export function setUnreadHeld(root: string, holdId: string, paths: readonly string[]): void {
+  setProcessList(root, 'unread-held', holdId, paths)
+}
+
+export function hasUnreadHeld(root: string, holdId: string): boolean {
+  return hasProcessList(root, 'unread-held', holdId)
+}
+
+/** What the saves of living processes hold out so. The lists of processes that are gone are removed. */
+export function unreadHeldOf(root: string): string[] {
+  return processLists(root, 'unread-held')
 }

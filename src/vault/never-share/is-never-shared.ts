@@ -1,10 +1,16 @@
+import { realpathSync } from 'node:fs'
+import { join, relative, resolve, sep } from 'node:path'
+import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
+import { getBaseDataDir } from '../../install/base-data-folder.ts'
+import { isInFolder } from '../../install/path-key.ts'
+import { vaultHost } from '../../install/vault-host.ts'
 import { CONTENT_KEY_NAME, ignoreTest, locksFor, type PathTest, projectPath } from '../rules/never-share-rules.ts'
-import { KELM_OWN } from '../rules/own-folders.ts'
+import { KELM_OWN, QUARN_DIR } from '../rules/own-folders.ts'
+import { exactLine } from './held-keys.ts'
 import { holdsSecretsAt } from './holds-secrets.ts'
 import { keyHeadAt } from './key-head.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { openedLocks } from './opened-by-others.ts'
-import { ownDataLocks } from './own-data.ts'
 
 /**
  * Whether a path of a project is kept out of every save: by its name or, for key files, by its content. The project's
@@ -20,7 +26,51 @@ export function neverSharedTest(root: string): PathTest {
 /** The same by name only; no file of the project is opened. */
 export function neverSharedByName(root: string): PathTest {
   const rules = neverShareLines(root) ?? []
-  const locked = [...KELM_OWN, ...locksFor(rules, holdsSecretsAt(root)), ...ownDataLocks(root), ...openedLocks(root)]
-  const test = ignoreTest(rules, { locked })
+  const test = ignoreTest(rules, { locked: [...KELM_OWN, ...locksByName(root, rules, holdsSecretsAt(root))] })
   return (path, isFolder) => test(projectPath(path), isFolder)
+}
+
+const LEVELS = 3
+
+/** What is kept out of every save at a path of a project or in the folders just below it; a folder is named whole. */
+export function ignoredIn(root: string, path = ''): string[] {
+  const isIgnored = neverSharedTest(root)
+  const below = (folder: string, levels: number): string[] =>
+    entriesOf(join(root, folder)).flatMap(entry => {
+      const place = folder === '' ? entry.name : `${folder}/${entry.name}`
+      if (place === QUARN_DIR) return []
+      if (isIgnored(place, entry.isDirectory())) return [place]
+      return entry.isDirectory() && levels > 1 ? below(place, levels - 1) : []
+    })
+  if (path !== '' && isIgnored(path, entriesRead(join(root, path)) !== undefined)) return [path]
+  return below(path, LEVELS)
+}
+
+/** The lines that keep out what no "!" of the project's rules brings back. */
+export function locksByName(root: string, rules: readonly string[], nothingMarked: boolean): string[] {
+  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...openedLocks(root)]
+}
+
+/** Where this program keeps the sign-in, below a folder that holds it, as in a home folder. */
+export function ownDataInside(folder: string): string[] {
+  const roots = [resolve(folder), real(folder)]
+  const inside = new Set<string>()
+  for (const place of [vaultHost().userDataDir(), getBaseDataDir()])
+    for (const root of roots)
+      for (const data of [resolve(place), real(place)])
+        if (isInFolder(data, root)) inside.add(relative(root, data).split(sep).join('/'))
+  return [...inside]
+}
+
+/** The lock lines that keep it out of every save. */
+function ownDataLocks(root: string): string[] {
+  return ownDataInside(root).flatMap(path => (path === '' ? [] : [`${exactLine(path)}/`]))
+}
+
+function real(path: string): string {
+  try {
+    return realpathSync(path)
+  } catch {
+    return resolve(path)
+  }
 }

@@ -5,10 +5,9 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { rootClash } from '../folders/folder-refusal.ts'
 import { NOTHING_MARKER } from '../rules/secret-files.ts'
 import { setIgnoreRules } from './edit-never-share.ts'
-import { heldKeysOf, writeHeldKeys } from './held-keys.ts'
+import { heldKeysOf, setUnreadHeld, unreadHeldOf, writeHeldKeys } from './held-keys.ts'
 import { neverSharedByName } from './is-never-shared.ts'
 import { LOCK_BEGIN, LOCK_END, lockEssentials } from './lock-block.ts'
-import { setUnreadHeld, unreadHeldOf } from './unread-held.ts'
 
 const KEY = '-----BEGIN OPENSSH PRIVATE KEY-----\n'
 

@@ -1,14 +1,12 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
-import { locksFor } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { contentLocksOf } from './held-keys.ts'
 import { forgetSecretsNote, holdsSecretsAt, isMarked } from './holds-secrets.ts'
-import { putBackMovingRules } from './moving-rules.ts'
+import { locksByName } from './is-never-shared.ts'
+import { putBackMovingRules } from './keep-never-share.ts'
 import { neverShareLines, textOrEmpty } from './never-share-list.ts'
-import { openedLocks } from './opened-by-others.ts'
-import { ownDataLocks } from './own-data.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
 export const LOCK_BEGIN =
@@ -27,9 +25,7 @@ export async function lockEssentials(root: string): Promise<void> {
   if (!isMarked(root)) forgetSecretsNote(root)
   const nothingMarked = holdsSecretsAt(root)
   const locked = [
-    ...locksFor(neverShareLines(root) ?? [], nothingMarked),
-    ...ownDataLocks(root),
-    ...openedLocks(root),
+    ...locksByName(root, neverShareLines(root) ?? [], nothingMarked),
     ...contentLocksOf(root, nothingMarked),
   ]
   const body = lockedBody(text, locked)

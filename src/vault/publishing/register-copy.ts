@@ -9,7 +9,7 @@ import { MANIFEST_FILE, manifestName, manifestNameIn } from '../projects/manifes
 import { uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
 import { unlessSilent } from '../projects/wait-for-cloud.ts'
-import { serviceRescan } from '../service-calls/service-rescan.ts'
+import { serviceRescan } from '../service-calls/ask-service.ts'
 import { runtime } from '../turns/runtime.ts'
 import { startWatcher } from '../watching/folder-watch.ts'
 

@@ -3,7 +3,7 @@ import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { accountInForce } from '../cloud/credential.ts'
-import { askService, type FoundService, findService } from './service-file.ts'
+import { askService, type FoundService, findService } from './ask-service.ts'
 import { isServiceProcess } from './service-process.ts'
 
 /** Asks the background service to send a project's waiting tags soon; whether it took that on. */

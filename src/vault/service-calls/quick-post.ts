@@ -1,6 +1,6 @@
 import { connect, type Socket } from 'node:net'
 import { jsonOf } from '../../base/json-of.ts'
-import type { ServiceAnswer, ServiceFile } from './service-file.ts'
+import type { ServiceAnswer, ServiceFile } from './ask-service.ts'
 
 const TELL_MS = 250
 

@@ -1,7 +1,7 @@
 import { request } from 'node:http'
 import { fieldsOf } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
-import type { ServiceFile } from './service-file.ts'
+import type { ServiceFile } from './ask-service.ts'
 import { eventsPath } from './show-in-app.ts'
 
 /** The service says something every 20 s; one that is silent for three times as long is gone. */

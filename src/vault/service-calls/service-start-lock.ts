@@ -4,8 +4,7 @@ import { join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { isRecent } from '../../base/recent.ts'
-import { runsService } from './runs-service.ts'
-import { readServiceFile, serviceAlive } from './service-file.ts'
+import { readServiceFile, runsService, serviceAlive } from './ask-service.ts'
 
 export const SERVICE_LOCK = 'engine-service.lock'
 /** How long a starter may take until the service has announced itself. */

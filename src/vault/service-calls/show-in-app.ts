@@ -1,7 +1,7 @@
 import { eventList } from '../../base/event-list.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { askService, readServiceFile, serviceAlive } from './service-file.ts'
+import { askService, readServiceFile, serviceAlive } from './ask-service.ts'
 
 /** What the application is asked to show; `confirm` waits for a yes or no. */
 export type UiAsk = Record<string, unknown>

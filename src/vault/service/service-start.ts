@@ -11,15 +11,15 @@ import { needsRunAsScript, scriptEnvironment } from '../../install/run-as-script
 import { startEnvironment } from '../../install/start-environment.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { insideDesktop } from '../engine/environment-switches.ts'
-import { runsService } from '../service-calls/runs-service.ts'
 import {
   askService,
   type FoundService,
   findService,
   readServiceFile,
+  runsService,
   type ServiceFile,
   serviceAlive,
-} from '../service-calls/service-file.ts'
+} from '../service-calls/ask-service.ts'
 import { withoutCaller } from './call-environment.ts'
 import { engineStamp, serviceAge } from './service-age.ts'
 import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './service-at-login.ts'

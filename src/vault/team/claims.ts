@@ -15,8 +15,7 @@ import {
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { fieldsAnswered, projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
-import { ownService } from '../service-calls/own-service.ts'
-import { askService } from '../service-calls/service-file.ts'
+import { askService, ownService } from '../service-calls/ask-service.ts'
 import { NAME_WORDS, saidName } from './news-lines.ts'
 import { projectSwarmRule } from './team-rules.ts'
 

@@ -4,7 +4,7 @@ import type { Refused } from '../../base/refused.ts'
 import { machineId } from '../../install/machine-id.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
-import { askService, findService } from '../service-calls/service-file.ts'
+import { askService, findService } from '../service-calls/ask-service.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
 /** An agent's session as its machine says it. */

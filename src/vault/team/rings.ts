@@ -4,7 +4,7 @@ import { pathKey } from '../../install/path-key.ts'
 import { type BellMessage, boardBell, openDoorbell, projectBell, type VaultBell } from '../cloud/bell-connection.ts'
 import { mintRefused } from '../cloud/vault-tokens.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
-import { ownService } from '../service-calls/own-service.ts'
+import { ownService } from '../service-calls/ask-service.ts'
 import { serviceEvents } from '../service-calls/service-events.ts'
 
 /** What the vault rang; `open` when a line to it has just opened, and anything may have been missed. */

@@ -17,7 +17,7 @@ import type { PushVerdict } from '../../projects/project-record.ts'
 import { changeProject, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { markPendingVerdict, QUEUED_WAIT_MS, tellPushVerdict, VERDICT_WAIT_MS } from '../../projects/push-records.ts'
 import { publishedId } from '../../projects/repo-id.ts'
-import { readServiceFile, serviceAlive } from '../../service-calls/service-file.ts'
+import { readServiceFile, serviceAlive } from '../../service-calls/ask-service.ts'
 import { projectSince } from '../../team/since.ts'
 
 const MARK = '.quarn/velloran-accepted'

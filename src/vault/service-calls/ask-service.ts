@@ -1,11 +1,14 @@
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { request } from 'node:http'
 import { join } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
-import { jsonOf } from '../../base/json-of.ts'
+import { asFields, jsonOf } from '../../base/json-of.ts'
 import { portOwner } from '../../base/port-owner.ts'
+import { powerShell } from '../../base/power-shell.ts'
 import { ownPidAlive, recordedPidAlive } from '../../base/process-alive.ts'
-import { runsService } from './runs-service.ts'
-import { askPatiently } from './silence.ts'
+import { isRecent } from '../../base/recent.ts'
+import { vaultHost } from '../../install/vault-host.ts'
+import { accountInForce, sendsFor } from '../cloud/credential.ts'
 
 /** How the background service of a data folder is found and talked to. */
 export type ServiceFile = {
@@ -17,8 +20,6 @@ export type ServiceFile = {
   build?: string
   kelm?: string | null
 }
-
-const ANSWER_MS = 3000
 
 const SERVICE_FILE = 'engine-service.json'
 
@@ -46,6 +47,33 @@ export function serviceAlive({ pid, startedAt, port }: Partial<ServiceFile> & { 
   return listener === undefined || listener === process.getuid?.()
 }
 
+/**
+ * Whether a process was started as a background service; null where its command line can't be read. Windows takes up to
+ * a second for the answer, so that only `patiently` it is asked.
+ */
+export function runsService(pid: number, patiently = false, platform = process.platform): boolean | null {
+  if (platform === 'win32' && !patiently) return null
+  try {
+    const line = commandLine(pid, platform).trim()
+    // Windows says nothing of a process with more rights.
+    return line === '' ? null : /\bservice run$/.test(line)
+  } catch {
+    return null
+  }
+}
+
+function commandLine(pid: number, platform: NodeJS.Platform): string {
+  if (platform === 'linux') return readFileSync(`/proc/${pid}/cmdline`, 'utf8').replaceAll('\0', ' ')
+  // Loaded only here: it takes longer than all else that the quick commands load.
+  const { execFileSync } = process.getBuiltinModule('node:child_process')
+  const { program, args } =
+    platform === 'win32'
+      ? powerShell(`(Get-CimInstance Win32_Process -Filter 'ProcessId=${pid}').CommandLine`)
+      : // Without `-ww` a Mac cuts it after 79 letters.
+        { program: 'ps', args: ['-ww', '-o', 'command=', '-p', String(pid)] }
+  return execFileSync(program, args, { encoding: 'utf8', windowsHide: true })
+}
+
 /** The same for whoever only sends a request: where the system tells whose program listens, nothing else matters. */
 export function listensForUs(service: ServiceFile): boolean {
   const listener = portOwner(service.port)
@@ -53,6 +81,8 @@ export function listensForUs(service: ServiceFile): boolean {
 }
 
 export type ServiceAnswer = { status: number; json: unknown }
+
+const ANSWER_MS = 3000
 
 /** One request to the service; null when it does not answer. */
 export function askService(
@@ -94,4 +124,56 @@ export async function findService(folder: string): Promise<FoundService | null> 
   if (!file || !serviceAlive(file)) return null
   const answer = await askPatiently(ANSWER_MS, wait => askService(file, 'GET', '/v1/status', undefined, wait))
   return answer?.status === 200 ? { file, status: answer.json } : null
+}
+
+/** The running background service, unless it is signed in as somebody else, who may not hear and do the same. */
+export async function ownService(): Promise<FoundService | null> {
+  const service = await findService(vaultHost().userDataDir()).catch(() => null)
+  const { account = accountInForce() } = asFields(service?.status)
+  return sendsFor(String(account)) ? service : null
+}
+
+/** Has a running service look at the projects and its switches now. Without one there is nothing to do. */
+export async function serviceRescan(): Promise<void> {
+  const service = await findService(vaultHost().userDataDir()).catch(() => null)
+  if (service) await askService(service.file, 'POST', '/v1/rescan')
+}
+
+const SILENT_MS = 60_000
+export const SILENT_WAIT_MS = 250
+
+/**
+ * Asks the service, by `ask` with the time to wait. For a minute after it kept silent, everybody waits for a moment
+ * only: an agent asks at each of its steps, and one step asks several things.
+ */
+export async function askPatiently<Answer>(
+  timeoutMs: number,
+  ask: (timeoutMs: number) => Promise<Answer | null>,
+): Promise<Answer | null> {
+  const isSilent = wasSilent()
+  const waitMs = isSilent ? Math.min(SILENT_WAIT_MS, timeoutMs) : timeoutMs
+  let isLate = false
+  // A timer like the request's own, begun before it: by a clock, such a wait may end too soon.
+  const timer = setTimeout(() => {
+    isLate = true
+  }, waitMs)
+  const answer = await ask(waitMs)
+  clearTimeout(timer)
+  if (isSilent && answer !== null) forgetSilence()
+  if (!isSilent && answer === null && isLate) writeFileSync(silenceFile(), '')
+  return answer
+}
+
+export function wasSilent(): boolean {
+  return isRecent(statSync(silenceFile(), { throwIfNoEntry: false })?.mtimeMs ?? 0, SILENT_MS)
+}
+
+/** For a service that is heard again, or a new one. */
+export function forgetSilence(): void {
+  rmSync(silenceFile(), { force: true })
+}
+
+/** Its time is that of the last silence. */
+function silenceFile(): string {
+  return join(vaultHost().userDataDir(), 'engine-service.silent')
 }

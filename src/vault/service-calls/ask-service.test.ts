@@ -5,20 +5,23 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { afterEach, expect, test, vi } from 'vitest'
+import { fakeService } from '../../../test/support/fake-service.ts'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { runsService } from './runs-service.ts'
 import {
+  askPatiently,
   askService,
   findService,
+  ownService,
   readServiceFile,
+  runsService,
   type ServiceFile,
   serviceAlive,
   serviceFileIn,
-} from './service-file.ts'
+  wasSilent,
+} from './ask-service.ts'
 import { releaseStartLock, SERVICE_LOCK, takeStartLock } from './service-start-lock.ts'
-import { askPatiently, wasSilent } from './silence.ts'
 
 const servers: Server[] = []
 const children: ChildProcess[] = []
@@ -161,4 +164,12 @@ test.each([
   }
   releaseStartLock(takeStartLock(folder))
   expect(existsSync(join(folder, SERVICE_LOCK))).toBe(false)
+})
+
+test('the service of another sign-in is not ours', async () => {
+  const cleo = newPerson('Cleo')
+  become(cleo)
+  const service = await fakeService(cleo, { '/v1/status': { account: 'somebody else' } })
+  expect(await ownService()).toBeNull()
+  service.end()
 })

@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { noteMovingRules } from './keep-never-share.ts'
 import { lockEssentials } from './lock-block.ts'
-import { noteMovingRules } from './moving-rules.ts'
 
 test('what a dead process took out of the never-share list is back before the next save', async () => {
   const root = tempFolder('copy')
