@@ -31,7 +31,6 @@ import { projectPage } from './project-page.ts'
 import { saves } from './saves.ts'
 import { signedFiles } from './served-files.ts'
 import { shareLinks } from './share-links.ts'
-import { sharePage } from './share-page.ts'
 import { signIn } from './sign-in.ts'
 import { signInPage } from './sign-in-page.ts'
 import { tags } from './tags.ts'
@@ -158,7 +157,6 @@ const ROUTES: Route[] = [
   ...board,
   ...boardWrites,
   ...shareLinks,
-  ...sharePage,
   ...runs,
   ...runners,
   ...secrets,

@@ -1,7 +1,6 @@
 import { expect } from 'vitest'
 import type { Person } from '../../src/channels/person.ts'
-import type { HandlersOf, Table } from '../../src/channels/table.ts'
-import { register, type Windows } from '../../src/channels/table.ts'
+import { type HandlersOf, register, type Table, type Windows } from '../../src/channels/table.ts'
 import type { Box, Caller, Choice, Handler } from '../../src/desktop/desktop.ts'
 
 /** A page without a window: what it asks goes through the table and its marks, as from a real one. */
