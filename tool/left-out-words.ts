@@ -4,7 +4,7 @@ import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unheld, unheldAt, unheldWhy } from '../src/vault/engine/output/unsavable.ts'
 import { leftOutHere } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
-import { filledTest } from '../src/vault/projects/links.ts'
+import { filledTest } from '../src/vault/projects/project-links.ts'
 import { shown } from './answer.ts'
 
 /** Names the files that exist only in a partial copy and that its saves leave out, as it does not keep their place. */

@@ -15,7 +15,6 @@ import { ownPidAlive, thisComputer } from '../base/process-alive.ts'
 import { claimFolder } from './chromium/single-instance.ts'
 
 const PROGRAM = `
-import { openDesktop } from './src/desktop/open.ts'
 const say = words => process.stdout.write(words + '\\n')
 const [folder, pageScripts] = process.argv.slice(2)
 const about = { name: 'Application', version: '1', applicationFolder: folder, resourcesFolder: folder }

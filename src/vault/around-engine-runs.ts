@@ -14,8 +14,8 @@ import { forgetFollowing, markSynced } from './history/synced-mark.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { keepClosed } from './never-share/keep-closed.ts'
 import { neverShareLines } from './never-share/never-share-list.ts'
-import { afterLinkedPush, linksAfterTransfer } from './projects/links.ts'
-import { putBackUnplaced } from './publishing/place-subproject.ts'
+import { afterLinkedPush, linksAfterTransfer } from './projects/project-links.ts'
+import { putBackUnplaced } from './publishing/subproject.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 
 const onlineRun =

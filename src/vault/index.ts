@@ -243,9 +243,9 @@ export { myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './projects/
 export { getShareInfo } from './projects/cloud-address.ts'
 export { projectTeamOf } from './projects/hosted-project.ts'
 export { markOpened, rememberTab } from './projects/last-opened.ts'
-export { addProjectLink, projectLinks, removeProjectLink } from './projects/links.ts'
 export { defaultHome, receiveParentFor } from './projects/new-project-folder.ts'
 export { setProjectIcon, setProjectIconSeed } from './projects/project-icon.ts'
+export { addProjectLink, projectLinks, removeProjectLink } from './projects/project-links.ts'
 export { copyOfPath } from './projects/project-of-path.ts'
 export {
   ASKED_SIGNIN_ENDED,
@@ -265,7 +265,6 @@ export { bundleListHeads, bundleVerify } from './publishing/bundle-verify.ts'
 export { deleteFromVault } from './publishing/delete-cloud-copy.ts'
 export { disconnectFromCloud } from './publishing/disconnect.ts'
 export { installFromVault } from './publishing/get-a-copy.ts'
-export { placementNames, setHome } from './publishing/placement.ts'
 export { previewLink } from './publishing/preview-link.ts'
 export { projectExport } from './publishing/project-export.ts'
 export { publishToHosted, publishToVault } from './publishing/publish.ts'
@@ -274,6 +273,7 @@ export { republishFresh } from './publishing/republish.ts'
 export { restoreFromVault } from './publishing/restore-cloud-copy.ts'
 export { createSubproject } from './publishing/subproject.ts'
 export { copyHolds, takeDownload } from './publishing/take-download.ts'
+export { placementNames, setHome } from './publishing/team-and-region.ts'
 export { hostedAccess, setVisibility } from './publishing/visibility.ts'
 export {
   blockText,

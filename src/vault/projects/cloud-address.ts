@@ -1,7 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { hostname } from 'node:os'
 import { basename, resolve } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { isId } from '../../base/ids.ts'
+import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { shareLink } from '../cloud/share-links.ts'
 import { vaultBaseFor } from '../engine/vault-address.ts'
 import type { ProjectRecord, ProjectsFile } from './project-record.ts'
@@ -65,6 +67,45 @@ function namePart(name: string): string {
     .replace(/[^a-z0-9-]+/g, '-')
     .replace(/^-+|(?<!-)-+$/g, '')
   return word.slice(0, NAME_MAX).replace(/-+$/, '') || 'folder'
+}
+
+const ADDRESSES_TRIED = 4
+const OFFLINE_WAITS_MS = [1000, 3000]
+
+type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: false; error: string }
+
+/** Finds a project the cloud address it can be published at; `registered` when the vault holds that for it already. */
+export async function chooseAddress(root: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {
+  let slug = slugFor(root)
+  if (record.vaultAt || record.hostedUrl) return { ok: true, slug, registered: true }
+  for (let tried = 0; tried < ADDRESSES_TRIED; tried++) {
+    const holder = await holderOf(slug)
+    if (holder.ok && holder.repository === repository) return { ok: true, slug, registered: true }
+    if (!holder.ok && holder.code === 'unknown') return { ok: true, slug, registered: false }
+    if (!holder.ok && holder.code === 'offline') {
+      return { ok: false, error: `could not ask the vault whether the address ${slug} is free: ${holder.error}` }
+    }
+    if (record.slugFromLink) return { ok: false, error: heldWords(slug, holder) }
+    slug = mintSlug(root)
+    recordAddress(loadProjects(), repository, slug)
+  }
+  return { ok: false, error: 'could not find a free address for this project' }
+}
+
+async function holderOf(slug: string): Promise<HostedAddress> {
+  let holder = await resolveHostedAddress(slug)
+  for (const ms of OFFLINE_WAITS_MS) {
+    if (holder.ok || holder.code !== 'offline') break
+    await wait(ms)
+    holder = await resolveHostedAddress(slug)
+  }
+  return holder
+}
+
+function heldWords(slug: string, holder: HostedAddress): string {
+  return !holder.ok && holder.code === 'deleted'
+    ? `the address ${slug} belonged to a project that was deleted, and an address is never reused. Choose another (\`--as <name>\`)`
+    : `the address ${slug} belongs to another project. Choose another (\`--as <name>\`)`
 }
 
 /** Records a repository's address and saves the file. */

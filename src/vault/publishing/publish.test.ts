@@ -13,8 +13,8 @@ import { repoIdOf } from '../projects/repo-id.ts'
 import { onPublishProgress, type PublishProgress } from '../turns/progress.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { disconnectFromCloud } from './disconnect.ts'
-import { placementNames, setHome } from './placement.ts'
 import { publishToHosted, publishToVault } from './publish.ts'
+import { placementNames, setHome } from './team-and-region.ts'
 import { hostedAccess, setVisibility } from './visibility.ts'
 
 const cloud = await startCloud()

@@ -26,7 +26,7 @@ import { renameProject } from '../folders/rename-project.ts'
 import { currentBranchOf } from '../history/branches.ts'
 import { readPosition } from '../history/position.ts'
 import { readBranchList } from '../history/read-branches.ts'
-import { slugFor } from '../projects/cloud-address.ts'
+import { chooseAddress, slugFor } from '../projects/cloud-address.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
 import { ensureRepoId } from '../projects/repo-id.ts'
@@ -35,7 +35,7 @@ import { BUSY, holdingCopy } from '../turns/holding-copy.ts'
 import { publishProgress } from '../turns/progress.ts'
 import { noteStatus, type ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-bells.ts'
-import { chooseAddress, declareIntent } from './placement.ts'
+import { declareIntent } from './team-and-region.ts'
 
 /** A first push sends everything: the engine need not ask the vault what it has. */
 const FIRST_PUSH_ENV = { KELM_UNCHECKED_MAX: '0' }

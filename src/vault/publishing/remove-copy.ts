@@ -22,7 +22,7 @@ import { neverSharedTest } from '../never-share/is-never-shared.ts'
 import { walkFiles } from '../never-share/local-walk.ts'
 import { madeAgainTest } from '../never-share/made-again.ts'
 import { slugFor } from '../projects/cloud-address.ts'
-import { linksListed } from '../projects/links.ts'
+import { linksListed } from '../projects/project-links.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 

@@ -18,7 +18,7 @@ import { hasOwnFiles, rootReachable } from '../folders/folder-refusal.ts'
 import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
-import { addProjectLink, linksListed } from '../projects/links.ts'
+import { addProjectLink, linksListed } from '../projects/project-links.ts'
 import {
   changeProject,
   loadProjects,

@@ -18,16 +18,15 @@ import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { saveSignature } from '../history/save-named.ts'
-import { addProjectLink, projectLinks } from '../projects/links.ts'
+import { addProjectLink, projectLinks } from '../projects/project-links.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { historyPage, projectStatus } from '../read-verbs.ts'
 import { startVault } from '../start.ts'
 import { installFromVault } from './get-a-copy.ts'
-import { placeSubproject } from './place-subproject.ts'
 import { uninstallLocal } from './remove-copy.ts'
 import { republishFresh } from './republish.ts'
-import { createSubproject } from './subproject.ts'
+import { createSubproject, placeSubproject } from './subproject.ts'
 
 process.env.VELLORAN_MIN_FREE_BYTES = '0'
 const cloud = await startCloud()
@@ -109,7 +108,7 @@ test('a folder whose link is being made when the process ends is back where it w
   const folder = folderWith('stopped', { 'sound/d.txt': 'four\n', '.quarn/id': '' })
   const program = compileModule(`
     import { existsSync } from 'node:fs'
-    import { placeSubproject } from './src/vault/publishing/place-subproject.ts'
+    import { placeSubproject } from './src/vault/publishing/subproject.ts'
     const folder = process.argv[2]
     void placeSubproject(folder, 'sound', 'f'.repeat(32), { folder, files: ['d.txt'] })
     setInterval(() => {
@@ -125,7 +124,7 @@ test('a folder whose link is being made when the process ends is back where it w
 test('a folder whose link was being made when the process was killed is back before the next save', async () => {
   const program = compileModule(`
     import { existsSync } from 'node:fs'
-    import { placeSubproject } from './src/vault/publishing/place-subproject.ts'
+    import { placeSubproject } from './src/vault/publishing/subproject.ts'
     const folder = process.argv[2]
     void placeSubproject(folder, 'sound', 'f'.repeat(32), { folder, files: ['d.txt'] })
     setInterval(() => existsSync(folder + '/sound') || process.kill(process.pid, 'SIGKILL'))`)

@@ -6,7 +6,7 @@ import { repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { publishedId } from '../projects/repo-id.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
-import { setHome } from './placement.ts'
+import { setHome } from './team-and-region.ts'
 
 type VisibilitySet = { ok: true; publicLink: boolean; changed?: true } | { ok: false; error: string; code?: string }
 

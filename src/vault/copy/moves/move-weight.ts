@@ -12,7 +12,7 @@ import { saveSignature } from '../../history/save-named.ts'
 import { readableStoreError } from '../../history/unread-history.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
-import { projectLinks } from '../../projects/links.ts'
+import { projectLinks } from '../../projects/project-links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 

@@ -23,7 +23,7 @@ import { unsavedHere } from '../../../history/project-status.ts'
 import { saveAt } from '../../../history/save-named.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../../never-share/held-keys.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
-import { filledTest } from '../../../projects/links.ts'
+import { filledTest } from '../../../projects/project-links.ts'
 import { recordAt } from '../../../projects/projects-file.ts'
 import { holdPrivateKeys, notSaved } from './private-keys.ts'
 

@@ -1,4 +1,3 @@
-import { setTimeout as wait } from 'node:timers/promises'
 import { asFields, asList, words } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { askSite } from '../cloud/ask-site.ts'
@@ -6,15 +5,11 @@ import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { cleanIntent, type PublishIntent } from '../cloud/publish-intent.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
-import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { NOT_ADMIN, notAdminRefusal } from '../cloud/share-links.ts'
-import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
-import { loadProjects, type ProjectRecord, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
+import { loadProjects, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
 
 const QUESTION_MS = 2500
 const INTENT_MS = 15_000
-const ADDRESSES_TRIED = 4
-const OFFLINE_WAITS_MS = [1000, 3000]
 
 /** Where a project that is not published yet is to go, in words for the person. */
 type Placement = {
@@ -70,42 +65,6 @@ export function setHome(
   else delete record.home
   const saved = saveProjects(file)
   return saved.ok ? { ok: true, home } : saved
-}
-
-type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: false; error: string }
-
-/** Finds a project the cloud address it can be published at; `registered` when the vault holds that for it already. */
-export async function chooseAddress(root: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {
-  let slug = slugFor(root)
-  if (record.vaultAt || record.hostedUrl) return { ok: true, slug, registered: true }
-  for (let tried = 0; tried < ADDRESSES_TRIED; tried++) {
-    const holder = await holderOf(slug)
-    if (holder.ok && holder.repository === repository) return { ok: true, slug, registered: true }
-    if (!holder.ok && holder.code === 'unknown') return { ok: true, slug, registered: false }
-    if (!holder.ok && holder.code === 'offline') {
-      return { ok: false, error: `could not ask the vault whether the address ${slug} is free: ${holder.error}` }
-    }
-    if (record.slugFromLink) return { ok: false, error: heldWords(slug, holder) }
-    slug = mintSlug(root)
-    recordAddress(loadProjects(), repository, slug)
-  }
-  return { ok: false, error: 'could not find a free address for this project' }
-}
-
-async function holderOf(slug: string): Promise<HostedAddress> {
-  let holder = await resolveHostedAddress(slug)
-  for (const ms of OFFLINE_WAITS_MS) {
-    if (holder.ok || holder.code !== 'offline') break
-    await wait(ms)
-    holder = await resolveHostedAddress(slug)
-  }
-  return holder
-}
-
-function heldWords(slug: string, holder: HostedAddress): string {
-  return !holder.ok && holder.code === 'deleted'
-    ? `the address ${slug} belonged to a project that was deleted, and an address is never reused. Choose another (\`--as <name>\`)`
-    : `the address ${slug} belongs to another project. Choose another (\`--as <name>\`)`
 }
 
 /** Tells the site what the project that is about to be made at an address gets; answers its region. */

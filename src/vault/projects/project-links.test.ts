@@ -21,7 +21,7 @@ import {
   linksAfterTransfer,
   projectLinks,
   removeProjectLink,
-} from './links.ts'
+} from './project-links.ts'
 
 const cloud = await startCloud()
 const ann = { ...newPerson('Ann'), account: cloud.account('ann') }
