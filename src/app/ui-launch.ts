@@ -90,10 +90,6 @@ type UiPointer = {
   booting: number
 }
 
-export function resetForTests(): void {
-  serving = null
-}
-
 /** The folder of a build, within the data folder. */
 export function folderOf(build: string): string {
   return `ui-${createHash('sha256').update(build).digest('hex').slice(0, 20)}`
@@ -133,3 +129,7 @@ export function isKnownBroken(build: string): boolean {
 
 const pointerFile = () => join(getBaseDataDir(), 'ui-current.json')
 const brokenFile = () => join(getBaseDataDir(), 'ui-broken.json')
+
+export function resetForTests(): void {
+  serving = null
+}

@@ -5,7 +5,7 @@ import type { signInChannels } from '../channels/sign-in.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import { clearVaultJwt } from '../vault/cloud/vault-tokens.ts'
 import { accountSummary } from '../vault/index.ts'
-import { askAccount, changeRefusal } from './account-bridge.ts'
+import { askAccount, changeRefusal } from './account-requests.ts'
 import type { OnTwoFactor, SignedIn, SignInModule } from './sign-in-module.ts'
 
 /** How long the list of logins waits to learn whether the current one still counts. */

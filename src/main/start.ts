@@ -33,10 +33,10 @@ import { startVault } from '../vault/start.ts'
 import { startSearch } from '../vornide/start-search.ts'
 import { appPages } from '../windows/app-pages.ts'
 import { createMainWindow } from '../windows/create-main-window.ts'
+import { deliverLinkIn, deliverPathIn, hearOpenedAddresses } from '../windows/deep-links.ts'
 import { installPreferencesWatchdog } from '../windows/developer-tools.ts'
 import { registerExplorerOpenWith } from '../windows/explorer-menu.ts'
 import { mainWindow, summonWindow } from '../windows/main-window.ts'
-import { deliverLinkIn, deliverPathIn, hearOpenedAddresses } from '../windows/outside-calls.ts'
 import { hearQuestions } from '../windows/relayed-questions.ts'
 import { createTray } from '../windows/tray.ts'
 import type { Opened } from './open-once.ts'
@@ -54,7 +54,7 @@ const AFTER_RESUME_MS = 2000
 const PROJECTS_MS = 4000
 const HOOKS_MS = 6000
 
-export { takeSecondStart } from '../windows/outside-calls.ts'
+export { takeSecondStart } from '../windows/deep-links.ts'
 
 /** Velloran starts: first what must stand before any page, then, in `whenReady`, the window and all that runs beside it. */
 export async function start(opened: Opened): Promise<void> {

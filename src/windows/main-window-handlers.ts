@@ -1,9 +1,9 @@
 import { zoomChanged } from '../app/zoom.ts'
 import type { mainWindowChannels, windowButtonChannels } from '../channels/main-window.ts'
 import type { HandlersOf } from '../channels/table.ts'
+import { projectLinked, tabWanted } from './deep-links.ts'
 import { mainWindow, maximisedChanged, summonReceived } from './main-window.ts'
 import { openPathReady, takeOpenPath } from './open-path.ts'
-import { projectLinked, tabWanted } from './outside-calls.ts'
 
 export const windowButtonHandlers = {
   minimize: () => mainWindow()?.act('minimise'),

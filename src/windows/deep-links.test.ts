@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { deepLinkFromArgv, resolveDeepLink } from './outside-calls.ts'
+import { deepLinkFromArgv, resolveDeepLink } from './deep-links.ts'
 
 const ID = 'AB'.repeat(16)
 
