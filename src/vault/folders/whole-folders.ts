@@ -12,6 +12,38 @@ const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: t
 const CLOCK_MS = 2000
 
 /**
+ * Copies a file or folder to where nothing is yet; nothing stays of a copy that failed, or that the process was stopped
+ * in. Two names that are one on the other drive end it, as only one of the texts would arrive.
+ */
+export async function copyWhole(from: string, target: string): Promise<number> {
+  const startedAt = Date.now() - CLOCK_MS
+  const drop = () => rmSync(target, { recursive: true, force: true, maxRetries: 5 })
+  process.once('exit', drop)
+  try {
+    await cp(from, target, { ...COPYING, force: false, errorOnExist: true }).catch(tellNamesakes)
+    // The original is often deleted next: what was written there while its copy was made comes along.
+    const again = Date.now() - CLOCK_MS
+    await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
+    return again
+  } catch (error) {
+    await removeWhole(target).catch(() => {})
+    throw error
+  } finally {
+    process.off('exit', drop)
+  }
+}
+
+function tellNamesakes(error: NodeJS.ErrnoException): never {
+  if (error.code !== 'ERR_FS_CP_EEXIST') throw error
+  throw new Error(`that drive can't hold ${error.path} beside a file whose name is the same there: rename one first`)
+}
+
+function isFolderOrNew(path: string, since: number): boolean {
+  const found = lstatSync(path, { throwIfNoEntry: false })
+  return found !== undefined && (found.isDirectory() || found.ctimeMs >= since)
+}
+
+/**
  * As `copyWhole`, for a caller that deletes the original next: a power cut may not take the copy then. Answers since when
  * something may have been written there that the copy lacks.
  */
@@ -44,38 +76,6 @@ export async function deleteCopied(from: string, target: string, since: number):
     if (isAway) await rename(away, from).catch(() => {})
     throw error
   }
-}
-
-/**
- * Copies a file or folder to where nothing is yet; nothing stays of a copy that failed, or that the process was stopped
- * in. Two names that are one on the other drive end it, as only one of the texts would arrive.
- */
-export async function copyWhole(from: string, target: string): Promise<number> {
-  const startedAt = Date.now() - CLOCK_MS
-  const drop = () => rmSync(target, { recursive: true, force: true, maxRetries: 5 })
-  process.once('exit', drop)
-  try {
-    await cp(from, target, { ...COPYING, force: false, errorOnExist: true }).catch(tellNamesakes)
-    // The original is often deleted next: what was written there while its copy was made comes along.
-    const again = Date.now() - CLOCK_MS
-    await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
-    return again
-  } catch (error) {
-    await removeWhole(target).catch(() => {})
-    throw error
-  } finally {
-    process.off('exit', drop)
-  }
-}
-
-function tellNamesakes(error: NodeJS.ErrnoException): never {
-  if (error.code !== 'ERR_FS_CP_EEXIST') throw error
-  throw new Error(`that drive can't hold ${error.path} beside a file whose name is the same there: rename one first`)
-}
-
-function isFolderOrNew(path: string, since: number): boolean {
-  const found = lstatSync(path, { throwIfNoEntry: false })
-  return found !== undefined && (found.isDirectory() || found.ctimeMs >= since)
 }
 
 const TRIES = 20
