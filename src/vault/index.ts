@@ -54,7 +54,7 @@ export {
 export { runnerMachine } from './actions/runner-machine.ts'
 export { projectRunLog, projectRunsAll, projectSaveRunLog, projectSaveRuns, runsOfProject } from './actions/runs.ts'
 export { projectActionApprove, projectActionStart } from './actions/start-action.ts'
-export { agentRun, agentSay, agentSessions } from './agents/ask-agents.ts'
+export { agentRun, agentSay, agentSessions } from './agents/agents-at-work.ts'
 export { hookDeadline as hookCommandDeadline } from './agents/hook-output.ts'
 export { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './agents/hooks.ts'
 export {

@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { localTime } from '../../src/base/local-time.ts'
-import type { NamedSession } from '../../src/vault/agents/ask-agents.ts'
+import type { NamedSession } from '../../src/vault/agents/agents-at-work.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import { hasEndedQuietly, isHeard } from '../../src/vault/service/agent-sessions.ts'
 import type { AgentRun } from '../../src/vault/service/what-agent-did.ts'

@@ -1,6 +1,7 @@
 import { canCarry, DEFAULT_CAP, type HookAnswer, shape } from '../plovertack/answer-form.ts'
 import { traitsById } from '../plovertack/harness.ts'
 import { type HookEvent, parseEvent } from '../plovertack/hook-event.ts'
+import type { AgentWork } from '../rules/agent-work.ts'
 
 /** An agent's event, with the agent that told it. */
 export type AgentEvent = HookEvent & { client: string }
@@ -13,11 +14,6 @@ export function normalize(client: string, eventName: string, payload: unknown): 
   return { ...rest, client, ...(transcript && /\.jsonl$/i.test(transcript) && { transcript }) }
 }
 
-/** The answer as that agent reads it. */
-export function shaped(event: HookEvent, answer: HookAnswer): string {
-  return shape(event, answer, { cap: HOOK_TEXT_CAP })
-}
-
 /** Whether the agent passes text on to its model at this event. */
 export function carriesContext({ harness, kind, event }: HookEvent): boolean {
   return canCarry(harness, kind, event)
@@ -26,6 +22,11 @@ export function carriesContext({ harness, kind, event }: HookEvent): boolean {
 /** Whether the agent reads what its hook prints at this event: text for its model, or at the end a message for the person. */
 export function readsAnswer(event: HookEvent): boolean {
   return carriesContext(event) || (event.kind === 'end' && traitsById(event.harness)?.messages === true)
+}
+
+/** The answer as that agent reads it. */
+export function shaped(event: HookEvent, answer: HookAnswer): string {
+  return shape(event, answer, { cap: HOOK_TEXT_CAP })
 }
 
 /** The most characters of context in one answer. */
@@ -52,4 +53,45 @@ export function capped(head: string, lines: string[], more: string, fresh: strin
   const taken = [...lines.filter(fits), ...last]
   const left = count - taken.length
   return [head, ...taken, ...(left > 0 ? [`(${left} more not shown: ${more})`] : [])].join('\n')
+}
+
+/** One live session of an AI agent on this machine. */
+export type AgentSession = {
+  session: string
+  client: string
+  /** The folder the agent works in. */
+  cwd: string
+  status: 'running' | 'waiting' | 'done'
+  /** Files the session edited, in the order of their first edit. */
+  files: string[]
+  startedAt: number
+  /** When the service last heard it. */
+  at: number
+  /** What the agent told the person it waits for. */
+  note?: string
+  model?: string
+  work?: AgentWork
+  /** It is known only through its MCP calls. */
+  via?: 'mcp'
+}
+
+/** The files that a session's events named. */
+export type SessionFiles = {
+  touched: string[]
+  /** The latest lines that it was told. */
+  told?: string[]
+  /** The same of its helpers, by their ids. They touch files for it, but what one of them hears it has not heard. */
+  subagents?: Map<string, SessionFiles>
+}
+
+/** What an answer to an agent's hook is built from, beside the event. */
+export type HookContext = {
+  /** Copies of every other live session. */
+  sessions: AgentSession[]
+  /** This session's own record, by which its project's news know how far it has heard them. */
+  own?: SessionFiles | undefined
+  /** How often a heard project's bell has rung, by its folder; only the background service hears them. */
+  rings?: ((root: string) => number) | undefined
+  /** The event names a file that this client had not touched before. */
+  firstTouch?: boolean
 }

@@ -6,7 +6,7 @@ import { commitIdentity } from '../../install/author.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { encodeCursor } from '../team/since-start.ts'
 import { hookAskCount, hookFeed, hookRing, hookSince, pumpFeed, resetForTests, savesMadeHere } from './news-feed.ts'
-import { newsFor } from './news-since-last-action.ts'
+import { newsFor } from './told-to-agents.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
 vi.mock('../team/since.ts', () => ({ projectSince }))

@@ -13,7 +13,7 @@ import { savesHeld } from '../history/saves-here.ts'
 import { type ClaimRecord, projectClaims } from '../team/claims.ts'
 import { type ProjectNews, projectSince, type SinceSave } from '../team/since.ts'
 import { decodeCursor, SINCE_SIDECAR } from '../team/since-start.ts'
-import type { SessionFiles } from './agent-session.ts'
+import type { SessionFiles } from './agent-event.ts'
 
 /** How long an answer waits for news to be read. */
 export const HOOK_WAIT_MS = 5000

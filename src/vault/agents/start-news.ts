@@ -1,15 +1,15 @@
 import { basename } from 'node:path'
 import { within } from '../../base/within.ts'
+import { agentName } from '../../install/agent-names.ts'
 import { tellsOfClashes } from '../rules/own-folders.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
-import { claimLine, projectClaims } from '../team/claims.ts'
+import { type ClaimRecord, claimLine, projectClaims } from '../team/claims.ts'
 import { postsInOrder } from '../team/news-first.ts'
 import { changedFilesLine, NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/news-lines.ts'
 import { type PresenceMachine, type PresenceSession, projectPresence } from '../team/presence.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { threadRead } from '../team/thread-read.ts'
-import type { AgentEvent } from './agent-event.ts'
-import { type AgentSession, asHeardBy, type HookContext } from './agent-session.ts'
+import type { AgentEvent, AgentSession, HookContext } from './agent-event.ts'
 import { hookFeed, hookSince, pumpFeed } from './news-feed.ts'
 import { pathUnder } from './project-paths.ts'
 
@@ -108,4 +108,15 @@ async function movedLines(
     ...changedFilesLine('files those saves changed', changed),
     ...tags.map(tagLine),
   ]
+}
+
+/** The names under which a session writes. Not every agent tells its commands which of its sessions runs them. */
+export function ownNames({ client, session }: AgentEvent, sessions: AgentSession[]): string[] {
+  const isAlone = sessions.every(other => other.client !== client)
+  return [agentName(client, session), ...(isAlone ? [agentName(client)] : [])]
+}
+
+/** The service asks for a person's claims, but the agent's own are "yours" to the agent. */
+export function asHeardBy(event: AgentEvent, claim: ClaimRecord, sessions: AgentSession[]): ClaimRecord {
+  return { ...claim, mine: claim.kind === 'agent' && ownNames(event, sessions).includes(claim.name ?? '') }
 }

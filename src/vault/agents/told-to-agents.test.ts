@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since.ts'
-import type { AgentSession } from './agent-session.ts'
+import type { AgentSession } from './agent-event.ts'
 import { resetForTests } from './news-feed.ts'
 import { hookAnswer } from './told-to-agents.ts'
 

@@ -2,6 +2,7 @@ import { basename, join, relative } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { within } from '../../base/within.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { heldOutOfSaves } from '../copy/clashes/beside/held-out-of-saves.ts'
 import { waitingMerge } from '../copy/clashes/merging/waiting-merge.ts'
@@ -10,16 +11,33 @@ import { projectStatusQuiet } from '../history/project-status.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { filesOf } from '../plovertack/hook-event.ts'
 import { projectRootOf } from '../projects/project-of-path.ts'
+import type { PostedEntry } from '../team/board-records.ts'
 import { claimLine } from '../team/claims.ts'
-import { quotedEntry, saidName, saveWho, tagLine } from '../team/news-lines.ts'
+import { postsInOrder } from '../team/news-first.ts'
+import { quotedEntry, saidName, saveWho, sinceLines, tagLine } from '../team/news-lines.ts'
+import type { ProjectNews } from '../team/since.ts'
 import { threadsUphill } from '../team/thread-read.ts'
-import { type AgentEvent, capped, shaped } from './agent-event.ts'
-import { type AgentSession, asHeardBy, type HookContext } from './agent-session.ts'
+import {
+  type AgentEvent,
+  type AgentSession,
+  capped,
+  type HookContext,
+  type SessionFiles,
+  shaped,
+} from './agent-event.ts'
 import { hookOutput } from './hook-output.ts'
-import { hookSince } from './news-feed.ts'
-import { newsFor, othersPosts } from './news-since-last-action.ts'
-import { pathUnder, sameRel } from './project-paths.ts'
-import { startNews } from './start-news.ts'
+import {
+  HOOK_WAIT_MS,
+  type HookFeed,
+  hookFeed,
+  hookSince,
+  isCurrent,
+  type LoggedNews,
+  pumpFeed,
+  sessionOfSave,
+} from './news-feed.ts'
+import { pathUnder, projectRelKey, sameRel } from './project-paths.ts'
+import { asHeardBy, ownNames, startNews } from './start-news.ts'
 
 const UNSAVED_MOST = 12
 /** How many of the latest lines a session is remembered to have heard. */
@@ -73,6 +91,71 @@ function newsSaid(root: string, path: string, event: AgentEvent, threads: string
   // The agent runs the command where it works, which may be a folder of the project.
   const fromThere = relative(event.cwd, join(root, path))
   return told(head, `run \`quarn thread ${shellWord(pathArg(plainLine(fromThere)))}\``, threads, news)
+}
+
+/** What others did since a session's last action, as far as it concerns files that the session touched. */
+export async function newsFor(
+  root: string,
+  event: AgentEvent,
+  { sessions, own, rings }: HookContext,
+): Promise<string[]> {
+  if (!own || !rings) return []
+  const feed = hookFeed(root)
+  feed.usedAt = Date.now()
+  feed.want = Math.max(feed.want, rings(root))
+  if (!feed.heard.has(own)) {
+    await within(pumpFeed(root, feed), HOOK_WAIT_MS)
+    // Nobody hears what moved before they came.
+    if (!feed.heard.has(own)) feed.heard.set(own, feed.seq)
+    return []
+  }
+  if (!isCurrent(feed)) {
+    const reading = pumpFeed(root, feed)
+    // A reading that only waits for its turn brings its news to a later event.
+    if (!feed.cursor || !feed.folding) await within(reading, HOOK_WAIT_MS)
+  }
+  const [taken, areLost] = takeNews(feed, own)
+  if (taken.length === 0) return []
+  const touched = own.touched.flatMap(file => pathUnder(root, file) ?? [])
+  const keys = new Set(touched.map(projectRelKey))
+  const ordered = await postsInOrder(root, event, touched)
+  const lines = taken.flatMap(entry => {
+    const entries = othersPosts(entry.news, event, sessions).filter(post => !own.told?.includes(quotedEntry(post)))
+    const tags = entry.news.tags.filter(change => !isLastHeard(tagLine(change), own.told))
+    const news = { ...othersSaves(entry, event), tags, threads: { entries } }
+    return sinceLines(news, path => keys.has(projectRelKey(path)), ordered)
+  })
+  return areLost ? ['- more moved than is kept here: `quarn since` for all of it', ...lines] : lines
+}
+
+/** Whether this is what the session heard last of the tags there. */
+function isLastHeard(line: string, told: string[] = []): boolean {
+  const about = line.slice(0, line.indexOf(': ') + 1)
+  return told.findLast(other => other.startsWith(about)) === line
+}
+
+/** Moves the session on to the end of the log: whatever else happens, it hears each entry once. */
+function takeNews(feed: HookFeed, own: SessionFiles): [taken: LoggedNews[], areLost: boolean] {
+  const seq = feed.heard.get(own) ?? feed.seq
+  if (feed.seq <= seq) return [[], false]
+  feed.heard.set(own, feed.seq)
+  return [feed.log.filter(entry => entry.seq > seq), seq + 1 < feed.from]
+}
+
+/** The news without the saves that the session made itself. */
+function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): ProjectNews & { madeHereToo: boolean } {
+  const saves = news.saves.filter(save => !madeHere.has(save.signature) && sessionOfSave(save) !== session)
+  return { ...news, saves, files: saves.length > 0 ? news.files : [], madeHereToo: saves.length < news.saves.length }
+}
+
+/** The posts that a session did not write itself. */
+function othersPosts({ threads }: ProjectNews, event: AgentEvent, sessions: AgentSession[]): PostedEntry[] {
+  const { session } = event
+  const names = ownNames(event, sessions)
+  return threads.entries.filter(({ entry: { author } }) => {
+    if (author.kind !== 'agent') return true
+    return author.session ? author.session !== session : !names.includes(author.name ?? '')
+  })
 }
 
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {

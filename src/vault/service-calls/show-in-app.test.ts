@@ -1,7 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
-import { agentSay } from '../agents/ask-agents.ts'
+import { agentSay } from '../agents/agents-at-work.ts'
 import { showInApp, UI_NOT_OPEN, uiAnswer } from './show-in-app.ts'
 
 const cleo = newPerson('Cleo')

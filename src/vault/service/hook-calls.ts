@@ -1,8 +1,16 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { pathKey } from '../../install/path-key.ts'
-import { type AgentEvent, carriesContext, HOOK_TEXT_CAP, normalize, shaped } from '../agents/agent-event.ts'
-import type { AgentSession, HookContext, SessionFiles } from '../agents/agent-session.ts'
+import {
+  type AgentEvent,
+  type AgentSession,
+  carriesContext,
+  HOOK_TEXT_CAP,
+  type HookContext,
+  normalize,
+  type SessionFiles,
+  shaped,
+} from '../agents/agent-event.ts'
 import { hookDeadline } from '../agents/hook-output.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'

@@ -1,7 +1,7 @@
 import { words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
-import type { AgentSession } from '../agents/agent-session.ts'
+import type { AgentSession } from '../agents/agent-event.ts'
 import { familyOf, isHeard, sessionsHeard } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './service-door.ts'
 import type { RunningService } from './service-host.ts'

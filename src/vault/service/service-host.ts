@@ -1,4 +1,4 @@
-import type { AgentSession, HookContext } from '../agents/agent-session.ts'
+import type { AgentSession, HookContext } from '../agents/agent-event.ts'
 import type { BellMessage } from '../cloud/bell-connection.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import type { HookEvent } from '../plovertack/hook-event.ts'

@@ -2,12 +2,11 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { asFields, fieldsOf, jsonOf, textOf } from '../../base/json-of.ts'
 import { sendsFor } from '../cloud/credential.ts'
 import type { CommandCalls } from './command-calls.ts'
-import type { EventStreams } from './event-streams.ts'
 import { answerHookCommand, answerHttpHook, hearMcpSession } from './hook-calls.ts'
 import { appNotOpen, type UiAsks } from './questions-in-app.ts'
 import { keepClaim } from './renew-claims.ts'
 import { bodyOf, fine, hookAsked, keptOut, pathOf, type RouteAnswer, refusal, send, sendJson } from './service-door.ts'
-import type { RunningService } from './service-host.ts'
+import type { RunningService, ServiceEvent } from './service-host.ts'
 import type { PushLine } from './service-push.ts'
 import type { ServiceStatus } from './service-status.ts'
 import { answerAgentRun } from './what-agent-did.ts'
@@ -160,4 +159,68 @@ function agentRun({ service }: Served, { query }: Asked): RouteAnswer {
 function presence({ service }: Served, { query }: Asked): RouteAnswer {
   const held = service.heardAt(query.get('path'))
   return held ? fine({ machines: held.presence?.machines ?? [] }) : refusal(404, NOT_HEARD)
+}
+
+/** A reader that stands still for longer than this much news is let go; it calls again. */
+const UNREAD_MOST = 8 * 1024 * 1024
+
+/** The linked processes, each of which reads every event as a line. */
+type EventStreams = {
+  readonly count: number
+  /** Whether one of them may show the person a question. */
+  readonly shows: boolean
+  open(stream: ServerResponse, first: ServiceEvent, shows: boolean): void
+  tell(event: ServiceEvent): void
+  end(): void
+}
+
+export function eventStreams(): EventStreams {
+  const streams = new Map<ServerResponse, { shows: boolean }>()
+
+  function drop(stream: ServerResponse): void {
+    streams.delete(stream)
+    stream.destroy()
+  }
+
+  function write(stream: ServerResponse, line: string): void {
+    try {
+      stream.write(line)
+      if (stream.writableLength > UNREAD_MOST) drop(stream)
+    } catch {
+      drop(stream)
+    }
+  }
+
+  return {
+    get count() {
+      return streams.size
+    },
+    get shows() {
+      return [...streams.values()].some(({ shows }) => shows)
+    },
+    open(stream, first, shows) {
+      stream.writeHead(200, {
+        'content-type': 'application/x-ndjson',
+        'cache-control': 'no-store',
+        connection: 'keep-alive',
+      })
+      streams.set(stream, { shows })
+      stream.on('close', () => streams.delete(stream))
+      stream.on('error', () => streams.delete(stream))
+      write(stream, lineOf(first))
+    },
+    tell(event) {
+      if (streams.size === 0) return
+      const line = lineOf(event)
+      for (const stream of [...streams.keys()]) write(stream, line)
+    },
+    end() {
+      for (const stream of streams.keys()) stream.end()
+      streams.clear()
+    },
+  }
+}
+
+function lineOf(event: ServiceEvent): string {
+  return `${JSON.stringify(event)}\n`
 }

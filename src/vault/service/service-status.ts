@@ -1,4 +1,4 @@
-import type { AgentSession } from '../agents/agent-session.ts'
+import type { AgentSession } from '../agents/agent-event.ts'
 import { accountInForce } from '../cloud/credential.ts'
 import type { CommandCalls } from './command-calls.ts'
 import type { AgentsHeard } from './hook-calls.ts'

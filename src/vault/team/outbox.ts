@@ -8,9 +8,9 @@ import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import type { BoardThread } from './board-records.ts'
+import { noteThreadsLanded, noteThreadWritten } from './kept-threads.ts'
 import { said } from './news-lines.ts'
 import { type BoardCall, boardAt } from './team-board.ts'
-import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
 
 /** An entry on its way to a thread. */
 export type WriteCall = BoardCall & {

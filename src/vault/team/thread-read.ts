@@ -14,12 +14,11 @@ import {
   threadOfProject,
   threadsIn,
 } from './board-records.ts'
-import { keepThread, keptThread, keptThreads } from './kept-threads.ts'
+import { keepThread, keptThread, keptThreads, sentAsMarked } from './kept-threads.ts'
 import { quotedEntry } from './news-lines.ts'
 import { type UnsentPost, unsentPosts } from './outbox.ts'
 import { type AskedOn, type OnBoard, onProjectBoard, onTeamBoard, type TeamOptions, teamBoard } from './team-board.ts'
 import { type ThreadTarget, targetName, targetQuery } from './thread-target.ts'
-import { sentAsMarked } from './written-here.ts'
 
 export type ReadOptions = {
   /** The cursor of an older page, from the answer before it. */

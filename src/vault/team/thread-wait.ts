@@ -5,12 +5,11 @@ import type { Refused } from '../../base/refused.ts'
 import { within } from '../../base/within.ts'
 import { type ThreadAuthor, threadAuthor } from '../../install/agent-names.ts'
 import { type BoardThread, entriesIn, type ThreadEntry, threadOrder } from './board-records.ts'
-import type { ThreadRing } from './kept-threads.ts'
+import { lastWritten, noteThreadWritten, sentAsMarked, type ThreadRing } from './kept-threads.ts'
 import { onBoardRings, type Ring } from './rings.ts'
 import { onProjectBoard } from './team-board.ts'
 import { threadRead } from './thread-read.ts'
 import type { ThreadTarget } from './thread-target.ts'
-import { lastWritten, noteThreadWritten, sentAsMarked } from './written-here.ts'
 
 const READ_MOST = 500
 /** The board's readers may lag behind its bell: when to look again after a ring that brought nothing new. */

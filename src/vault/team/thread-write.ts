@@ -7,6 +7,7 @@ import { threadCode } from '../cloud/team-requests.ts'
 import type { Position } from '../engine/history-records.ts'
 import { ZERO_HASH } from '../history/save-row.ts'
 import { type BoardThread, plainThread } from './board-records.ts'
+import { noteThreadsLanded, noteThreadWritten } from './kept-threads.ts'
 import {
   CALLS_MOST,
   httpThreadPost,
@@ -28,7 +29,6 @@ import {
   type TeamOptions,
 } from './team-board.ts'
 import type { ThreadTarget, WireTarget } from './thread-target.ts'
-import { noteThreadsLanded, noteThreadWritten } from './written-here.ts'
 
 type WriteOptions = { expires?: number | string; replyTo?: string; title?: string; person?: boolean }
 

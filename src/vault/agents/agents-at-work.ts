@@ -5,7 +5,7 @@ import { agentName } from '../../install/agent-names.ts'
 import { keptNumberOf, readKeptNumbers } from '../../install/agent-numbers.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { askService, findService } from '../service-calls/ask-service.ts'
-import type { AgentSession } from './agent-session.ts'
+import type { AgentSession } from './agent-event.ts'
 
 const SAY_MS = 3000
 const RUN_MS = 5000
