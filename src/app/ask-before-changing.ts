@@ -45,7 +45,7 @@ export function guardDeps(person: Asker): GuardDeps {
       home: homedir(),
       appData: process.env.APPDATA,
       programData: process.env.ProgramData,
-      roots: [...projectRoots(), ...pickedThisRun],
+      roots: [...projectRoots(), ...grantedFolders()],
       protectedDirs: [data, ...installed],
       notes: pastedNotesFolder(),
     },
@@ -68,6 +68,10 @@ export function pastedNotesFolder(): string {
 /** Lets the page work in a folder that the person chose, until the application ends. */
 export function grantFolder(folder: string): void {
   if (folder) pickedThisRun.add(folder)
+}
+
+function grantedFolders(): string[] {
+  return [...pickedThisRun]
 }
 
 /** Called for a folder that Velloran itself came up with, or that was opened with it, and not a script in the page. */

@@ -77,10 +77,11 @@ export function editorVouched(
   chosen: string[],
   platform: NodeJS.Platform = process.platform,
 ): boolean {
-  return (
-    editor !== '' &&
-    [...detected, ...chosen].some(one => one !== '' && pathKey(one, platform) === pathKey(editor, platform))
-  )
+  return editor !== '' && [...detected, ...chosen].some(one => one !== '' && samePath(one, editor, platform))
+}
+
+function samePath(a: string, b: string, platform: NodeJS.Platform): boolean {
+  return pathKey(a, platform) === pathKey(b, platform)
 }
 
 function chosenEditors(): string[] {

@@ -41,15 +41,15 @@ export function appSettings(): Readonly<AppSettings> {
 /** Called once the system's key store can be asked. */
 export function loadSettings(store: KeyStore): void {
   keyStore = store
-  const text = readSettingsFile(velloranPaths().settingsStore)
-  settings = text === null ? defaults() : settingsIn(text)
+  const text = readSettingsFile(velloranPaths().settingsStore, settingsIo())
+  settings = text === null ? defaults() : mainSettingsOf(text, defaults())
 }
 
 /** The defaults, with what the file says for each of their keys. */
-function settingsIn(text: string): AppSettings {
+function mainSettingsOf<Settings extends object>(text: string, defaults: Settings): Settings {
   const stored = asFields(jsonOf(text))
-  const known = Object.entries(defaults()).filter(([key, usual]) => isOfKind(stored[key], usual))
-  return { ...defaults(), ...Object.fromEntries(known.map(([key]) => [key, stored[key]])) }
+  const known = Object.entries(defaults).filter(([key, usual]) => isOfKind(stored[key], usual))
+  return { ...defaults, ...Object.fromEntries(known.map(([key]) => [key, stored[key]])) }
 }
 
 /** Whether a value can stand in the place of the usual one: a number for a number, a record for a record. */
@@ -83,7 +83,7 @@ const pageStore = (name: unknown): string => {
 }
 
 export function readPageStore(name: unknown): string | null {
-  return readSettingsFile(pageStore(name))
+  return readSettingsFile(pageStore(name), settingsIo())
 }
 
 export function writePageStore(name: unknown, text: string | undefined): void {
@@ -92,29 +92,54 @@ export function writePageStore(name: unknown, text: string | undefined): void {
   writeLocked(file, text)
 }
 
+/** What reading a settings file does outside of it. */
+type SettingsIo = {
+  read(path: string): Uint8Array
+  rename(from: string, to: string): void
+  /** Absent while the system's key store is not available. */
+  decrypt?: (bytes: Uint8Array) => string
+  log(line: string): void
+  now(): number
+}
+
+function settingsIo(): SettingsIo {
+  const store = keyStore?.available() ? keyStore : undefined
+  return nodeIo(store && (bytes => store.unlock(bytes)))
+}
+
+function nodeIo(decrypt?: (bytes: Uint8Array) => string): SettingsIo {
+  return {
+    read: readFileSync,
+    rename: renameSync,
+    ...(decrypt && { decrypt }),
+    log: line => console.error(line),
+    now: Date.now,
+  }
+}
+
 /**
  * The JSON text of a settings file, plain or encrypted; null when there is none. One that can't be read is kept under
  * another name, so that the next change does not write over it.
  */
-function readSettingsFile(file: string): string | null {
-  const read = textOf(file)
+function readSettingsFile(path: string, io: SettingsIo): string | null {
+  const read = textOf(path, io)
   if (read === null) return null
   if ('text' in read) return read.text
-  const aside = `${file}.unreadable-${Date.now()}`
-  const what = `ALARM settings: ${file} could not be read: ${read.problem}`
+  const aside = `${path}.unreadable-${io.now()}`
+  const what = `ALARM settings: ${path} could not be read: ${read.problem}`
   try {
-    renameSync(file, aside)
-    console.error(`${what}; kept as ${aside}, the defaults used, and a new file written on the next change`)
+    io.rename(path, aside)
+    io.log(`${what}; kept as ${aside}, the defaults used, and a new file written on the next change`)
   } catch (error) {
-    console.error(`${what}, and it could not be kept aside (${(error as Error).message})`)
+    io.log(`${what}, and it could not be kept aside (${(error as Error).message})`)
   }
   return null
 }
 
-function textOf(file: string): { text: string } | { problem: string } | null {
-  let bytes: Buffer
+function textOf(path: string, io: SettingsIo): { text: string } | { problem: string } | null {
+  let bytes: Uint8Array
   try {
-    bytes = readFileSync(file)
+    bytes = io.read(path)
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     return code === 'ENOENT' ? null : { problem: `it could not be read (${message})` }
@@ -122,12 +147,11 @@ function textOf(file: string): { text: string } | { problem: string } | null {
   if (bytes.length === 0) return { problem: 'it is empty' }
   let text: string
   // What the key store locks begins with neither.
-  if ('{['.includes(String.fromCharCode(bytes[0]!))) text = bytes.toString('utf8')
-  else if (!keyStore?.available()) {
-    return { problem: "it is encrypted and this system's key store is not available" }
-  } else {
+  if ('{['.includes(String.fromCharCode(bytes[0]!))) text = Buffer.from(bytes).toString('utf8')
+  else if (!io.decrypt) return { problem: "it is encrypted and this system's key store is not available" }
+  else {
     try {
-      text = keyStore.unlock(bytes)
+      text = io.decrypt(bytes)
     } catch (error) {
       return { problem: `this system's key does not open it (${(error as Error).message})` }
     }
