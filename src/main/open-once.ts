@@ -16,7 +16,7 @@ import { adoptLoginPathInBackground } from '../install/login-shell-path.ts'
 import { forgetCaller } from '../vault/service/call-environment.ts'
 import { beginWithAllMessages } from '../windows/developer-tools.ts'
 import { withFullPath } from '../windows/open-path.ts'
-import { isDevelopmentRun } from './page-place.ts'
+import { isDevelopmentRun } from './page-source.ts'
 import { type Install, thisInstall } from './where-installed.ts'
 
 export type Opened = { install: Install; desktop: Desktop }

@@ -10,14 +10,14 @@ import { tabWanted } from '../windows/deep-links.ts'
 import { isQuitting, mainWindow, pageIsLoading, startQuitting, summonWindow } from '../windows/main-window.ts'
 import { captureScreenRegion } from '../windows/part-of-screen.ts'
 import type { Opened } from './open-once.ts'
-import { choosePage, isDevelopmentRun, type PagePlace } from './page-place.ts'
+import { choosePage, isDevelopmentRun, type PageSource } from './page-source.ts'
 import type { Install } from './where-installed.ts'
 
 /** What the steps of one run of the application share. */
 export type Run = {
   install: Install
   desktop: Desktop
-  page: PagePlace
+  page: PageSource
   /** What pages and the keys that work everywhere can take from the screen. */
   capture: WaysToCapture
   /** That work everywhere. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { APP_CSP } from '../guards/web-guard.ts'
-import { appPages } from './app-pages.ts'
+import { appPages } from './page-source.ts'
 
 test.each([
   ['/app/', 200, 'page', 'text/html; charset=utf-8'],
