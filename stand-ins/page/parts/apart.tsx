@@ -14,8 +14,8 @@ import { go, project } from '../state/place.ts'
 import { current, ofProject, refreshProjects, tellOf } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
 import { latest, newest, refreshTime, toNow } from '../state/time-line.ts'
-import { Dialog } from './dialog.tsx'
 import { Refusal } from './notes.tsx'
+import { Dialog } from './question.tsx'
 
 /** The line where everybody meets. */
 export const MAIN = 'main'

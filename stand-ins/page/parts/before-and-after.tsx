@@ -10,15 +10,14 @@ import { before, changes, compared, isAlone, pastUnknown } from '../state/file-v
 import { getHere } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { saveOf, shown, timeOf } from '../state/time-line.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from './apart.tsx'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { TwoVersions } from './clash.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/compare-ways.tsx'
-import { Empty } from './loading-and-empty.tsx'
-import { Refusal } from './notes.tsx'
+import { useAnswer } from './loading.tsx'
+import { Empty, Refusal } from './notes.tsx'
 
 /** The chosen file: before and after, or in two versions. */
 export function ChosenFile({ path }: { path: string }) {

@@ -63,3 +63,13 @@ export function JustDone() {
     </div>
   )
 }
+
+/** One sentence and the next step, where there is nothing to list. */
+export function Empty({ title, children }: { title: string; children?: ComponentChildren }) {
+  return (
+    <div class="none">
+      <b>{title}</b>
+      {children}
+    </div>
+  )
+}

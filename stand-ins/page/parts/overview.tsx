@@ -11,12 +11,12 @@ import { isNarrow } from '../state/look.ts'
 import { choose, project } from '../state/place.ts'
 import { save as saveChanges } from '../state/saving.ts'
 import { latest, newest, shown, toSave } from '../state/time-line.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../state/version-content.ts'
 import { apart, line } from './apart.tsx'
 import { Both } from './compare/texts.tsx'
 import { whatOf } from './file-row.tsx'
 import { Rows } from './list.tsx'
+import { useAnswer } from './loading.tsx'
 import { SmallPicture, Thumbnail } from './thumbnail.tsx'
 
 const TILE_HEIGHT = 190

@@ -9,11 +9,10 @@ import { bringAllBack } from '../state/bring-back.ts'
 import { changed, filesOf, versionsOf } from '../state/changes.ts'
 import { doorTo, file, order } from '../state/place.ts'
 import { latest, newest, timeOf, toSave } from '../state/time-line.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Rows } from './list.tsx'
-import { Empty, Ghosts } from './loading-and-empty.tsx'
-import { Refusal, Unread } from './notes.tsx'
+import { Ghosts, useAnswer } from './loading.tsx'
+import { Empty, Refusal, Unread } from './notes.tsx'
 
 /** The files that one save changed. */
 export function SaveList({ save }: { save: Save }) {

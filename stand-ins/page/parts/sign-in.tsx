@@ -1,8 +1,8 @@
 import { velloran } from '../bridge.ts'
 import { sentence } from '../reword-refusals.ts'
 import { browserSignIn, finish, isSigningIn, secondProof, sendProof } from '../state/sign-in.ts'
-import { Dialog } from './dialog.tsx'
 import { Refusal } from './notes.tsx'
+import { Dialog } from './question.tsx'
 
 /** Waits while the person signs in with their browser. */
 export function SignIn() {

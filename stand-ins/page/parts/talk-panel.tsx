@@ -12,10 +12,9 @@ import { send } from '../state/get-and-send.ts'
 import { choose, file, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { agents, claim, claims, draftOn, isTalkOpen, postsOn, rewrite, say, talks, unsent } from '../state/talk.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { LongText } from './compare/texts.tsx'
-import { Empty } from './loading-and-empty.tsx'
-import { Note, Refusal, Unread } from './notes.tsx'
+import { useAnswer } from './loading.tsx'
+import { Empty, Note, Refusal, Unread } from './notes.tsx'
 import { Tags } from './tags.tsx'
 
 /** Tags, who is on it and what was said, of one file or of the whole project. */

@@ -3,8 +3,8 @@ import { velloran } from '../bridge.ts'
 import { isFilm, isPdf, isPicture, isProse } from '../file-kinds.ts'
 import { Icon } from '../icons/icon.tsx'
 import { inTurn } from '../state/in-turn.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { beginningOf, isShownPdf, placeForLook, type Version } from '../state/version-content.ts'
+import { useAnswer } from './loading.tsx'
 
 type Small = { src: string } | { film: string } | { text: string }
 /** Given is either a version in the project, or a file's place on the disk. */

@@ -12,8 +12,8 @@ import { openProject } from '../state/open-project.ts'
 import { choose, go, RUNS, settingsPart, UPDATES } from '../state/place.ts'
 import { projects, refreshProjects } from '../state/projects.ts'
 import { waiting as newVersion } from '../state/updates.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { pointedAt } from './list.tsx'
+import { useAnswer } from './loading.tsx'
 
 const LOOKED_AT = 12
 const MOST = 5

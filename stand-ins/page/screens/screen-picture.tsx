@@ -4,9 +4,9 @@ import { velloran } from '../bridge.ts'
 import { dayInName, dayOrClock } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { ColoursInPicture } from '../parts/colours-in-picture.tsx'
-import { Empty } from '../parts/loading-and-empty.tsx'
+import { useAnswer } from '../parts/loading.tsx'
 import { Menu } from '../parts/menu.tsx'
-import { Refusal } from '../parts/notes.tsx'
+import { Empty, Refusal } from '../parts/notes.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { insideOf, nameOf, onDisk } from '../paths.ts'
 import { action } from '../state/button-action.ts'
@@ -28,7 +28,6 @@ import {
   target,
   tooMuch,
 } from '../state/screen-picture.ts'
-import { useAnswer } from '../state/use-answer.ts'
 
 /** A picture of the screen, which can become a file of a project. */
 export function ScreenPicture() {

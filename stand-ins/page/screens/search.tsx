@@ -6,8 +6,8 @@ import { count } from '../counts-and-sizes.ts'
 import { day } from '../dates.ts'
 import { isPicture } from '../file-kinds.ts'
 import { Icon, type IconName } from '../icons/icon.tsx'
-import { Empty } from '../parts/loading-and-empty.tsx'
-import { Note, Refusal, Unread } from '../parts/notes.tsx'
+import { useAnswer } from '../parts/loading.tsx'
+import { Empty, Note, Refusal, Unread } from '../parts/notes.tsx'
 import { Pick } from '../parts/pick.tsx'
 import { Thumbnail } from '../parts/thumbnail.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
@@ -21,7 +21,6 @@ import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { find, KINDS, SHOWN, text, what, where } from '../state/search.ts'
 import { timeOf, toSave } from '../state/time-line.ts'
-import { useAnswer } from '../state/use-answer.ts'
 
 /** Files by their name, tag and content, and saves by what they say. */
 export function Search() {

@@ -1,4 +1,5 @@
 import { velloran } from '../bridge.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { Actions } from '../settings/actions.tsx'
 import { Agents } from '../settings/agents.tsx'
@@ -14,7 +15,6 @@ import { You } from '../settings/you.tsx'
 import { project, RUNS, settingsPart, UPDATES } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { mayHaveKeys } from '../state/screen-keys.ts'
-import { useAnswer } from '../state/use-answer.ts'
 
 type Part = [label: string, Shown: () => preact.VNode | null]
 

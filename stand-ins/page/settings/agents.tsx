@@ -1,8 +1,8 @@
 import { velloran } from '../bridge.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { Option, Switch } from './option.tsx'
 
 /** What AI agents on this computer hear of Velloran. */

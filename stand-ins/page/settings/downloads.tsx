@@ -1,7 +1,7 @@
 import { velloran } from '../bridge.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { action } from '../state/button-action.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { Option } from './option.tsx'
 
 const GB = 2 ** 30

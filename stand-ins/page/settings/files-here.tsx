@@ -1,5 +1,6 @@
 import { type CopyView, velloran } from '../bridge.ts'
 import { size } from '../counts-and-sizes.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
@@ -8,7 +9,6 @@ import { asideTold } from '../state/just-done.ts'
 import { place, project } from '../state/place.ts'
 import { current, refreshProjects, tellOf } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { Option, Switch } from './option.tsx'
 
 /** Which folders of the project lie on this computer. */

@@ -1,9 +1,9 @@
 import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
-import { useAnswer } from '../state/use-answer.ts'
 
 /** Files that no save takes. */
 export function NeverSaved() {

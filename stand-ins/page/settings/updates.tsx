@@ -1,9 +1,9 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { action } from '../state/button-action.ts'
 import { said, waiting } from '../state/updates.ts'
-import { useAnswer } from '../state/use-answer.ts'
 import { Option } from './option.tsx'
 
 const SAID: Record<string, string> = {

@@ -1,5 +1,7 @@
+import type { ComponentType } from 'preact'
 import { useEffect, useRef, useState } from 'preact/hooks'
-import { messageOf } from './button-action.ts'
+import { messageOf } from '../state/button-action.ts'
+import { Unread } from './notes.tsx'
 
 type Answered<T> = {
   /** The last one, which stays while another is on its way. */
@@ -34,4 +36,32 @@ export function useAnswer<T>(ask: () => Promise<T>, needs: unknown[]): Answered<
     }
   }, [...needs, round])
   return { ...state, again: () => setRound(round + 1) }
+}
+
+/** Grey rows in place of what is still on its way. */
+export function Ghosts() {
+  return (
+    <div class="scroll" aria-busy="true">
+      {[60, 45, 70, 50, 65].map(wide => (
+        <div class="file" key={wide}>
+          <span class="thumb ghost" />
+          <span class="grow">
+            <i class="ghost" style={{ width: `${wide}%` }} />
+            <i class="ghost" style={{ width: `${wide / 2}%` }} />
+          </span>
+        </div>
+      ))}
+    </div>
+  )
+}
+
+/** A part of the page whose program is loaded when somebody first comes to it. */
+export function later<Given extends object>(load: () => Promise<ComponentType<Given>>): ComponentType<Given> {
+  let Loaded: ComponentType<Given> | undefined
+  return function Later(given) {
+    const { failed, slow, again } = useAnswer(async () => (Loaded ??= await load()), [])
+    if (Loaded) return <Loaded {...given} />
+    if (failed) return <Unread why={failed} again={again} />
+    return slow ? <Ghosts /> : null
+  }
 }
