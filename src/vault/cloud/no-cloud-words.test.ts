@@ -37,15 +37,9 @@ test.each([
   expect(staleWaitMs(said)).toBe(ms)
 })
 
-test('words of links, subprojects, intents and regions', () => {
+test('words of links, intents and regions', () => {
   expect(deletedLinkWords(1)).toBe("that link's project was deleted")
   expect(deletedLinkWords(Date.UTC(2999, 0, 2))).toContain('until 2999-01-02')
-  const subprojects = [
-    { name: 'art', project: 'a'.repeat(32), bytes: 3 * 1024 ** 2 },
-    { name: null, project: 'b'.repeat(32), bytes: null },
-    { name: 'shut', project: 'c'.repeat(32), bytes: 1, locked: true },
-  ]
-  expect(subprojectWords(subprojects)).toBe('art 3 MB, bbbbbbbb (size not known), shut (no access, lands empty)')
   expect(cleanIntent({ team: 'x'.repeat(129), region: 'mars', publicLink: 'yes' })).toBeNull()
   expect(cleanIntent({ team: 't_1', region: 'oc', publicLink: false, more: 1 })).toEqual({
     team: 't_1',

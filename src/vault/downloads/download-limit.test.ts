@@ -7,6 +7,7 @@ import {
   downloadLimitSet,
   downloadVerdict,
   keptWeight,
+  subprojectWords,
   unknownSizeVerdict,
 } from './download-limit.ts'
 
@@ -70,4 +71,13 @@ test('chosen entries are weighed once, by the pages of the folders they lie in',
   expect(await weigh('docs/', 'docs/b.txt', '\\A.txt', 'art\\raw\\x.psd', 'art/raw/y.psd')).toBe(957)
   expect(read).toHaveBeenCalledTimes(3)
   expect([await weigh('', '/'), await weigh('gone/x')]).toEqual([0, null])
+})
+
+test('subprojects are told by their names, with what they weigh', () => {
+  const subprojects = [
+    { name: 'art', project: 'a'.repeat(32), bytes: 3 * 1024 ** 2 },
+    { name: null, project: 'b'.repeat(32), bytes: null },
+    { name: 'shut', project: 'c'.repeat(32), bytes: 1, locked: true as const },
+  ]
+  expect(subprojectWords(subprojects)).toBe('art 3 MB, bbbbbbbb (size not known), shut (no access, lands empty)')
 })

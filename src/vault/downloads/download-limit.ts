@@ -183,10 +183,8 @@ function numberIn(value: unknown): number | undefined {
   return typeof value === 'number' && Number.isFinite(value) ? value : undefined
 }
 
-type SubprojectWeight = { name: string | null; project: string; bytes: number | null; locked?: boolean }
-
 /** What the projects linked into a project weigh. */
-export function subprojectWords(subprojects: readonly SubprojectWeight[]): string {
+export function subprojectWords(subprojects: readonly WeighedSubproject[]): string {
   return subprojects
     .map(({ name, project, bytes, locked }) => {
       const weight = locked ? 'no access, lands empty' : bytes === null ? 'size not known' : null
@@ -194,8 +192,6 @@ export function subprojectWords(subprojects: readonly SubprojectWeight[]): strin
     })
     .join(', ')
 }
-
-type WeighedLink = { project?: unknown; via?: unknown; locked?: unknown; bytes?: unknown }
 
 /** What the linked projects weigh that come into view. */
 export async function enteringLinksWeight(root: string, oldMeaning: string[], newMeaning: string[]): Promise<number> {
@@ -219,9 +215,7 @@ export async function linkWeights(root: string): Promise<Map<string, number>> {
   if (!repository || !branch) return weights
   const answer = await vaultGet(repository, `size?links=1&branch=${branch}`)
   if (answer.status !== 200) return weights
-  const { links } = JSON.parse(answer.text) as { links?: WeighedLink[] }
-  for (const { project, via, locked, bytes } of links ?? [])
-    if (typeof project === 'string' && !via && locked !== true)
-      weights.set(project.toLowerCase(), typeof bytes === 'number' ? bytes : 0)
+  const own = asList(fieldsOf(answer.text).links).filter(link => !asFields(link).via)
+  for (const { project, locked, bytes } of own.flatMap(subprojectIn)) if (!locked) weights.set(project, bytes ?? 0)
   return weights
 }

@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
+import { sizeOnDisk } from '../../base/file-size.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { asFields, asList } from '../../base/json-of.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
@@ -11,7 +12,6 @@ import { systemProgram } from '../../base/system-program.ts'
 import { isInFolder, movedAlong, pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { RefusedClone } from '../engine/from-above.ts'
-import { sizeOnDisk } from './size-on-disk.ts'
 
 /** A download cut short, or files that a narrower view set aside: kept so that nothing is fetched twice. */
 type PartialDownload = {

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import { lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
+import { sizeOnDisk } from '../../base/file-size.ts'
 import { firstFew } from '../../base/first-few.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
@@ -9,7 +10,6 @@ import { savedPlace } from '../../base/stored-path.ts'
 import { DOT, repoIdAt } from '../engine/vault-paths.ts'
 import { normalViewPath } from '../rules/view-lines.ts'
 import { forgetPartial, rememberPartial } from './partial-downloads.ts'
-import { sizeOnDisk } from './size-on-disk.ts'
 
 const MOST_RECORDED = 1000
 

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { sizeOnDisk } from '../../../base/file-size.ts'
 import { type SetAsideRun, setAsideWords } from '../../downloads/set-aside.ts'
-import { sizeOnDisk } from '../../downloads/size-on-disk.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import { pathArg } from '../../engine/path-args.ts'

@@ -31,9 +31,6 @@ export async function markedViews(root: string): Promise<MarkedView[]> {
   return views.filter(({ clash }) => open[clash])
 }
 
-export const settleMarkedFirst = (paths: string[]) =>
-  `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(paths)}`
-
 /** The same, also of clashes that are over. */
 export async function everyMarkedView(root: string): Promise<MarkedView[]> {
   const swaps = readSwaps(root)
@@ -51,6 +48,9 @@ export async function everyMarkedView(root: string): Promise<MarkedView[]> {
   })
   return [...inPlace.map(clash => ({ clash, at: clash })), ...elsewhere]
 }
+
+export const settleMarkedFirst = (paths: string[]) =>
+  `settle first (quarn resolve): between marked lines both versions stand in ${firstFew(paths)}`
 
 /**
  * The digest of the text that a three-way view merged for a clash, which may go again; none when a line of the person's
