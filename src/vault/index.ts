@@ -117,7 +117,6 @@ export { deleteBranch } from './copy/moves/branch-delete.ts'
 export { mergeBranch } from './copy/moves/branch-merge.ts'
 export { switchBranch } from './copy/moves/branch-switch.ts'
 export { getFiles } from './copy/moves/get-files-elsewhere.ts'
-export { switchSize } from './copy/moves/move-weight.ts'
 export { movingCopy } from './copy/moves/moving-copy.ts'
 export { obliterateFile, obliterateNothingDone, obliterateTold, stayedWhere } from './copy/moves/obliterate.ts'
 export { clashesWaiting, SUPERPOSED_NOTICE, syncNow } from './copy/moves/pull.ts'
@@ -156,10 +155,10 @@ export {
   downloadLimitGet,
   downloadLimitSet,
   downloadVerdict,
-  keptWeight,
   unknownSizeFloor,
   unknownSizeVerdict,
 } from './downloads/download-limit.ts'
+export { keptWeight, switchSize } from './downloads/download-weight.ts'
 export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { setAsideWords } from './downloads/set-aside.ts'

@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { shellWord } from '../../base/shell-word.ts'
-import { subprojectWords } from '../downloads/download-limit.ts'
 import { deletedLinkWords, notOnItHow, remoteGoneHow } from './no-cloud-words.ts'
 import { cleanIntent } from './publish-intent.ts'
 import { regionRefusal } from './regions.ts'

@@ -5,7 +5,7 @@ import { dirBytes } from '../../base/file-size.ts'
 import { moveFolder } from '../../base/replace-file.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'
-import type { WeighedSubproject } from '../downloads/download-limit.ts'
+import type { WeighedSubproject } from '../downloads/download-weight.ts'
 import {
   forgetPartial,
   hideFolder,

@@ -4,16 +4,14 @@ import { fmtSize } from '../../base/sizes.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
+import { diskBytesFor, downloadLimitGet, unknownSizeVerdict } from '../downloads/download-limit.ts'
 import {
-  diskBytesFor,
-  downloadLimitGet,
   type HeadWeight,
   headWeight,
   keptWeight,
   subprojectWords,
-  unknownSizeVerdict,
   type WeighedSubproject,
-} from '../downloads/download-limit.ts'
+} from '../downloads/download-weight.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { askBranchesEarly, branchesAsked } from '../history/read-branches.ts'

@@ -7,12 +7,8 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-projects.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import {
-  type DownloadRefused,
-  downloadRefusal,
-  headWeight,
-  type WeighedSubproject,
-} from '../downloads/download-limit.ts'
+import { type DownloadRefused, downloadRefusal } from '../downloads/download-limit.ts'
+import { headWeight, type WeighedSubproject } from '../downloads/download-weight.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { cutKelm } from '../engine/output/error-words.ts'

@@ -9,6 +9,7 @@ import {
 } from '../../cloud/no-cloud-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { downloadRefusal } from '../../downloads/download-limit.ts'
+import { pullWeight } from '../../downloads/download-weight.ts'
 import { remoteBranchGone } from '../../engine/copy-status.ts'
 import { cutKelm } from '../../engine/output/error-words.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
@@ -33,7 +34,6 @@ import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
 import { notPulled, type PullResult, takePart } from './get-part-of-save.ts'
-import { pullWeight } from './move-weight.ts'
 import { movingCopy, pastAddedRules } from './moving-copy.ts'
 
 /** From how many waiting versions on a person is told of them. */

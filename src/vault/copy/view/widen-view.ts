@@ -2,7 +2,8 @@ import { basename, join } from 'node:path'
 import { firstFew } from '../../../base/first-few.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/no-cloud-words.ts'
-import { type DownloadRefused, downloadRefusal, enteringLinksWeight } from '../../downloads/download-limit.ts'
+import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
+import { enteringLinksWeight } from '../../downloads/download-weight.ts'
 import {
   inUseWords,
   rememberSetAside,
