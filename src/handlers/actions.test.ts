@@ -23,7 +23,7 @@ import {
 } from '../vault/index.ts'
 import { projectTeamOf } from '../vault/projects/hosted-project.ts'
 import { changeProject } from '../vault/projects/projects-file.ts'
-import { serviceRun } from '../vault/service/become-service.ts'
+import { serviceRun } from '../vault/service/run-service.ts'
 import { servicePush } from '../vault/service/service-push.ts'
 import { followTick } from '../vault/watching/retry-pushes.ts'
 import { actionsHandlers } from './actions.ts'

@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { HARNESSES } from '../../src/vault/plovertack/hooks.ts'
+import { HARNESSES } from '../../src/vault/plovertack/install-hooks.ts'
 import { forgetCaller } from '../../src/vault/service/call-environment.ts'
 import { agents } from '../../src/wexlar-mcp/agents.ts'
 import { ledgerPath } from '../../src/wexlar-mcp/ledger.ts'

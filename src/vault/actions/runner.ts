@@ -208,13 +208,6 @@ export async function runnerStatus(asked: AskedPlace): Promise<CloudAnswer> {
 
 type Resumed = { place: RunnerPlace; ok: boolean; error?: string }
 
-/** The same at a start, which goes on without waiting for it. */
-export async function takeUpRunners(): Promise<void> {
-  for (const { place, ok, error } of await runnerResume()) {
-    if (!ok) console.warn('[runner] could not take up', JSON.stringify(place), error)
-  }
-}
-
 /** Takes up the places that were switched on to stay, once for each process. */
 export async function runnerResume(): Promise<Resumed[]> {
   if (isResumed) return []
@@ -227,6 +220,13 @@ export async function runnerResume(): Promise<Resumed[]> {
     else resumed.push({ place, ok: false, error: started.error || started.code || 'refused' })
   }
   return resumed
+}
+
+/** The same at a start, which goes on without waiting for it. */
+export async function takeUpRunners(): Promise<void> {
+  for (const { place, ok, error } of await runnerResume()) {
+    if (!ok) console.warn('[runner] could not take up', JSON.stringify(place), error)
+  }
 }
 
 export function resetForTests(): void {

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../../test/support/folder-with.ts'
 import { newPerson, type Person } from '../../../test/support/person.ts'
-import { serviceHooks } from '../service/become-service.ts'
+import { serviceHooks } from '../service/run-service.ts'
 import { hookCommand, hooksInfo, hooksInstall, hooksRemove, hooksSwitch, httpRefused } from './hooks.ts'
 import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-switch.ts'
 

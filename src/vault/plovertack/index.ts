@@ -13,4 +13,4 @@ export {
   type Marks,
 } from './harness.ts'
 export { type HookEvent, parseEvent, readStdin } from './hook-event.ts'
-export { HARNESSES, type HookOptions, type HookStatus, harnessById, install, remove, status } from './hooks.ts'
+export { HARNESSES, type HookOptions, type HookStatus, harnessById, install, remove, status } from './install-hooks.ts'

@@ -65,7 +65,7 @@ export type CallResult = { code: number; stdout: string; stderr: string }
 /** How the service's push of one project ended. */
 export type ServicePushed = { ok: boolean; outcome?: string; error?: string }
 
-/** Everything the service works through: it knows nothing else of the vault. */
+/** Everything the service works through. What a part leaves out the service does not do. */
 export type ServiceHost = {
   dataDir(): string
   projects(): ServiceProject[]

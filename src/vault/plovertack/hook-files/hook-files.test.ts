@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../../../test/support/folder-with.ts'
 import type { HarnessContext } from '../../../install/agents/config-folders.ts'
-import { harnessById, install, remove, status } from '../hooks.ts'
+import { harnessById, install, remove, status } from '../install-hooks.ts'
 
 const MARK = '--mytool-hook'
 const TARGET = { command: ['C:\\My Tool\\mytool.exe', 'hook'], mark: MARK }

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { parseEvent } from '../hook-event.ts'
-import { install } from '../hooks.ts'
+import { install } from '../install-hooks.ts'
 
 // The plugin is imported and called as the agent does it. The hook command writes down what it was asked.
 type Handler = (input: object, output?: object) => Promise<void>

@@ -23,6 +23,19 @@ import { hermes } from './hook-files/hermes.ts'
 import { kiro } from './hook-files/kiro.ts'
 import { kilo, opencode } from './hook-files/plugin-module.ts'
 
+/** The agents whose hooks have another form than those of Claude Code. */
+const OWN_FORMS = [codex, copilot, cursor, antigravity, opencode, hermes, factory, kiro, kilo, goose]
+
+/** Every agent that takes our hooks, in the order in which operations visit them. */
+export const HARNESSES: readonly Harness[] = HOOKED_AGENTS.flatMap(({ id, hookFile }) => {
+  const own = OWN_FORMS.find(harness => harness.id === id)
+  return own ?? (hookFile ? claudeShaped(id, hookFile) : [])
+})
+
+export function harnessById(id: string): Harness | undefined {
+  return HARNESSES.find(harness => harness.id === id)
+}
+
 export type HookStatus = {
   harness: string
   name: string
@@ -108,17 +121,4 @@ function orFailed(harness: Harness, file: string, step: () => HookOutcome): Hook
   } catch (error) {
     return outcomeOf(harness, file, 'failed', { note: messageOf(error) })
   }
-}
-
-/** Those whose hooks have a form of their own. */
-const OWN_FORMS = [codex, copilot, cursor, antigravity, opencode, hermes, factory, kiro, kilo, goose]
-
-/** Every agent that takes our hooks, in the order in which operations visit them. */
-export const HARNESSES: readonly Harness[] = HOOKED_AGENTS.flatMap(({ id, hookFile }) => {
-  const own = OWN_FORMS.find(harness => harness.id === id)
-  return own ?? (hookFile ? claudeShaped(id, hookFile) : [])
-})
-
-export function harnessById(id: string): Harness | undefined {
-  return HARNESSES.find(harness => harness.id === id)
 }

@@ -17,7 +17,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, test } from 'vitest'
 import { writeAt } from '../../../test/support/folder-with.ts'
 import type { HookTarget } from './harness.ts'
-import { HARNESSES, harnessById, install, remove, status } from './hooks.ts'
+import { HARNESSES, harnessById, install, remove, status } from './install-hooks.ts'
 
 const MARK = '--mytool-hook'
 const TARGET: HookTarget = { command: ['/opt/my tool/bin/mytool', 'hook'], mark: MARK }
