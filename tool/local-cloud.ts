@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, rmSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { withHeldFileLock } from '../src/base/file-lock.ts'
+import { privateDir, writePrivate } from '../src/base/replace-file.ts'
 import { keyNamedBy } from '../src/base/server-proof.ts'
 import {
   addressesIn,
@@ -15,7 +16,6 @@ import {
 import { fetchFromCloud } from '../src/vault/cloud/ask-cloud.ts'
 import { clientHeaders } from '../src/vault/cloud/client-identity.ts'
 import { isDevelopmentBuild } from '../src/vault/cloud/origins.ts'
-import { privateDir, writePrivate } from '../src/vault/cloud/owner-only-files.ts'
 
 const ADDRESS = /^VELLORAN_((AUTH|API|LINK|SHARE|HUB)_ORIGIN|VAULT_URL)$/
 const LOOK_MS = 2000

@@ -1,5 +1,5 @@
 import { plainLine } from '../src/base/plain-text.ts'
-import { onTransferLine } from '../src/vault/engine/live-transfers.ts'
+import { onTransferLine } from '../src/vault/engine/transfers.ts'
 import {
   onPublishProgress,
   onPushProgress,

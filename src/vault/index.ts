@@ -166,7 +166,6 @@ export { addedInStatus, stagedEntries, stagedFiles } from './engine/copy-status.
 export { staleTokenRetry } from './engine/engine-run.ts'
 export { kelmBinaryPath } from './engine/find-kelm.ts'
 export { freeSpacePathFor } from './engine/free-space.ts'
-export { onTransferLine, onTransfers, transfersActive } from './engine/live-transfers.ts'
 export {
   detailSaid,
   OLDER_COPY_STEP,
@@ -180,6 +179,7 @@ export { readViewSync } from './engine/output/sync-output.ts'
 export { remoteGoneWords, STALE_TOKEN } from './engine/output/why-stopped.ts'
 export { stagedDeletions, stagedFileCount } from './engine/stage.ts'
 export { stopVault } from './engine/stopping.ts'
+export { onTransferLine, onTransfers, transfersActive } from './engine/transfers.ts'
 export { onTreeChanged } from './engine/tree-changes.ts'
 export { vaultBaseFor, vaultRemoteRefusal } from './engine/vault-address.ts'
 export {

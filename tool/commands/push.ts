@@ -3,7 +3,6 @@ import type { Command } from 'commander'
 import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
-import type { PublishIntent } from '../../src/vault/cloud/publish-intent.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import {
   bringBackNow,
@@ -21,6 +20,7 @@ import {
   waitForVerdict,
 } from '../../src/vault/index.ts'
 import { slugFor, takeAddress } from '../../src/vault/projects/cloud-address.ts'
+import type { PublishIntent } from '../../src/vault/projects/project-record.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
 import { someOption } from '../option-values.ts'

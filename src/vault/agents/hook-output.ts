@@ -1,8 +1,7 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { eventNamed, traitsById } from '../plovertack/harness.ts'
-import { askPatiently, readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
-import { quickPost, quickTell } from '../service-calls/quick-post.ts'
+import { askPatiently, quickPost, quickTell, readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
 import { type AgentEvent, normalize, readsAnswer } from './agent-event.ts'
 import { hooksAreOff } from './hooks-switch.ts'
 

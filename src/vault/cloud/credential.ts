@@ -2,8 +2,8 @@ import { statSync } from 'node:fs'
 import { join } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
 import { words } from '../../base/json-of.ts'
+import { writePrivate } from '../../base/replace-file.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { writePrivate } from './owner-only-files.ts'
 import { clearVaultJwt } from './token-cache.ts'
 
 let override: string | null = null

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
 import { shellWord } from '../../base/shell-word.ts'
 import { deletedLinkWords, notOnItHow, remoteGoneHow } from './no-cloud-words.ts'
-import { cleanIntent } from './publish-intent.ts'
 import { regionRefusal } from './regions.ts'
 import { staleWaitMs } from './vault-requests.ts'
 
@@ -36,14 +35,8 @@ test.each([
   expect(staleWaitMs(said)).toBe(ms)
 })
 
-test('words of links, intents and regions', () => {
+test('words of links and regions', () => {
   expect(deletedLinkWords(1)).toBe("that link's project was deleted")
   expect(deletedLinkWords(Date.UTC(2999, 0, 2))).toContain('until 2999-01-02')
-  expect(cleanIntent({ team: 'x'.repeat(129), region: 'mars', publicLink: 'yes' })).toBeNull()
-  expect(cleanIntent({ team: 't_1', region: 'oc', publicLink: false, more: 1 })).toEqual({
-    team: 't_1',
-    region: 'oc',
-    publicLink: false,
-  })
   expect(regionRefusal(7)).toMatch(/^"7" is not a region; one of wnam \(North America \(West\)\), .* oc \(Oceania\)$/)
 })

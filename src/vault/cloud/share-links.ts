@@ -13,6 +13,9 @@ export type ShareLink = { origin: string; slug: string }
 
 const WEB_LINK = /^(https?:\/\/[^/]+)\/([sf])\/([a-z0-9][a-z0-9-]{0,62})\/?$/i
 
+/** The branch that a share link shows. */
+export const DEFAULT_BRANCH_NAME = 'main'
+
 /** The link that people share. */
 export function shareLink(slug: string): string {
   return `${keptOrigins().link}/s/${slug}`

@@ -3,8 +3,8 @@ import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
+import { privateDir, writePrivate } from '../../base/replace-file.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
-import { privateDir, writePrivate } from './owner-only-files.ts'
 
 /** Tokens are reused only while they have more than this left. */
 const REUSE_MARGIN_MS = 120_000

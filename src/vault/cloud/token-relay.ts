@@ -2,8 +2,8 @@ import { randomBytes } from 'node:crypto'
 import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
+import { privateDir } from '../../base/replace-file.ts'
 import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
-import { privateDir } from './owner-only-files.ts'
 
 /** Tells the engine in which folder its token's successor appears. */
 export const NEXT_VAR = 'VELLORAN_VAULT_JWT_NEXT'

@@ -3,11 +3,11 @@ import { eventList } from '../../base/event-list.ts'
 import { readFields } from '../../base/json-file.ts'
 import { fieldsOf, words } from '../../base/json-of.ts'
 import { isRecent } from '../../base/recent.ts'
+import { privateDir, writePrivate } from '../../base/replace-file.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { fetchFromCloud } from './ask-cloud.ts'
 import { clientHeaders, clientSurface, clientVersion } from './client-identity.ts'
 import { keptOrigins } from './origins.ts'
-import { privateDir, writePrivate } from './owner-only-files.ts'
 
 const ASK_TIMEOUT_MS = 8000
 const FLOOR_CHECK_INTERVAL_MS = 5 * 60_000

@@ -6,8 +6,9 @@ import type { KelmResult, ReadyInvocation, RingRecord } from './kelm-result.ts'
 import { inRead, markOlder, noteOlder, olderLineKind } from './older-saves.ts'
 import { residentCall, residentTakesOnline, streamThroughResident } from './residents/resident-call.ts'
 import { residentsStopped } from './residents/resident-pool.ts'
-import { LONG_WORK_MS, timeLimit, WORK_IDLE_MS } from './time-limits.ts'
+import { LONG_WORK_MS, TRANSFER_IDLE_MS, timeLimit, WORK_IDLE_MS } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
+import { bringBackEnv, tellTransferLine, transferLinesHeard } from './transfers.ts'
 import { verbOf } from './verbs.ts'
 
 const WORKING_VERBS = new Set(['stage', 'commit'])
@@ -93,6 +94,29 @@ export function kelmStream(root: string, args: readonly string[], options: Strea
 /** A long stage or commit: no ceiling, stopped once it falls silent. */
 function kelmWorking(root: string, args: readonly string[], offline: boolean): Promise<KelmResult> {
   return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS, viaResident: true })
+}
+
+const PROGRESS = '[Debug] '
+
+type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
+
+/** A push, sync or clone: online, with the engine's progress lines, stopped once it falls silent. */
+export function kelmTransfer(
+  root: string,
+  args: readonly string[],
+  options: TransferOptions = {},
+): Promise<KelmResult> {
+  const { verb } = verbOf(args)
+  return kelmStream(root, ['--debug', ...args], {
+    ...options,
+    idleMs: TRANSFER_IDLE_MS,
+    env: { ...options.env, ...bringBackEnv(root) },
+    onLine(line) {
+      if (line.startsWith(PROGRESS) && transferLinesHeard())
+        tellTransferLine({ path: root, verb, line: line.slice(PROGRESS.length).trim() })
+      options.onLine?.(line)
+    },
+  })
 }
 
 /** Looks at every line for an older save: the tail that is kept may no longer hold the line that tells of it. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { transferKindOf } from './live-transfers.ts'
+import { transferKindOf } from './transfers.ts'
 import { cloneDestination, merges, movesFiles, movesHistory, verbIndex, verbOf } from './verbs.ts'
 
 test.each([

@@ -2,12 +2,12 @@ import { resolve } from 'node:path'
 import { isHash } from '../../base/ids.ts'
 import { timeAsked } from '../../base/time-asked.ts'
 import { historyMemo } from '../engine/copy-memos.ts'
+import { unreadHistory } from './here-else-on-vault.ts'
 import { historyPageQuiet, saveAtTime } from './history.ts'
 import { branchGraph } from './read-branches.ts'
 import { canAskVault, readSaves, readSavesHereFirst } from './read-saves.ts'
 import { withRowLayer } from './row-layers.ts'
 import type { SaveRow } from './save-row.ts'
-import { unreadHistory } from './unread-history.ts'
 
 /**
  * The id of the save that somebody means by its number or id, by the name of a branch, whose newest it is, or by a time

@@ -3,9 +3,9 @@ import { pathKey } from '../../install/path-key.ts'
 import { kelmStream } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/kelm-rows.ts'
 import { cacheFile, writeCache } from './cache-file.ts'
+import { readableStoreError } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-named.ts'
 import { changeLetter } from './save-row.ts'
-import { readableStoreError } from './unread-history.ts'
 
 type TouchedFile = { path: string; size: number; change: 'A' | 'M' | 'D' }
 

@@ -7,6 +7,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { switchBranch } from '../copy/moves/branch-switch.ts'
+import { pinOf } from '../copy/moves/pull.ts'
 import { neverShareVerdict } from '../copy/saves/commit/never-share-verdict.ts'
 import { resetForTests as forgetMemos } from '../engine/copy-memos.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -24,7 +25,6 @@ import { refreshIncoming } from './incoming.ts'
 import { outgoing, unsentRange } from './outgoing.ts'
 import { saveAt, saveSignature } from './save-named.ts'
 import { savesHeld } from './saves-here.ts'
-import { pinOf } from './sync-target.ts'
 
 // One account with two copies of one project: what the one pushes is news for the other.
 const cloud = await startCloud()

@@ -18,10 +18,9 @@ import {
   startDiff,
 } from './diff-cache.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from './file-in-copy.ts'
-import { hereElseOnVault, mayDoOnVault } from './here-else-on-vault.ts'
+import { hereElseOnVault, mayDoOnVault, readableStoreError } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-named.ts'
 import { changeLetter } from './save-row.ts'
-import { readableStoreError } from './unread-history.ts'
 
 export type { DiffRow } from './diff-cache.ts'
 

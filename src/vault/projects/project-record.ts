@@ -1,4 +1,4 @@
-import type { PublishIntent } from '../cloud/publish-intent.ts'
+import type { Region } from '../cloud/regions.ts'
 
 /** What a person may do to a project's cloud copy. */
 export type May = { delete: boolean; access: boolean; rename: boolean; people: boolean }
@@ -56,6 +56,14 @@ export type ProjectRecord = {
   copyLabel?: string
   branchList?: { names: string[]; current: string; at: number; remote?: string[] }
   fromBundle?: { project: string; memory: string }
+}
+
+/** What a project is to get when it is first published. */
+export type PublishIntent = {
+  team?: string | undefined
+  /** Anyone with its link may open it. */
+  publicLink?: boolean | undefined
+  region?: Region | undefined
 }
 
 export const PROJECT_TABS = ['find', 'editor', 'repo'] as const

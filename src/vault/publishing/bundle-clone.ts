@@ -7,13 +7,14 @@ import { plainLine } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import { cleanIntent, DEFAULT_BRANCH_NAME, type PublishIntent } from '../cloud/publish-intent.ts'
+import { DEFAULT_BRANCH_NAME } from '../cloud/share-links.ts'
 import { kelm } from '../engine/kelm.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
 import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/new-project-folder.ts'
+import type { PublishIntent } from '../projects/project-record.ts'
 import {
   loadProjects,
   type ProjectRecord,
@@ -26,6 +27,7 @@ import { forgetRepoId } from '../projects/repo-id.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { runtime } from '../turns/runtime.ts'
 import { holdingFolder, inNewFolder, leftoverCleared, makeIn, TAKEN } from './hold-folder.ts'
+import { cleanIntent } from './team-and-region.ts'
 
 const FILES_MS = 1_800_000
 const SHOWN = 240

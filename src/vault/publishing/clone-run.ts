@@ -14,8 +14,8 @@ import {
   setCloneAside,
   viewKeyOf,
 } from '../downloads/partial-downloads.ts'
+import { kelmTransfer } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { kelmTransfer } from '../engine/kelm-transfer.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
 import { whyStopped } from '../engine/output/why-stopped.ts'
 import { hasDot } from '../engine/vault-paths.ts'

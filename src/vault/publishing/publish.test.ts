@@ -50,11 +50,13 @@ async function asked(path: string): Promise<Record<string, unknown>[]> {
 }
 
 test('a project that is not published keeps its choices until it is', async () => {
-  expect(setHome(notes, { region: 'mars' })).toEqual({
+  expect(setHome(notes, { team: 'x'.repeat(129), region: 'mars', publicLink: 'yes' })).toEqual({
     ok: false,
     error: 'name a team, public or private, or a region',
   })
   const team = cloud.team('Choosers', 'ann@example.com:admin')
+  const shut = { team, region: 'oc', publicLink: false }
+  expect(setHome(notes, { ...shut, more: 1 })).toEqual({ ok: true, home: shut })
   expect(setHome(notes, { team })).toEqual({ ok: true, home: { team } })
   await cloud.clear()
   expect(await setVisibility(notes, 'public')).toEqual({ ok: true, publicLink: true, changed: true })

@@ -6,7 +6,6 @@ import { shellWord } from '../../base/shell-word.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { dayOf, SIGNED_OUT, SIGNED_OUT_WORDS } from '../cloud/no-cloud-words.ts'
 import { keptOrigins } from '../cloud/origins.ts'
-import type { PublishIntent } from '../cloud/publish-intent.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/clashes/beside/lift-swaps.ts'
@@ -19,6 +18,7 @@ import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/project-links.ts'
+import type { PublishIntent } from '../projects/project-record.ts'
 import {
   changeProject,
   loadProjects,

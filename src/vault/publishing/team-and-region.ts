@@ -3,9 +3,9 @@ import type { Refused } from '../../base/refused.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
-import { cleanIntent, type PublishIntent } from '../cloud/publish-intent.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'
 import { NOT_ADMIN, notAdminRefusal } from '../cloud/share-links.ts'
+import type { PublishIntent } from '../projects/project-record.ts'
 import { loadProjects, projectOf, projectsNow, saveProjects } from '../projects/projects-file.ts'
 
 const QUESTION_MS = 2500
@@ -65,6 +65,17 @@ export function setHome(
   else delete record.home
   const saved = saveProjects(file)
   return saved.ok ? { ok: true, home } : saved
+}
+
+/** The valid fields of an intent, or null when none is valid. */
+export function cleanIntent(value: unknown): PublishIntent | null {
+  const { team, publicLink, region } = asFields(value)
+  const intent: PublishIntent = {
+    ...(typeof team === 'string' && /^[A-Za-z0-9_-]{1,128}$/.test(team) ? { team } : {}),
+    ...(typeof publicLink === 'boolean' ? { publicLink } : {}),
+    ...(isRegion(region) ? { region } : {}),
+  }
+  return Object.keys(intent).length === 0 ? null : intent
 }
 
 /** Tells the site what the project that is about to be made at an address gets; answers its region. */

@@ -14,9 +14,9 @@ import { remoteBranchGone } from '../../engine/copy-status.ts'
 import { cutKelm } from '../../engine/output/error-words.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
+import { vaultBranch } from '../../history/read-branches.ts'
 import { saveAt, saveSignature } from '../../history/save-named.ts'
 import { revisionFileSizes } from '../../history/save-sizes.ts'
-import { pinOf } from '../../history/sync-target.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { namesNeverShare, neverShareLines } from '../../never-share/never-share-list.ts'
@@ -199,4 +199,18 @@ async function takeSave(folder: string, save: string): Promise<PullResult> {
   )
   const paths = changed.filter(path => !tellsOfClashes(path))
   return paths.length > 0 ? takePart(root, signature, paths) : { ok: true, changed: false, taken: [] }
+}
+
+/** The save a sync must be pinned to; none when it is the vault's newest of the branch, which a plain sync brings. */
+export async function pinOf(root: string, save: string): Promise<string | undefined> {
+  const repository = repoIdAt(root)
+  if (!repository) return save
+  try {
+    const branch = (await readPosition(root))?.branchId
+    if (!branch) return save
+    const [signature, onVault] = await Promise.all([saveSignature(root, save), vaultBranch(repository, branch)])
+    return signature && signature === onVault.latest ? undefined : save
+  } catch {
+    return save
+  }
 }

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { kelmTransfer } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
 import { unstageAll } from '../../engine/stage.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'

@@ -1,5 +1,6 @@
-import { cutOffUnreached, kelmTransfer } from '../../engine/kelm-transfer.ts'
+import { kelmTransfer } from '../../engine/kelm.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
+import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { refreshVersionCount } from '../../history/position.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'

@@ -13,9 +13,8 @@ import {
   setAsideWords,
 } from '../../downloads/set-aside.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
-import { kelm } from '../../engine/kelm.ts'
+import { kelm, kelmTransfer } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
-import { kelmTransfer } from '../../engine/kelm-transfer.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
 import { whyStopped } from '../../engine/output/why-stopped.ts'

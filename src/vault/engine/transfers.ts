@@ -1,31 +1,59 @@
 import { resolve } from 'node:path'
-import { kelmStream, type StreamOptions } from './kelm.ts'
-import type { KelmResult } from './kelm-result.ts'
-import { tellTransferLine, transferLinesHeard } from './live-transfers.ts'
-import { TRANSFER_IDLE_MS } from './time-limits.ts'
-import { verbOf } from './verbs.ts'
+import { eventList } from '../../base/event-list.ts'
+import { type Verb, verbOf } from './verbs.ts'
 
-const PROGRESS = '[Debug] '
+type TransferKind = 'upload' | 'download' | 'import'
+type TransferLine = { path: string; verb: string; line: string }
 
-type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
+const transferWatchers = eventList<[count: number]>()
+const transferLineWatchers = eventList<[event: TransferLine]>()
+const liveTransfers = new Map<symbol, TransferKind>()
 
-/** A push, sync or clone: online, with the engine's progress lines, stopped once it falls silent. */
-export function kelmTransfer(
-  root: string,
-  args: readonly string[],
-  options: TransferOptions = {},
-): Promise<KelmResult> {
-  const { verb } = verbOf(args)
-  return kelmStream(root, ['--debug', ...args], {
-    ...options,
-    idleMs: TRANSFER_IDLE_MS,
-    env: { ...options.env, ...bringBackEnv(root) },
-    onLine(line) {
-      if (line.startsWith(PROGRESS) && transferLinesHeard())
-        tellTransferLine({ path: root, verb, line: line.slice(PROGRESS.length).trim() })
-      options.onLine?.(line)
-    },
-  })
+/** Counts an operation as a live transfer while it runs; without a kind it just runs. */
+export async function asTransfer<T>(kind: TransferKind | undefined, operation: () => Promise<T>): Promise<T> {
+  if (!kind) return operation()
+  const transfer = Symbol(kind)
+  liveTransfers.set(transfer, kind)
+  transferWatchers.tell(liveTransfers.size)
+  try {
+    return await operation()
+  } finally {
+    liveTransfers.delete(transfer)
+    transferWatchers.tell(liveTransfers.size)
+  }
+}
+
+/** What kind of transfer an engine run is, if it is one. */
+export function transferKindOf(args: readonly string[], offline: boolean): TransferKind | undefined {
+  return offline ? undefined : TRANSFER_VERBS.get(verbOf(args).verb)
+}
+
+const TRANSFER_VERBS = new Map<Verb['verb'], TransferKind>([
+  ['push', 'upload'],
+  ['sync', 'download'],
+  ['pull', 'download'],
+  ['clone', 'download'],
+])
+
+export function transfersActive(): number {
+  return liveTransfers.size
+}
+
+export function onTransfers(watcher: (count: number) => void): () => void {
+  return transferWatchers.on(watcher)
+}
+
+/** The progress lines of transfers. */
+export function onTransferLine(watcher: (event: TransferLine) => void): () => void {
+  return transferLineWatchers.on(watcher)
+}
+
+export function tellTransferLine(event: TransferLine): void {
+  transferLineWatchers.tell(event)
+}
+
+export function transferLinesHeard(): boolean {
+  return transferLineWatchers.size > 0
 }
 
 const asked = new Map<string, string[]>()
