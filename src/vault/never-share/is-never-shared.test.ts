@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { folderWith } from '../../../test/support/folder-with.ts'
+import { ignorePresets } from '../rules/never-share-presets.ts'
 import { NOTHING_MARKER } from '../rules/secret-files.ts'
-import { neverSharedTest } from './is-never-shared.ts'
+import { madeAgainTest, neverSharedTest } from './is-never-shared.ts'
 import { keepNeverShare } from './keep-never-share.ts'
 import { forgetWalk, localWalk } from './local-walk.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
@@ -12,14 +13,7 @@ import { suggestIgnorePreset } from './suggest-preset.ts'
 const KEY = '-----BEGIN RSA PRIVATE KEY-----\n'
 const CERTIFICATE = '-----BEGIN CERTIFICATE-----\n'
 
-function project(files: Record<string, string>): string {
-  const root = tempFolder('project')
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(join(root, path, '..'), { recursive: true })
-    writeFileSync(join(root, path), text)
-  }
-  return root
-}
+const project = (files: Record<string, string>) => folderWith('project', files)
 
 test('a walk lists what may be shared, and reads again only when told of a change', () => {
   const root = project({
@@ -87,4 +81,16 @@ test.each([
 
 test('a folder that cannot be read is offered the essentials', async () => {
   expect((await suggestIgnorePreset('/no/such/folder')).id).toBe('default')
+})
+
+const drawings = ignorePresets().find(({ patterns }) => patterns.includes('*.bak'))!.patterns
+
+test.each([
+  ['backups that the person listed themself', ['*.bak', 'dist/'], 'plan.bak', false],
+  ['backups of the programs whose preset was taken', drawings, 'plan.bak', true],
+  ['build output', ['*.bak', 'dist/'], 'dist/app.js', true],
+  ['a secret', drawings, '.env', false],
+])('%s', (_, lines, path, isMade) => {
+  const root = project({ '.quarnignore': lines.join('\n') })
+  expect(madeAgainTest(root)(path, false)).toBe(isMade)
 })

@@ -1,7 +1,7 @@
-import { mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { folderWith } from '../../../test/support/folder-with.ts'
 import { rootClash } from '../folders/folder-refusal.ts'
 import { NOTHING_MARKER } from '../rules/secret-files.ts'
 import { setIgnoreRules } from './edit-never-share.ts'
@@ -12,11 +12,7 @@ import { LOCK_BEGIN, LOCK_END, lockEssentials } from './lock-block.ts'
 const KEY = '-----BEGIN OPENSSH PRIVATE KEY-----\n'
 
 function copyWith(files: Record<string, string>) {
-  const root = tempFolder('copy')
-  for (const [path, text] of Object.entries(files)) {
-    mkdirSync(join(root, path, '..'), { recursive: true })
-    writeFileSync(join(root, path), text)
-  }
+  const root = folderWith('copy', files)
   const ignore = () => readFileSync(join(root, '.quarn/ignore'), 'utf8').split('\n')
   return { root, ignore }
 }
