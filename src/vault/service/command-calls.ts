@@ -1,7 +1,8 @@
 import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { callEnv, callSettings, settingsDiffer } from './call-environment.ts'
-import { fine, otherBuild, type RouteAnswer, refusal } from './service-door.ts'
+import { otherBuild } from './service-age.ts'
+import { fine, type RouteAnswer, refusal } from './service-door.ts'
 import type { ServiceCall, ServiceHost } from './service-host.ts'
 
 const CALL_ARGV_MAX = 256

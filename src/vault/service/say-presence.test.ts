@@ -7,6 +7,9 @@ import { answerHookCommand } from './hook-calls.ts'
 import { mergePresence, presencePost, sayPresence, sayPresenceIn } from './say-presence.ts'
 import type { HeldProject, RunningService, SaidSession, ServiceHost, Subproject } from './service-host.ts'
 
+vi.mock('../team/team-rules.ts', { spy: true })
+vi.mock('../history/position.ts', () => ({ readPosition: async () => null }))
+
 let service: RunningService
 let links: Record<string, Subproject[] | null>
 const said: Record<string, SaidSession[][]> = {}
@@ -104,8 +107,6 @@ test('what the vault tells of machines changes what is known of them', () => {
   expect(mergePresence(first, { machines: [c] }).machines).toEqual([c])
 })
 
-vi.mock('../team/team-rules.ts', { spy: true })
-vi.mock('../history/position.ts', () => ({ readPosition: async () => null }))
 test.each([
   ['off', []],
   ['files', [{ editing: ['a.txt'] }]],

@@ -1,8 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { StringDecoder } from 'node:string_decoder'
 import { sameToken } from '../../base/same-token.ts'
-import { serviceAge } from './service-age.ts'
-import type { ServiceHost } from './service-host.ts'
 
 const HOOK_PATH = /^\/v1\/hook\/([0-9a-f]{32,64})\/([a-z-]+)\/([A-Za-z0-9_.-]+)$/
 
@@ -76,12 +74,4 @@ export function fine(fields: Record<string, unknown> = {}): RouteAnswer {
 
 export function refusal(status: number, error: string, fields: Record<string, unknown> = {}): RouteAnswer {
   return { status, body: { ok: false, error, ...fields } }
-}
-
-/** The refusal of a caller whose build is not the service's. */
-export function otherBuild(host: ServiceHost, { build, kelm }: { build?: unknown; kelm?: unknown }) {
-  const stamp = host.stamp?.()
-  if (!stamp || typeof build !== 'string') return undefined
-  const age = serviceAge(stamp, { build, kelm: typeof kelm === 'string' ? kelm : null })
-  return age ? refusal(409, 'this service runs another build', { code: 'build', age, ...stamp }) : undefined
 }

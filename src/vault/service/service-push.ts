@@ -13,8 +13,8 @@ import { askService, type FoundService, findService } from '../service-calls/ask
 import { isServiceProcess } from '../service-calls/service-process.ts'
 import { runtimeOf } from '../turns/runtime.ts'
 import { armFollow } from '../watching/retry-pushes.ts'
-import { engineStamp, serviceAge } from './service-age.ts'
-import { fine, otherBuild, type RouteAnswer, refusal } from './service-door.ts'
+import { engineStamp, otherBuild, serviceAge } from './service-age.ts'
+import { fine, type RouteAnswer, refusal } from './service-door.ts'
 import type { HeldProject, RunningService, ServicePushed } from './service-host.ts'
 import { autostartScript, serviceStart } from './service-start.ts'
 
