@@ -1,17 +1,22 @@
-import { chmodSync, rmSync, type Stats, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Copy } from '../copy.ts'
+import type { FileLook } from './file-looks.ts'
 
 /**
  * Whether a file on disk can be run. Where the disk keeps no such mark, it is as the save has it: undefined for a file that
  * no save has at this path.
  */
-export function executableAt(copy: Copy, stats: Stats, saved: boolean | undefined): boolean | undefined {
+export function executableAt(
+  copy: Copy,
+  stats: Pick<FileLook, 'mode'>,
+  saved: boolean | undefined,
+): boolean | undefined {
   const marked = isMarked(stats)
   return process.platform !== 'win32' && (marked === (saved ?? false) || keepsMarks(copy)) ? marked : saved
 }
 
-export function isMarked(stats: Stats): boolean {
+export function isMarked(stats: Pick<FileLook, 'mode'>): boolean {
   return process.platform !== 'win32' && (stats.mode & 0o100) !== 0
 }
 

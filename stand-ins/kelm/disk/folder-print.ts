@@ -1,6 +1,6 @@
-import { type Dirent, lstatSync, type Stats } from 'node:fs'
 import { isFresh } from '../../store/fresh.ts'
 import { hashOf } from '../../store/hashes.ts'
+import { type FileLooks, isFile, lookIn, looksOf } from './file-looks.ts'
 
 /**
  * How many entries a folder has and a hash of how they look, and the looks of its files. No print where a file is so fresh
@@ -8,23 +8,15 @@ import { hashOf } from '../../store/hashes.ts'
  */
 export function printOfFolder(
   place: string,
-  entries: Dirent[],
-): { print: string | undefined; looks: Map<string, Stats> } {
-  const looks = new Map<string, Stats>()
+  names: readonly string[],
+): { print: string | undefined; looks: FileLooks } {
+  const looks = looksOf(place, names)
   const now = Date.now()
-  let text = ''
   let isSure = true
-  for (const entry of entries) {
-    text += `\0${entry.name}`
-    if (!entry.isFile()) {
-      text += entry.isDirectory() ? '/' : '?'
-      continue
-    }
-    const stats = lstatSync(place + entry.name, { throwIfNoEntry: false })
-    if (!stats || isFresh(stats, now)) isSure = false
-    if (!stats) continue
-    looks.set(entry.name, stats)
-    text += `\0${stats.size} ${stats.mtimeMs} ${stats.ctimeMs} ${stats.mode}`
+  for (let at = 0; at < names.length; at++) {
+    const look = lookIn(looks, at)
+    if (!look || (isFile(look) && isFresh(look, now))) isSure = false
   }
-  return { print: isSure ? `${entries.length} ${hashOf(text)}` : undefined, looks }
+  const text = names.join('\0')
+  return { print: isSure ? `${names.length} ${hashOf(text)}${hashOf(new Uint8Array(looks.buffer))}` : undefined, looks }
 }

@@ -1,4 +1,4 @@
-import { type Dirent, readdirSync, type Stats } from 'node:fs'
+import { type Dirent, readdirSync } from 'node:fs'
 import { VIEW_START, type ViewState } from '../../../src/vault/rules/view-matcher.ts'
 import { type FileEntry, type FileList, fileAt, filesBelow, folderAt, readList } from '../../store/file-lists.ts'
 import { isMistakable, isOwnName } from '../../store/forbidden-names.ts'
@@ -7,6 +7,7 @@ import { measureFile } from '../../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from '../content-rules.ts'
 import { type Copy, DOT } from '../copy.ts'
 import { entryAt, isFolderOfOurs, isOtherProject } from './disk-files.ts'
+import { type FileLook, isFile, lookIn } from './file-looks.ts'
 import { executableAt } from './file-mode.ts'
 import { printOfFolder } from './folder-print.ts'
 import { lookAhead, OPEN, STILL, STILL_WITHOUT_FOLDERS } from './look-ahead.ts'
@@ -169,7 +170,11 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   let look: ReturnType<typeof printOfFolder> | undefined
   try {
     entries = readdirSync(prefix === '' ? copy.folder : `${copy.folder}/${folder}`, { withFileTypes: true })
-    if (ahead !== STILL) look = printOfFolder(`${copy.folder}/${prefix}`, entries)
+    if (ahead !== STILL)
+      look = printOfFolder(
+        `${copy.folder}/${prefix}`,
+        entries.map(entry => entry.name),
+      )
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     if (isNoText(folder)) found.unheld.push({ path: folder, why: 'name' })
@@ -189,13 +194,13 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   const findings = () => found.changes.length + found.unheld.length
   const foundAbove = findings()
   let foundBelow = 0
-  const seen = seenFolder(store, folder)
+  const seen: SeenFolder = isStill ? new Map() : seenFolder(store, folder)
   const now: SeenFolder = new Map()
   const filesHere = new Set<string>()
   const foldersHere = new Set<string>()
   let fresh = false
   let hides = false
-  for (const entry of entries) {
+  for (const [at, entry] of entries.entries()) {
     if (isStill && !entry.isDirectory()) continue
     const name = savedName(entry.name, list)
     const path = prefix + name
@@ -224,8 +229,8 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
     if (rules.notOurs.has(path)) continue
     if (!before && rules.ignored(path, false)) continue
     if (viewOf(rules.view, view, path, name, false).excluded) continue
-    const stats = look?.looks.get(name) ?? entryAt(copy, path)
-    if (!stats?.isFile()) {
+    const stats = (look && lookIn(look.looks, at)) ?? entryAt(copy, path)
+    if (!stats || !isFile(stats)) {
       if (!stats && isNoText(path)) found.unheld.push({ path, why: 'name' })
       filesHere.delete(name)
       continue
@@ -284,7 +289,7 @@ export function isChanged(before: FileEntry | undefined, after: DiskFile): boole
 function lookAt(
   scanner: Scanner,
   path: string,
-  stats: Stats,
+  stats: FileLook,
   seen: SeenFolder,
   now: SeenFolder,
   saved: FileEntry | undefined,

@@ -1,6 +1,6 @@
-import type { Stats } from 'node:fs'
 import { type Store, sql } from '../../store/database.ts'
 import { isFresh } from '../../store/fresh.ts'
+import type { FileLook } from './file-looks.ts'
 
 /**
  * What the files of a folder held when they were last read, by name, so that an unchanged file is not read again. A
@@ -22,12 +22,12 @@ export function keepSeen(store: Store, folder: string, seen: SeenFolder): void {
   else sql(store, 'delete from seen where folder = ?').run(folder)
 }
 
-export function isAsSeen(stats: Stats, seen: SeenFile): boolean {
+export function isAsSeen(stats: FileLook, seen: SeenFile): boolean {
   return seen[1] === stats.size && seen[2] === stats.mtimeMs && seen[3] === stats.ctimeMs
 }
 
 /** The record of a file just read; none for one so fresh that a change after the read could go unseen. */
-export function seenNow(name: string, stats: Stats, hash: string): SeenFile | undefined {
+export function seenNow(name: string, stats: FileLook, hash: string): SeenFile | undefined {
   if (isFresh(stats)) return undefined
   return [name, stats.size, stats.mtimeMs, stats.ctimeMs, hash]
 }
