@@ -1,4 +1,4 @@
-import { basename, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { foldersAbove } from '../../base/folders-above.ts'
 import { isHash, isId } from '../../base/ids.ts'
 import { asFields, asList, fieldsOf } from '../../base/json-of.ts'
@@ -50,7 +50,7 @@ export async function switchSize(
 ): Promise<MoveSize> {
   const root = resolve(folder)
   const target = await saveSignature(root, save)
-  if (!target) return { ok: false, error: `no save ${save} in ${basename(root)}` }
+  if (!target) return { ok: false, error: noSaveWords(root, save) }
   const here = (await readPosition(root))?.revision.toLowerCase()
   if (!here) return { ok: false, error: UNREAD_POSITION }
   const free = await freeBytesFor(root)

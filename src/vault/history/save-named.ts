@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { isHash } from '../../base/ids.ts'
 import { timeAsked } from '../../base/time-asked.ts'
 import { historyMemo } from '../engine/copy-memos.ts'
@@ -49,6 +49,11 @@ export async function saveSignature(root: string, named: string): Promise<string
 }
 
 export const BAD_SAVE_ID = 'bad version id'
+
+/** Said where there is no such save. */
+export function noSaveWords(root: string, named: string | number): string {
+  return `no save ${named} in ${basename(root)}`
+}
 
 /** Whether a text can name a save by its id: 6 to 64 digits of it, in lower case. */
 export function isSaveIdText(text: unknown): text is string {

@@ -1,4 +1,4 @@
-import { basename, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { firstFew } from '../../base/first-few.ts'
 import { refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
@@ -12,7 +12,7 @@ import { type SetAsideRun, setAsideWords } from '../downloads/set-aside.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
-import { saveSignature } from '../history/save-named.ts'
+import { noSaveWords, saveSignature } from '../history/save-named.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { pathInProject } from '../rules/path-in-project.ts'
@@ -33,7 +33,7 @@ export async function takeDownload(given: string, request: TakeRequest, yes = fa
   if (request.kind === 'folders' || request.kind === 'files') return takePaths(folder, request, yes)
   if (!isPublished(folder)) return refused('this copy is not in the cloud: there is nothing more to download')
   const revision = request.kind === 'save' ? await saveSignature(folder, request.revision) : undefined
-  if (request.kind === 'save' && !revision) return refused(`no save ${request.revision} in ${basename(folder)}`)
+  if (request.kind === 'save' && !revision) return refused(noSaveWords(folder, request.revision))
   const pulled = await syncNow(folder, { yes, ...(revision && { revision }) })
   const kept = pulled.keptNeverShare ? { keptNeverShare: pulled.keptNeverShare } : {}
   const otherwise = revision

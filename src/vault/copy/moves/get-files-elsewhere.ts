@@ -12,7 +12,7 @@ import { repoIdAt } from '../../engine/vault-paths.ts'
 import type { DiffRow } from '../../history/diff-cache.ts'
 import { treeLevel } from '../../history/files-at-saves/files-in-cloud.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
-import { saveAt, saveSignature } from '../../history/save-named.ts'
+import { noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
@@ -112,7 +112,7 @@ function insideProject(root: string, place: string): FilesGot {
 }
 
 function noSave(root: string, save: string | undefined): FilesGot {
-  const error = save ? `no save ${save} in ${basename(root)}` : UNREAD_POSITION
+  const error = save ? noSaveWords(root, save) : UNREAD_POSITION
   return { ok: false, code: 'no_save', error }
 }
 

@@ -11,7 +11,7 @@ import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
-import { saveSignature } from '../../history/save-named.ts'
+import { noSaveWords, saveSignature } from '../../history/save-named.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { filledTest, filledWords } from '../../projects/project-links.ts'
@@ -87,7 +87,7 @@ async function take(root: string, save: string, paths: readonly string[], whole:
   const full = await fullDriveRefusal(root)
   if (full) return notPulled(full)
   const target = await saveSignature(root, save)
-  if (!target) return notPulled(`no save ${save} in ${basename(root)}`)
+  if (!target) return notPulled(noSaveWords(root, save))
   const here = (await readPosition(root))?.revision.toLowerCase()
   if (!here) return notPulled(UNREAD_POSITION)
   const nothing: PullResult = { ok: true, changed: false, taken: [] }

@@ -74,7 +74,7 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   if (changed) return takeSave(root, revision)
   if (only.length > 0) return takePart(root, revision, only)
   // Anything else would reach the engine as more than the name of a save.
-  const unknown = `no save ${revision} in ${basename(root)}`
+  const unknown = noSaveWords(root, revision)
   if (revision && !SAVE_NAMED.test(revision.trim())) return notPulled(unknown)
   const tooMuch = await weighed(root, options)
   if (tooMuch) return tooMuch
@@ -187,7 +187,7 @@ async function takeSave(folder: string, save: string): Promise<PullResult> {
   if (!save) return notPulled('which save? `--changed` takes what one save changed')
   const name = basename(root)
   const signature = await saveSignature(root, save)
-  if (!signature) return notPulled(`no save ${save} in ${name}`)
+  if (!signature) return notPulled(noSaveWords(root, save))
   const row = await saveAt(root, signature)
   if (!row?.version) return notPulled(`could not read save ${save} of ${name}`)
   // By id: a save that came in by a merge shares its number with another.

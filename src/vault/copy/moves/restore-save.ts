@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { join, resolve } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { refused } from '../../../base/refused.ts'
@@ -12,7 +12,7 @@ import { pathArg } from '../../engine/path-args.ts'
 import { readPosition, readPositionNow, refreshVersionCount, UNREAD_POSITION } from '../../history/position.ts'
 import type { Unsaved } from '../../history/project-status.ts'
 import { unsavedHere } from '../../history/project-status.ts'
-import { BAD_SAVE_ID, isSaveIdText, saveAt, saveSignature } from '../../history/save-named.ts'
+import { BAD_SAVE_ID, isSaveIdText, noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -187,7 +187,7 @@ export const restoreAsSave = oneAtATime(RESTORE_OF_A_SAVE, (folder: string, save
 
 async function restoreAsSaveRun(root: string, save: string, keepNow: () => void): Promise<SaveRestored> {
   const signature = await saveSignature(root, save)
-  if (!signature) return refused(`no save ${save} in ${basename(root)}`)
+  if (!signature) return refused(noSaveWords(root, save))
   const position = await readPositionNow(root)
   if (!position) return refused(UNREAD_POSITION)
   const here = position.revision.toLowerCase()

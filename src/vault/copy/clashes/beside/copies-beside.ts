@@ -23,7 +23,7 @@ type Source = { file: string; digest: string }
 /** Lays a copy of one version next to its file, to compare them side by side. */
 export async function layBeside(root: string, path: string, version: OtherVersion | undefined): Promise<string> {
   if (!version?.at) throw new Error(`no other version of ${path} to bring in beside it`)
-  const copy = layCopy(root, path, version.by, await asideFile(root, version.at), new Set())
+  const copy = layCopy(root, path, version.by, await sourceIn(root, version.at), new Set())
   noteCopies(root, path, [copy])
   return copy.path
 }
@@ -35,7 +35,7 @@ export async function layAllBeside(
   entry: ClashEntry,
 ): Promise<{ besides: string[]; original: string | null }> {
   const sources: { by: string; from: Source }[] = []
-  for (const { at, by } of entry.versions) if (at) sources.push({ by, from: await asideFile(root, at) })
+  for (const { at, by } of entry.versions) if (at) sources.push({ by, from: await sourceIn(root, at) })
   const original = await originalOf(root, path, entry)
   const taken = new Set<string>()
   const laid: Copy[] = []
@@ -67,9 +67,15 @@ async function originalOf(root: string, path: string, { kept, versions }: ClashE
   return null
 }
 
-async function asideFile(root: string, place: string): Promise<Source> {
+/** Where a set-aside version lies. Throws when it doesn't. */
+export function asideFile(root: string, place: string): string {
   const file = insideCopy(root, place, "a set-aside version's place")
   if (!existsSync(file)) throw new Error(`the set-aside version ${place} is missing here: sync, then try again`)
+  return file
+}
+
+async function sourceIn(root: string, place: string): Promise<Source> {
+  const file = asideFile(root, place)
   const digest = fileSha256(file) ?? ''
   return { file, digest: (await savedHere(root, place)) ? digest : '' }
 }

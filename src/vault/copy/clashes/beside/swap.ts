@@ -13,7 +13,7 @@ import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
 import { keptTo } from '../../files/file-at.ts'
 import { dropTmp, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited, SAVE_FIRST, savedHere } from '../../files/unsaved-edits.ts'
-import { layAllBeside, layBeside } from './copies-beside.ts'
+import { asideFile, layAllBeside, layBeside } from './copies-beside.ts'
 import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { markedViews, settleMarkedFirst } from './marked-views.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
@@ -126,10 +126,8 @@ async function showKept(root: string, path: string, shown: string | undefined): 
 
 async function showVersion(root: string, path: string, place: string, shown: string | undefined): Promise<SwapAnswer> {
   const file = join(root, path)
-  const aside = insideCopy(root, place, "a set-aside version's place")
   if (shown === place) return { ok: true, here: place }
-  if (!existsSync(aside))
-    return { ok: false, error: `the set-aside version ${place} is missing here: sync, then try again` }
+  const aside = asideFile(root, place)
   const stamp = fileStamp(file)
   if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp)) {
     // No save would take it.

@@ -31,7 +31,7 @@ import {
 import { restoreSwaps } from '../beside/swap.ts'
 import { stopShowing } from '../beside/swaps-record.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
-import { type ClashFile, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
+import { type ClashFile, otherSave, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -105,9 +105,10 @@ type Sides = {
   base: SuperpositionRecord
 }
 
-async function sidesOf(root: string, { here, vault, incoming }: CopyStatus): Promise<Sides> {
+async function sidesOf(root: string, status: CopyStatus): Promise<Sides> {
+  const { here, vault } = status
   if (!here) throw new Error('the status names no revision for this copy')
-  const other = incoming && incoming !== here ? incoming : vault
+  const other = otherSave(status)
   if (!other) throw new Error('the status names no other side to keep')
   const [mine, theirs, ancestor] = await Promise.all([
     sideOf(root, here),

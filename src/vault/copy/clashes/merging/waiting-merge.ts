@@ -61,8 +61,13 @@ export async function clashingFiles(
   return read
 }
 
-async function mergedSaves(root: string, { here, incoming, vault }: CopyStatus): Promise<MergedSaves | null> {
-  const other = incoming && incoming !== here ? incoming : vault
+/** The save that a waiting merge brings to the copy's own. */
+export function otherSave({ here, incoming, vault }: CopyStatus): string | null | undefined {
+  return incoming && incoming !== here ? incoming : vault
+}
+
+async function mergedSaves(root: string, status: CopyStatus): Promise<MergedSaves | null> {
+  const [here, other] = [status.here, otherSave(status)]
   return here && other ? { here, other, base: await commonAncestor(root, here, other) } : null
 }
 
