@@ -3,7 +3,7 @@ import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { positionMemo } from '../engine/copy-memos.ts'
 import { beginWait } from './progress.ts'
-import { isTaken, type ProjectRuntime, runtime, runtimeOf, waitForCycleSlot } from './runtime.ts'
+import { type ProjectRuntime, runtime, runtimeOf } from './runtime.ts'
 
 /** How long a project is waited for when nothing else is said. */
 export const TURN_WAIT_MS = 1_800_000
@@ -51,6 +51,23 @@ export async function inTurn<Answer>(
   } finally {
     project.busy = false
   }
+}
+
+const POLL_MS = 250
+
+/** Waits until no operation of this process has the project; false when `waitMs` has passed first. */
+export async function waitForCycleSlot(root: string, waitMs = TURN_WAIT_MS): Promise<boolean> {
+  const deadline = Date.now() + waitMs
+  while (isTaken(runtime.get(root))) {
+    if (Date.now() >= deadline) return false
+    await new Promise(resolve => setTimeout(resolve, POLL_MS))
+  }
+  return true
+}
+
+/** Whether an operation of this process has the project. */
+export function isTaken(entry: ProjectRuntime | undefined): boolean {
+  return entry !== undefined && (entry.busy === true || entry.status === 'importing')
 }
 
 const SAVE_LOCK_WAIT_MS = 600_000

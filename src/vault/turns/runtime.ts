@@ -61,20 +61,3 @@ export function renewRuntime(path: string): void {
   for (const field of Object.keys(entry)) delete entry[field as keyof ProjectRuntime]
   Object.assign(entry, { status: 'ready', busy })
 }
-
-const POLL_MS = 250
-
-/** Waits until no operation of this process has the project; false when `waitMs` has passed first. */
-export async function waitForCycleSlot(root: string, waitMs = 1_800_000): Promise<boolean> {
-  const deadline = Date.now() + waitMs
-  while (isTaken(runtime.get(root))) {
-    if (Date.now() >= deadline) return false
-    await new Promise(resolve => setTimeout(resolve, POLL_MS))
-  }
-  return true
-}
-
-/** Whether an operation of this process has the project. */
-export function isTaken(entry: ProjectRuntime | undefined): boolean {
-  return entry !== undefined && (entry.busy === true || entry.status === 'importing')
-}

@@ -7,8 +7,8 @@ import type { LastPush, ProjectRecord } from '../projects/project-record.ts'
 import { projectsNow, recordAt } from '../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
-import { holdingCopy } from '../turns/holding-copy.ts'
-import { isTaken, type ProjectRuntime, runtime } from '../turns/runtime.ts'
+import { holdingCopy, isTaken } from '../turns/holding-copy.ts'
+import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 
 const FOLLOW_INTERVAL_MS = 15_000
 /** Each push that fails doubles the wait for the next try, up to the most. */
