@@ -15,7 +15,7 @@ import { type RouteReader, treeLevel } from '../history/files-at-saves/files-in-
 import { readableStoreError } from '../history/here-else-on-vault.ts'
 import { branchIdOf, readPosition, UNREAD_POSITION } from '../history/position.ts'
 import { vaultBranch } from '../history/read-branches.ts'
-import { saveSignature } from '../history/save-named.ts'
+import { noSaveWords, saveSignature } from '../history/save-named.ts'
 import { versionDiffQuiet } from '../history/version-diff.ts'
 import { inViewTest } from '../history/view-rules-file.ts'
 import { projectLinks } from '../projects/project-links.ts'

@@ -66,23 +66,11 @@ export async function viewChangeByKelm(root: string, lines: string[]): Promise<V
   const save = (await readPositionNow(root))?.revision
   if (!save) return { error: UNREAD_POSITION }
   const reading = await withPathList(lines, file => viewSyncDry(root, save, file))
-  if (isStagedRefusal(reading)) return { code: 'staged', error: STAGED_WORDS }
   if (reading.status !== DONE && reading.status !== STOPPED_BY_FILES) return viewSyncRefusal(reading)
   return {
     widens: reading.files > 0 || reading.inTheWay.length > 0,
     narrows: reading.deletes > 0 || reading.leavingUnsaved.length > 0,
   }
-}
-
-const STAGED_WORDS =
-  'some files are staged for the next save (`quarn add`): save them, or unstage them (`quarn unstage .`), then change what this copy keeps'
-export const BOTH_WAYS_WORDS =
-  'these rules were written by hand, and the change both takes in more and leaves some out, which cannot be done safely in one step: leave out what goes first (sparse-checkout --remove), then take in what comes (--add)'
-
-/** Another process changed the view since this change of it was worked out. */
-export const CHANGED_MEANWHILE = {
-  ok: false as const,
-  error: 'what this copy keeps was changed from elsewhere meanwhile: ask again',
 }
 
 /** Asks the engine what syncing the copy's save again under the view in this file would do. */
@@ -96,7 +84,7 @@ type ViewSyncRefusal = { code?: string; error: string }
 
 /** Why a sync with such a reading cannot be done. */
 export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {
-  if (isStagedRefusal(reading)) return { code: 'staged', error: STAGED_WORDS }
+  if (reading.status === 3 && /staged state/i.test(reading.message)) return { code: 'staged', error: STAGED_WORDS }
   const plain = reading.out.split('\n').filter(line => !line.startsWith('{'))
   const heldOpen = heldOpenWords([reading.message, ...plain].join('\n'))
   if (heldOpen) return { code: 'in_use', error: heldOpen }
@@ -110,6 +98,13 @@ export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {
   return { error: `what this copy would take in could not be read (${detail}): nothing moved` }
 }
 
-function isStagedRefusal({ status, message }: ViewSyncReading): boolean {
-  return status === 3 && /staged state/i.test(message)
+const STAGED_WORDS =
+  'some files are staged for the next save (`quarn add`): save them, or unstage them (`quarn unstage .`), then change what this copy keeps'
+export const BOTH_WAYS_WORDS =
+  'these rules were written by hand, and the change both takes in more and leaves some out, which cannot be done safely in one step: leave out what goes first (sparse-checkout --remove), then take in what comes (--add)'
+
+/** Another process changed the view since this change of it was worked out. */
+export const CHANGED_MEANWHILE = {
+  ok: false as const,
+  error: 'what this copy keeps was changed from elsewhere meanwhile: ask again',
 }
