@@ -1,5 +1,4 @@
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
-import type { VaultBranch } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import {
   boardVersion,
@@ -19,6 +18,7 @@ import { bearer, type Route } from './http/routes.ts'
 import { projectById, projectsOfTeam } from './projects.ts'
 import { type Badge, badgeOf } from './teams.ts'
 import { projectRefusal, staleness, tokenHolder } from './tokens.ts'
+import type { VaultBranch } from './vault-types.ts'
 
 export const board: Route[] = [byBoard('GET', readBoard)]
 

@@ -1,9 +1,9 @@
 import { NO_SAVE } from '../store/saves.ts'
-import type { VaultBranch, VaultRepository } from '../store/vault-types.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
 import { byRepository, type Entered } from './tokens.ts'
+import type { VaultBranch, VaultRepository } from './vault-types.ts'
 
 export const branches: Route[] = [
   byRepository('GET', '/branches', listBranches),

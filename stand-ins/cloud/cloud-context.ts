@@ -1,8 +1,8 @@
 import type { IncomingMessage } from 'node:http'
 import type { Duplex } from 'node:stream'
-import type { Vault, VaultAccess } from '../store/vault-types.ts'
 import type { CloudState } from './cloud-state.ts'
 import type { Switches, TestControl } from './test-rules.ts'
+import type { Vault, VaultAccess } from './vault-types.ts'
 
 /** All that a route needs of the running cloud. */
 export type Cloud = {

@@ -1,6 +1,6 @@
 import { isId } from '../../src/base/ids.ts'
+import type { Refusal } from '../store/frames.ts'
 import { NO_SAVE } from '../store/saves.ts'
-import type { AcceptedPush, BranchMove, Entry, Refusal, VaultAccess, Visit } from '../store/vault-types.ts'
 import { runActionsAfter } from './actions/triggers.ts'
 import { isAddress, nameOfAddress, takeIntent } from './addresses.ts'
 import type { Cloud } from './cloud-context.ts'
@@ -9,6 +9,7 @@ import { accessOf, insertProject, projectAt, projectById, raiseScope, serveLink,
 import { judgePush } from './push-refusals.ts'
 import { moveTaggedFiles } from './tags.ts'
 import { enterProject, staleness, tokenHolder } from './tokens.ts'
+import type { AcceptedPush, BranchMove, Entry, VaultAccess, Visit } from './vault-types.ts'
 
 /** What the cloud answers while an engine clones, syncs or pushes. */
 export function engineAccess(cloud: () => Cloud): VaultAccess {

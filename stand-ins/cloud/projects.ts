@@ -1,9 +1,9 @@
-import type { VaultRepository } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
 import { type Answer, refuse, text } from './http/answer.ts'
 import { badgeOf } from './teams.ts'
+import type { VaultRepository } from './vault-types.ts'
 
 export const REGIONS = ['wnam', 'enam', 'weur', 'eeur', 'apac', 'oc'] as const
 

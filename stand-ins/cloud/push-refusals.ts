@@ -1,5 +1,4 @@
 import { nodeOf } from '../../src/vault/rules/action-paths.ts'
-import type { PushAsked, PushJudgement } from '../store/vault-types.ts'
 import { type Account, accountById } from './accounts.ts'
 import { definitionsAt } from './actions/definitions.ts'
 import { endedRuns, keepRun, type Run, runByNumber } from './actions/runs.ts'
@@ -7,6 +6,7 @@ import { changedFiles, matchedFiles } from './actions/triggers.ts'
 import type { Cloud } from './cloud-context.ts'
 import { accessOf, projectById } from './projects.ts'
 import { readToken } from './tokens.ts'
+import type { PushAsked, PushJudgement } from './vault-types.ts'
 
 /** The token was judged when the engine entered; here is asked what its holder may push. */
 export function judgePush(cloud: Cloud, push: PushAsked): PushJudgement {

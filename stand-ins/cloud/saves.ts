@@ -1,6 +1,5 @@
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
 import { NO_SAVE } from '../store/saves.ts'
-import type { VaultChange, VaultLink, VaultRepository, VaultSave } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import { branchNamed } from './branches.ts'
 import type { Cloud } from './cloud-context.ts'
@@ -8,6 +7,7 @@ import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'
 import { byAccount, type Route } from './http/routes.ts'
 import { accessOf, projectById, savesFor } from './projects.ts'
 import { byRepository, covers, type Entered } from './tokens.ts'
+import type { VaultChange, VaultLink, VaultRepository, VaultSave } from './vault-types.ts'
 
 export const saves: Route[] = [
   byRepository('GET', '/history', readHistory),

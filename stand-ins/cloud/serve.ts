@@ -3,8 +3,6 @@ import { once } from 'node:events'
 import type { Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { join, resolve } from 'node:path'
-import { openVault } from '../store/vault-repository.ts'
-import type { Vault } from '../store/vault-types.ts'
 import { accountPage } from './account-page.ts'
 import { runs } from './actions/run-list.ts'
 import { runners } from './actions/runners.ts'
@@ -38,6 +36,8 @@ import { teamPage } from './team-page.ts'
 import { controlRoutes, newControl } from './test-control.ts'
 import { defaultSwitches } from './test-rules.ts'
 import { tokenMinting } from './tokens.ts'
+import { openVault } from './vault-repository.ts'
+import type { Vault } from './vault-types.ts'
 
 type Running = { origin: string; env: Record<string, string>; close(): Promise<void> }
 

@@ -1,5 +1,4 @@
 import { posix } from 'node:path'
-import type { VaultRepository } from '../store/vault-types.ts'
 import type { Account } from './accounts.ts'
 import { type ArchivedFile, filePart } from './archives.ts'
 import { branchNamed } from './branches.ts'
@@ -9,6 +8,7 @@ import { byAccount, open, type Route } from './http/routes.ts'
 import { seal, sealHolds } from './keys.ts'
 import { type Project, projectById, savesFor } from './projects.ts'
 import { noSave } from './saves.ts'
+import type { VaultRepository } from './vault-types.ts'
 
 /** A file of a save: the site signs an address for it, which then serves it to whoever holds it. */
 export const signedFiles: Route[] = [

@@ -1,6 +1,5 @@
 import { formatBytes } from '../../src/base/sizes.ts'
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
-import type { VaultFile, VaultRepository, VaultSave } from '../store/vault-types.ts'
 import { type Archive, type ArchivedFile, archiveFrom, tarOf, zipOf } from './archives.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'
@@ -9,6 +8,7 @@ import { bearer, open, type Route } from './http/routes.ts'
 import { type Project, projectAt } from './projects.ts'
 import { fileAnswer, mediaType, savedFile } from './served-files.ts'
 import { enterProject, projectRefusal } from './tokens.ts'
+import type { VaultFile, VaultRepository, VaultSave } from './vault-types.ts'
 
 /** What a share link shows: the newest save of main, or the one asked for. */
 export const shareLinks: Route[] = [

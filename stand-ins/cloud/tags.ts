@@ -1,6 +1,5 @@
 import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
 import { normalTag } from '../../src/vault/rules/tag-word.ts'
-import type { BranchMove, VaultRepository } from '../store/vault-types.ts'
 import { agentWords, noteAgent } from './agents.ts'
 import { branchNamed } from './branches.ts'
 import { changeTags, type TagChange, type TagGroup } from './change-tags.ts'
@@ -10,6 +9,7 @@ import { type Answer, type Ask, BATCH_MOST, batchOf, type Call, count, ok, refus
 import type { Route } from './http/routes.ts'
 import { ruledAnswer, ruleFor } from './test-rules.ts'
 import { byRepository, type Entered, enterProject, projectRefusal } from './tokens.ts'
+import type { BranchMove, VaultRepository } from './vault-types.ts'
 
 export const tags: Route[] = [
   byRepository('GET', '/tags', readTags),

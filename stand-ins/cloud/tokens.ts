@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import type { Refusal, VaultRepository, Visit } from '../store/vault-types.ts'
+import type { Refusal } from '../store/frames.ts'
 import { type Account, accountById } from './accounts.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
@@ -8,6 +8,7 @@ import { BODY_USUAL, bearer, byAccount, type Route } from './http/routes.ts'
 import { seal, sealHolds, withOwnKey } from './keys.ts'
 import { type Access, accessOf, type Project, projectAt, projectById } from './projects.ts'
 import { badgeOf } from './teams.ts'
+import type { VaultRepository, Visit } from './vault-types.ts'
 
 /** What a scoped token opens: the whole account, one repository with those linked into it, or one team's board. */
 type TokenScope =

@@ -156,3 +156,17 @@ export type Offer = {
 export type PushAnswer =
   | { outcome: 'nothing' | 'pushed' | 'merged' | 'accepted'; branch: string; latest: string }
   | { outcome: 'refused'; message: string }
+
+/** The engine turns each kind into the words that its callers know; `message` is printed as it stands. */
+export type Refusal =
+  | { kind: 'unauthenticated' }
+  | { kind: 'token_stale'; message?: string; retryAfter?: number }
+  | { kind: 'deleted' }
+  | { kind: 'unknown' }
+  | { kind: 'taken_down'; message: string }
+  /** The project is there, and this person has no right to it (or, for a push, only reads). */
+  | { kind: 'no_access' }
+  | { kind: 'busy'; message?: string }
+  /** `create` only: this repository holds this address already. */
+  | { kind: 'already_exists' }
+  | { kind: 'other'; message: string }

@@ -3,7 +3,13 @@ import { fact, flushed, type Store, setFact, sql } from './database.ts'
 import { type FileEntry, fileAt, filesBelow, readList } from './file-lists.ts'
 import { dropPieces, hasPiece } from './pieces.ts'
 import { needSave } from './saves.ts'
-import type { Obliterated } from './vault-types.ts'
+
+export type Obliterated = {
+  /** The content removed, in the form in which copies remove the same. */
+  found: { hash: string; context: string }[]
+  /** Other files with the same content, for which it stays. */
+  stayed: string[]
+}
 
 /**
  * Takes the content of these paths, and of all they ever held, out of the store; saves keep their lists. Content that other

@@ -6,8 +6,8 @@ import {
   type ActionDefinition,
   definitionFile,
 } from '../../../src/vault/rules/action-fields.ts'
-import type { BranchMove, VaultFile, VaultRepository } from '../../store/vault-types.ts'
 import type { CloudState } from '../cloud-state.ts'
+import type { BranchMove, VaultFile, VaultRepository } from '../vault-types.ts'
 
 /** The actions that a save defines; a file that can't be read as one defines none. */
 export function definitionsAt(saves: VaultRepository, save: string): ActionDefinition[] {

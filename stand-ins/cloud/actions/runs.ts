@@ -1,8 +1,8 @@
 import type { ActionDefinition } from '../../../src/vault/rules/action-fields.ts'
-import type { BranchMove } from '../../store/vault-types.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import type { CloudState } from '../cloud-state.ts'
 import { projectById } from '../projects.ts'
+import type { BranchMove } from '../vault-types.ts'
 import { actionWriters, definitionAt } from './definitions.ts'
 
 export type ChangedFile = { path: string; kind: 'added' | 'changed' | 'deleted' }

@@ -4,10 +4,10 @@ import { setImmediate as others, setTimeout as wait } from 'node:timers/promises
 import { asFields } from '../../../src/base/json-of.ts'
 import { PROOF_PATH } from '../../../src/base/server-proof.ts'
 import { TRANSFER_PREFIX } from '../../store/frames.ts'
-import { handleVaultTransfer } from '../../store/vault-transfer.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { ownProof } from '../keys.ts'
 import { type Logged, ruledAnswer, ruleFor } from '../test-rules.ts'
+import { handleVaultTransfer } from '../vault-transfer.ts'
 import { type Answer, type Ask, refuse } from './answer.ts'
 import type { Route } from './routes.ts'
 

@@ -1,8 +1,15 @@
 import { readFileSync } from 'node:fs'
 import type { Agent, ClientRequest, IncomingMessage, request as RequestTo } from 'node:http'
 import { join } from 'node:path'
-import { type Ask, type Frame, frame, readFrames, sendFrames, TRANSFER_PREFIX } from '../../store/frames.ts'
-import type { Refusal } from '../../store/vault-types.ts'
+import {
+  type Ask,
+  type Frame,
+  frame,
+  type Refusal,
+  readFrames,
+  sendFrames,
+  TRANSFER_PREFIX,
+} from '../../store/frames.ts'
 
 /** A vault as one run reaches it: its address, and the run's own token. */
 export type Connection = {

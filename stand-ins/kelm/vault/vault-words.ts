@@ -1,4 +1,4 @@
-import type { Refusal } from '../../store/vault-types.ts'
+import type { Refusal } from '../../store/frames.ts'
 
 /** What each refusal of the vault is called, in the words that callers know. */
 export function refusalWords(why: Refusal): string {

@@ -1,11 +1,11 @@
 import { isId } from '../../src/base/ids.ts'
-import { type Branch, branchById, branchByName, keepBranch } from './branches.ts'
-import { flushed, type Store, sql } from './database.ts'
-import { compareLists, EMPTY_LIST, nameChanges } from './file-lists.ts'
-import type { Offer, PushAnswer } from './frames.ts'
+import { type Branch, branchById, branchByName, keepBranch } from '../store/branches.ts'
+import { flushed, type Store, sql } from '../store/database.ts'
+import { compareLists, EMPTY_LIST, nameChanges } from '../store/file-lists.ts'
+import type { Offer, PushAnswer } from '../store/frames.ts'
+import { type Merge, mergeSaves, saveMerge } from '../store/merge-saves.ts'
+import { holds, metadataOf, needSave, type Save } from '../store/saves.ts'
 import { keepSideBySide, makeRoom } from './keep-side-by-side.ts'
-import { type Merge, mergeSaves, saveMerge } from './merge-saves.ts'
-import { holds, metadataOf, needSave, type Save } from './saves.ts'
 import type {
   AcceptedPush,
   BranchMove,

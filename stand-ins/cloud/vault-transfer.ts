@@ -1,6 +1,6 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { branchById, branchByName, branches } from './branches.ts'
-import { type Store, sql } from './database.ts'
+import { branchById, branchByName, branches } from '../store/branches.ts'
+import { type Store, sql } from '../store/database.ts'
 import {
   missingParts,
   newSaves,
@@ -11,24 +11,25 @@ import {
   slicesToCome,
   takeParts,
   takeRecords,
-} from './exchange.ts'
-import { compareLists, EMPTY_LIST, filesBelow } from './file-lists.ts'
+} from '../store/exchange.ts'
+import { compareLists, EMPTY_LIST, filesBelow } from '../store/file-lists.ts'
 import {
   type Ask,
   type Coming,
   type Frame,
   frame,
   type Offered,
+  type Refusal,
   readFrames,
   sendFrames,
   TRANSFER_PREFIX,
-} from './frames.ts'
-import { sizeOfPieces } from './pieces.ts'
-import { getSave, needSave, type Save, savesByPrefix } from './saves.ts'
-import { slicesIn } from './slices.ts'
+} from '../store/frames.ts'
+import { sizeOfPieces } from '../store/pieces.ts'
+import { getSave, needSave, type Save, savesByPrefix } from '../store/saves.ts'
+import { slicesIn } from '../store/slices.ts'
 import { landPush, refusalOf } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
-import type { Refusal, Vault, VaultAccess, Visit } from './vault-types.ts'
+import type { Vault, VaultAccess, Visit } from './vault-types.ts'
 
 const STRANGERS_MOST = 1024 * 1024
 

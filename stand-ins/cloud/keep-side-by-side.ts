@@ -1,11 +1,11 @@
 import { fittedName } from '../../src/base/fitted-name.ts'
-import { byPath, type ClashRecord, RECORD, readRecord, type Version } from './clash-record.ts'
-import type { Store } from './database.ts'
-import { type FileEntry, fileAt, folderAt } from './file-lists.ts'
-import { hashOf, newId } from './hashes.ts'
-import { fileAndFolder, type Merge } from './merge-saves.ts'
-import { keepBytes } from './pieces.ts'
-import { metadataOf, type Save } from './saves.ts'
+import { byPath, type ClashRecord, RECORD, readRecord, type Version } from '../store/clash-record.ts'
+import type { Store } from '../store/database.ts'
+import { type FileEntry, fileAt, folderAt } from '../store/file-lists.ts'
+import { hashOf, newId } from '../store/hashes.ts'
+import { fileAndFolder, type Merge } from '../store/merge-saves.ts'
+import { keepBytes } from '../store/pieces.ts'
+import { metadataOf, type Save } from '../store/saves.ts'
 
 const VERSIONS = '.velloran/versions/'
 

@@ -1,8 +1,10 @@
-/**
- * What the vault's side of the store and the cloud around it say to each other. All reads and writes of a repository
- * are synchronous; what a call returned is on disk.
- */
+import type { Refusal } from '../store/frames.ts'
+import type { Obliterated } from '../store/obliterate.ts'
 
+/**
+ * The store of all projects, and below what it and the cloud around it say to each other. All reads and writes of a
+ * repository are synchronous; what a call returned is on disk.
+ */
 export type Vault = {
   /** Undefined when no repository of this id was ever made. */
   repository(id: string): VaultRepository | undefined
@@ -36,20 +38,6 @@ export type Visit = {
 }
 
 export type Entry = { ok: true; repository: string; account: string } | { ok: false; why: Refusal }
-
-/** The engine turns each kind into the words that its callers know; `message` is printed as it stands. */
-export type Refusal =
-  | { kind: 'unauthenticated' }
-  | { kind: 'token_stale'; message?: string; retryAfter?: number }
-  | { kind: 'deleted' }
-  | { kind: 'unknown' }
-  | { kind: 'taken_down'; message: string }
-  /** The project is there, and this person has no right to it (or, for a push, only reads). */
-  | { kind: 'no_access' }
-  | { kind: 'busy'; message?: string }
-  /** `create` only: this repository holds this address already. */
-  | { kind: 'already_exists' }
-  | { kind: 'other'; message: string }
 
 export type PushAsked = {
   repository: string
@@ -160,10 +148,3 @@ export type VaultFile = { path: string; id: string; hash: string; size: number; 
 export type VaultFolder = { folders: { path: string; size: number }[]; files: VaultFile[] }
 export type VaultChange = { path: string; action: 'add' | 'modify' | 'delete' | 'move'; from?: string; id: string }
 export type VaultLink = { path: string; project: string; source: string; branch: string; pin: string | undefined }
-
-export type Obliterated = {
-  /** The content removed, in the form in which copies remove the same. */
-  found: { hash: string; context: string }[]
-  /** Other files with the same content, for which it stays. */
-  stayed: string[]
-}
