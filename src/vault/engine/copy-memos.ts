@@ -53,13 +53,6 @@ export function memoFresh(root: string, at: number, now = Date.now()): boolean {
   return fromAbove().hearsOfEveryMove(root) || isRecent(at, MEMO_MS, now)
 }
 
-export function resetForTests(): void {
-  forgetAllMemos()
-  pageMemo.clear()
-  positionMemo.clear()
-  epochs.clear()
-}
-
 const movedByService = eventList<[copy: string, what: string]>()
 
 /** Told in the background service of each copy that it moved itself. */
@@ -78,23 +71,25 @@ export async function announceMoved(root: string, args: readonly string[]): Prom
   await tellOthers(root, run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb)
 }
 
-/** Tells the other processes which command was carried out on a copy. */
+const TOLD_MS = 500
+
+/** Tells the background service, and by it every linked process, which command was carried out on a copy. */
 export async function tellOthers(root: string, what: string): Promise<void> {
+  const path = resolve(root)
   if (isServiceProcess()) {
-    movedByService.tell(resolve(root), what)
+    movedByService.tell(path, what)
     return
   }
   try {
-    await tellMoved({ path: resolve(root), what })
+    const service = readServiceFile(vaultHost().userDataDir())
+    if (service && serviceAlive(service))
+      await askService(service, 'POST', '/v1/moved', { path, what, pid: process.pid }, TOLD_MS)
   } catch {}
 }
 
-const WAIT_MS = 500
-
-/** Tells the background service, and by it every linked process, that a copy's history moved. */
-async function tellMoved(moved: { path: string; what: string }): Promise<void> {
-  const service = readServiceFile(vaultHost().userDataDir())
-  if (service && serviceAlive(service)) {
-    await askService(service, 'POST', '/v1/moved', { ...moved, pid: process.pid }, WAIT_MS)
-  }
+export function resetForTests(): void {
+  forgetAllMemos()
+  pageMemo.clear()
+  positionMemo.clear()
+  epochs.clear()
 }

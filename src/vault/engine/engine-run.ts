@@ -14,7 +14,7 @@ import { STALE_TOKEN } from './output/why-stopped.ts'
 import { traced, traceStale } from './trace.ts'
 import { asTransfer, transferKindOf } from './transfers.ts'
 import { DOT } from './vault-paths.ts'
-import { cloneDestination, FILTERING_VERBS, type Verb, verbOf } from './verbs.ts'
+import { cloneDestination, FILTERING_VERBS, makesSaves, type Verb, verbOf } from './verbs.ts'
 
 /** The way a prepared call is made: through a resident engine, or as a process of its own. */
 export type Way = (invocation: ReadyInvocation) => Promise<KelmResult>
@@ -64,16 +64,40 @@ export function runOutside(
   })
 }
 
-/** What takes files into a save. */
-const SAVING_VERBS = new Set(['stage', 'commit'])
+type Minted = ReadyInvocation['minted']
+type Attempt = { result: KelmResult; minted?: Minted }
+
+/** Makes an attempt, and a second one with a fresh token when the vault found the first one's stale. */
+async function withTokenRetry(
+  root: string,
+  args: readonly string[],
+  repository: string | undefined,
+  attempt: () => Promise<Attempt>,
+): Promise<KelmResult> {
+  const destination = cloneDestination(root, args)
+  const existedBefore = destination !== undefined && existsSync(destination)
+  const { result, minted } = await attempt()
+  if (!staleTokenRetry(minted, result)) return result
+  traceStale(args, result)
+  forgetVaultJwt(minted?.repository)
+  if (/changed since this token was minted/.test(result.out)) await sleep(staleWaitMs(result.out))
+  if (destination) await fromAbove().clearRefusedClone({ destination, existedBefore, repository, args })
+  return (await attempt()).result
+}
+
+/** Whether a run is to be made once more with a fresh token. */
+export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {
+  if (!minted) return false
+  return (!result.ok && STALE_TOKEN.test(result.out)) || LOCAL_HISTORY_ONLY.test(result.out)
+}
 
 /** Writes a copy's never-share essentials before a run that heeds them; answers why the run may not be made. */
 async function essentialsRefusal(root: string, args: readonly string[]): Promise<KelmResult | undefined> {
-  const { verb } = verbOf(args)
-  if (!FILTERING_VERBS.has(verb)) return undefined
+  const run = verbOf(args)
+  if (!FILTERING_VERBS.has(run.verb)) return undefined
   try {
     const unread = await fromAbove().needNeverShare(root)
-    if (unread && SAVING_VERBS.has(verb)) {
+    if (unread && makesSaves(run)) {
       return {
         ok: false,
         out: `the project's never-share list, which this copy's view leaves out, could not be read: ${unread}`,
@@ -165,33 +189,6 @@ async function unhindered(run: EngineRun, step: string, work: () => Promise<void
   } catch (error) {
     console.error(`[vault] ${run.copy}: ${step} after ${run.verb}: ${error instanceof Error ? error.message : error}`)
   }
-}
-
-type Minted = ReadyInvocation['minted']
-type Attempt = { result: KelmResult; minted?: Minted }
-
-/** Makes an attempt, and a second one with a fresh token when the vault found the first one's stale. */
-async function withTokenRetry(
-  root: string,
-  args: readonly string[],
-  repository: string | undefined,
-  attempt: () => Promise<Attempt>,
-): Promise<KelmResult> {
-  const destination = cloneDestination(root, args)
-  const existedBefore = destination !== undefined && existsSync(destination)
-  const { result, minted } = await attempt()
-  if (!staleTokenRetry(minted, result)) return result
-  traceStale(args, result)
-  forgetVaultJwt(minted?.repository)
-  if (/changed since this token was minted/.test(result.out)) await sleep(staleWaitMs(result.out))
-  if (destination) await fromAbove().clearRefusedClone({ destination, existedBefore, repository, args })
-  return (await attempt()).result
-}
-
-/** Whether a run is to be made once more with a fresh token. */
-export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {
-  if (!minted) return false
-  return (!result.ok && STALE_TOKEN.test(result.out)) || LOCAL_HISTORY_ONLY.test(result.out)
 }
 
 export function resetForTests(): void {

@@ -9,9 +9,8 @@ import { residentsStopped } from './residents/resident-pool.ts'
 import { LONG_WORK_MS, TRANSFER_IDLE_MS, timeLimit, WORK_IDLE_MS } from './time-limits.ts'
 import { traceExited, tracingLines } from './trace.ts'
 import { bringBackEnv, tellTransferLine, transferLinesHeard } from './transfers.ts'
-import { verbOf } from './verbs.ts'
+import { makesSaves, verbOf } from './verbs.ts'
 
-const WORKING_VERBS = new Set(['stage', 'commit'])
 const ENDING: KelmResult = { ok: false, out: 'kelm not started: the process is ending\n' }
 
 export type KelmOptions = InvocationOptions & {
@@ -26,7 +25,7 @@ export async function kelm(root: string, args: readonly string[], options: KelmO
 }
 
 function isLongWork(args: readonly string[], { timeoutMs = 0, repoHint, alsoRepos }: KelmOptions): boolean {
-  return timeoutMs >= LONG_WORK_MS && !repoHint && !alsoRepos && WORKING_VERBS.has(verbOf(args).verb)
+  return timeoutMs >= LONG_WORK_MS && !repoHint && !alsoRepos && makesSaves(verbOf(args))
 }
 
 /** The same without the steps around runs: for the steps themselves. */
@@ -91,34 +90,6 @@ export function kelmStream(root: string, args: readonly string[], options: Strea
   )
 }
 
-/** A long stage or commit: no ceiling, stopped once it falls silent. */
-function kelmWorking(root: string, args: readonly string[], offline: boolean): Promise<KelmResult> {
-  return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS, viaResident: true })
-}
-
-const PROGRESS = '[Debug] '
-
-type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
-
-/** A push, sync or clone: online, with the engine's progress lines, stopped once it falls silent. */
-export function kelmTransfer(
-  root: string,
-  args: readonly string[],
-  options: TransferOptions = {},
-): Promise<KelmResult> {
-  const { verb } = verbOf(args)
-  return kelmStream(root, ['--debug', ...args], {
-    ...options,
-    idleMs: TRANSFER_IDLE_MS,
-    env: { ...options.env, ...bringBackEnv(root) },
-    onLine(line) {
-      if (line.startsWith(PROGRESS) && transferLinesHeard())
-        tellTransferLine({ path: root, verb, line: line.slice(PROGRESS.length).trim() })
-      options.onLine?.(line)
-    },
-  })
-}
-
 /** Looks at every line for an older save: the tail that is kept may no longer hold the line that tells of it. */
 async function watchingForOlder(
   onLine: (line: string) => void,
@@ -147,4 +118,32 @@ function streamWay(root: string, args: readonly string[], options: StreamOptions
     traceExited(args)
     return result
   }
+}
+
+/** A long stage or commit: no ceiling, stopped once it falls silent. */
+function kelmWorking(root: string, args: readonly string[], offline: boolean): Promise<KelmResult> {
+  return kelmStream(root, ['--debug', ...args], { offline, idleMs: WORK_IDLE_MS, viaResident: true })
+}
+
+const PROGRESS = '[Debug] '
+
+type TransferOptions = Pick<StreamOptions, 'onLine' | 'signal' | 'env' | 'ring' | 'scopeTo'>
+
+/** A push, sync or clone: online, with the engine's progress lines, stopped once it falls silent. */
+export function kelmTransfer(
+  root: string,
+  args: readonly string[],
+  options: TransferOptions = {},
+): Promise<KelmResult> {
+  const { verb } = verbOf(args)
+  return kelmStream(root, ['--debug', ...args], {
+    ...options,
+    idleMs: TRANSFER_IDLE_MS,
+    env: { ...options.env, ...bringBackEnv(root) },
+    onLine(line) {
+      if (line.startsWith(PROGRESS) && transferLinesHeard())
+        tellTransferLine({ path: root, verb, line: line.slice(PROGRESS.length).trim() })
+      options.onLine?.(line)
+    },
+  })
 }

@@ -44,6 +44,11 @@ export function movesFiles({ verb, sub }: Verb): boolean {
   return verb === 'sync' || (verb === 'branch' && (sub === 'switch' || sub === 'merge'))
 }
 
+/** A run that takes files into a save. */
+export function makesSaves({ verb }: Verb): boolean {
+  return verb === 'stage' || verb === 'commit'
+}
+
 /** A run that can merge two lines of saves. */
 export function merges({ verb, sub }: Verb): boolean {
   return verb === 'sync' || (verb === 'branch' && sub === 'merge')

@@ -42,6 +42,10 @@ function memoised(root: string, scope: HistoryScope, window: number): Listed | u
   return memo && memoFresh(root, memo.at) ? { rows: memo.rows, more: memo.more === true } : undefined
 }
 
+function memoKey(root: string, scope: HistoryScope, window: number): string {
+  return `${resolve(root)}|${scope}|${window}`
+}
+
 async function readAndKeep(root: string, scope: HistoryScope, window: number): Promise<Listed> {
   const epoch = positionEpoch(root)
   const list = scope === 'all' ? await readAllBranches(root, window) : await readCurrentLine(root, window)
@@ -61,11 +65,32 @@ function dropStaleLists(root: string): void {
     if (key.startsWith(`${resolve(root)}|`) && !memoFresh(root, memo.at)) historyMemo.delete(key)
 }
 
+/** Sorts by date; rows without one go last, and equal times keep their order. */
+export function newestFirst(rows: SaveRow[]): SaveRow[] {
+  const times = new Map(rows.map(row => [row, Date.parse(row.date) || Number.NEGATIVE_INFINITY]))
+  return rows.sort((a, b) => {
+    const [left, right] = [times.get(a) ?? 0, times.get(b) ?? 0]
+    return left === right ? 0 : right - left
+  })
+}
+
 async function readCurrentLine(root: string, window: number): Promise<Listed> {
   const line = await readCurrentBranch(root, window)
   const rows = chain(line.rows)
   if (rows[0]) rows[0].current = true
   return { rows, more: line.more }
+}
+
+/** What the reads of one history list share. */
+type HistoryRead = {
+  copy: string
+  /** The most rows of a branch. */
+  window: number
+  graph: BranchGraph
+  cache: HistoryCache
+  cacheChanged: boolean
+  /** Some branch holds more than the window. */
+  more: boolean
 }
 
 async function readAllBranches(root: string, window: number): Promise<Listed> {
@@ -151,31 +176,6 @@ async function workingBranch(
   const behind = new Set(line.rows.map(row => row.signature))
   const ahead = rows.filter(row => !behind.has(row.signature))
   return { rows: [...ahead, ...line.rows], working: at?.revision ?? line.rows[0]?.signature }
-}
-
-/** Sorts by date; rows without one go last, and equal times keep their order. */
-export function newestFirst(rows: SaveRow[]): SaveRow[] {
-  const times = new Map(rows.map(row => [row, Date.parse(row.date) || Number.NEGATIVE_INFINITY]))
-  return rows.sort((a, b) => {
-    const [left, right] = [times.get(a) ?? 0, times.get(b) ?? 0]
-    return left === right ? 0 : right - left
-  })
-}
-
-function memoKey(root: string, scope: HistoryScope, window: number): string {
-  return `${resolve(root)}|${scope}|${window}`
-}
-
-/** What the reads of one history list share. */
-type HistoryRead = {
-  copy: string
-  /** The most rows of a branch. */
-  window: number
-  graph: BranchGraph
-  cache: HistoryCache
-  cacheChanged: boolean
-  /** Some branch holds more than the window. */
-  more: boolean
 }
 
 /** The newest saves made on one branch: kept from before while its newest save stands, else from the engine. */

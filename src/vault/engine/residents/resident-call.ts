@@ -13,8 +13,6 @@ import { pipeCall } from './pipe-client.ts'
 import { closePipeServer } from './pipe-server.ts'
 import { newStopper, poolCall, type ResidentOptions, stopPool } from './resident-pool.ts'
 
-const DIFF_MS = 60_000
-
 /**
  * Hands the arguments of a prepared run to a resident engine of this process, or over the pipe to one of another
  * process. No answer means that the run is to be made another way.
@@ -32,33 +30,6 @@ export async function residentCall(
   const result = await pipeCall(root, args, timeoutMs, options)
   if (result || options.stopper?.stopped || !(await ensureDaemon())) return result
   return pipeCall(root, args, timeoutMs, options)
-}
-
-/** The vault token with which an online run may go to a resident, or nothing. */
-export function residentTakesOnline(
-  folder: string,
-  args: readonly string[],
-  env: NodeJS.ProcessEnv,
-): string | undefined {
-  const { residentOnline, residents, pipeClient } = switches()
-  if (!residentOnline || !(residents || pipeClient) || env[LOCKED_VAR]) return undefined
-  const { verb } = verbOf(args)
-  if (verb === 'clone' || verb === 'repository' || args.includes('--identity') || !hasDot(folder)) return undefined
-  return env[TOKEN_VAR] || undefined
-}
-
-/** The `--json diff` of a copy through a resident engine, or nothing when none is to be had. */
-export async function residentDiffJson(folder: string): Promise<KelmResult | undefined> {
-  if (!(switches().residents || switches().pipeClient)) return undefined
-  const invocation = await kelmInvocation(folder, ['--json', 'diff'], { offline: true })
-  if (invocation.fail !== undefined) return undefined
-  return residentCall(folder, invocation.args, DIFF_MS)
-}
-
-/** Ends this process's residents and its pipe for good. */
-export function stopResidents(): void {
-  stopPool()
-  closePipeServer()
 }
 
 type Run = StopOptions & { onLine?: ((line: string) => void) | undefined; ring?: RingRecord | undefined }
@@ -93,4 +64,33 @@ export async function streamThroughResident(
   else if (!result) return undefined
   else if (result.out) tail.add(result.out.trimEnd())
   return { ok: result?.ok === true && !reason, out: tail.text() }
+}
+
+/** The vault token with which an online run may go to a resident, or nothing. */
+export function residentTakesOnline(
+  folder: string,
+  args: readonly string[],
+  env: NodeJS.ProcessEnv,
+): string | undefined {
+  const { residentOnline, residents, pipeClient } = switches()
+  if (!residentOnline || !(residents || pipeClient) || env[LOCKED_VAR]) return undefined
+  const { verb } = verbOf(args)
+  if (verb === 'clone' || verb === 'repository' || args.includes('--identity') || !hasDot(folder)) return undefined
+  return env[TOKEN_VAR] || undefined
+}
+
+const DIFF_MS = 60_000
+
+/** The `--json diff` of a copy through a resident engine, or nothing when none is to be had. */
+export async function residentDiffJson(folder: string): Promise<KelmResult | undefined> {
+  if (!(switches().residents || switches().pipeClient)) return undefined
+  const invocation = await kelmInvocation(folder, ['--json', 'diff'], { offline: true })
+  if (invocation.fail !== undefined) return undefined
+  return residentCall(folder, invocation.args, DIFF_MS)
+}
+
+/** Ends this process's residents and its pipe for good. */
+export function stopResidents(): void {
+  stopPool()
+  closePipeServer()
 }
