@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { kelm } from '../../src/vault/engine/kelm.ts'
-import { kelmRows } from '../../src/vault/engine/output/kelm-rows.ts'
+import { kelmRows } from '../../src/vault/engine/output/output-lines.ts'
 import type { TestCloud } from '../support/cloud.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import type { SmallDisk } from '../support/small-disk.ts'

@@ -1,6 +1,6 @@
 import { isHash } from '../../base/ids.ts'
 import { kelm } from './kelm.ts'
-import { kelmRows } from './output/kelm-rows.ts'
+import { kelmRows } from './output/output-lines.ts'
 
 const FLAG_UNKNOWN = /unexpected argument|unrecognized|not a valid|unknown flag|unknown option/i
 

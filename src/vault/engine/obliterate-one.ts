@@ -1,5 +1,5 @@
 import { kelm } from './kelm.ts'
-import { kelmRows } from './output/kelm-rows.ts'
+import { kelmRows } from './output/output-lines.ts'
 
 /** Takes a file, or one stored text of a file, out of every save of a copy; `said` is why it could not. */
 export async function obliterateOne(

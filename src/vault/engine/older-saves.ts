@@ -1,6 +1,6 @@
 import { AsyncLocalStorage } from 'node:async_hooks'
 import type { KelmResult } from './kelm-result.ts'
-import { jsonLine } from './output/kelm-rows.ts'
+import { jsonLine } from './output/output-lines.ts'
 
 export const OLDER_FORMAT_WORDS = "this save was written by an older version of Velloran and can't be read by this one"
 export const OLDER_LIST_WORDS = "some saves were written by an older version of Velloran and can't be read here"

@@ -6,7 +6,7 @@ import type { BranchAnswer } from '../engine/history-records.ts'
 import { kelm } from '../engine/kelm.ts'
 import { hasFailed } from '../engine/kelm-result.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
-import { besideRows } from '../engine/output/kelm-rows.ts'
+import { besideRows } from '../engine/output/output-lines.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
 import {

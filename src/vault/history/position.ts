@@ -4,7 +4,7 @@ import { isRecent } from '../../base/recent.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position, PositionRecord } from '../engine/history-records.ts'
 import { type KelmOptions, kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { kelmRows } from '../engine/output/output-lines.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { runtime } from '../turns/runtime.ts'
 

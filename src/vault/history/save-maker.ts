@@ -1,7 +1,7 @@
 import { join, resolve } from 'node:path'
 import { idOfMaker, type Maker, makerWord } from '../../install/author.ts'
 import { kelm } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { kelmRows } from '../engine/output/output-lines.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 
 const AUTHOR_KEYS = ['created-by', 'creator', 'author', 'user', 'identity', 'committed-by', 'committer', 'owner']

@@ -3,7 +3,7 @@ import { isHash } from '../../base/ids.ts'
 import { plainText } from '../../base/plain-text.ts'
 import { AI_KEYS } from '../../install/detected-agent.ts'
 import type { SaveRow } from '../engine/history-records.ts'
-import { jsonLine, type KelmJsonLine } from '../engine/output/kelm-rows.ts'
+import { jsonLine, type KelmJsonLine } from '../engine/output/output-lines.ts'
 
 export type { SaveRow } from '../engine/history-records.ts'
 

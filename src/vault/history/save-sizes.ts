@@ -1,7 +1,7 @@
 import { readFields } from '../../base/json-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { kelmStream } from '../engine/kelm.ts'
-import { kelmRows } from '../engine/output/kelm-rows.ts'
+import { kelmRows } from '../engine/output/output-lines.ts'
 import { cacheFile, writeCache } from './cache-file.ts'
 import { readableStoreError } from './here-else-on-vault.ts'
 import { BAD_SAVE_ID, isSaveIdText } from './save-named.ts'

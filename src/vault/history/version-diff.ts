@@ -1,7 +1,7 @@
 import { sep } from 'node:path'
 import { kelm, kelmStream } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
-import { jsonLine } from '../engine/output/kelm-rows.ts'
+import { jsonLine } from '../engine/output/output-lines.ts'
 import { pathArg } from '../engine/path-args.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import {

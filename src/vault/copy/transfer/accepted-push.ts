@@ -10,7 +10,7 @@ import { type BellMessage, openDoorbell, projectBell } from '../../cloud/bell-co
 import type { VaultAnswer } from '../../cloud/vault-requests.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/output/kelm-rows.ts'
+import { kelmRows } from '../../engine/output/output-lines.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
 import type { PushVerdict } from '../../projects/project-record.ts'

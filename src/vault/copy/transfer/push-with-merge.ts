@@ -1,6 +1,5 @@
 import { kelm, kelmTransfer } from '../../engine/kelm.ts'
-import { kelmRows } from '../../engine/output/kelm-rows.ts'
-import { lastOutputLine } from '../../engine/output/output-lines.ts'
+import { kelmRows, lastOutputLine } from '../../engine/output/output-lines.ts'
 import { type PushRun, pushRun, sentSoFar } from '../../engine/output/push-output.ts'
 import { type CutOff, cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'

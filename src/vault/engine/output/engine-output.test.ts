@@ -3,8 +3,7 @@ import { floorRefusal, refusedByFloor, resetForTests } from '../../cloud/update-
 import { unsavedOf } from '../../history/project-status.ts'
 import { detailSaid, OLDER_COPY_STEP, OLDER_COPY_WORDS, OLDER_FORMAT_WORDS, olderFormatIn } from '../older-saves.ts'
 import { cutKelm, scrubKelm } from './error-words.ts'
-import { kelmRows } from './kelm-rows.ts'
-import { lineTail, realOutput } from './output-lines.ts'
+import { kelmRows, lineTail, realOutput } from './output-lines.ts'
 
 test('rows of one kind are read out of mixed output', () => {
   const out =

@@ -1,6 +1,6 @@
 import type { KelmResult } from '../kelm-result.ts'
 import { heldOpenWords } from './error-words.ts'
-import { jsonLine, kelmRows } from './kelm-rows.ts'
+import { jsonLine, kelmRows } from './output-lines.ts'
 import { editsInTheWay, told, whyStopped } from './why-stopped.ts'
 
 const WORDS = {

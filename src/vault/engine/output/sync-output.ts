@@ -1,7 +1,7 @@
 import { normalViewPath } from '../../rules/view-lines.ts'
 import type { KelmResult } from '../kelm-result.ts'
 import { heldOpenWords } from './error-words.ts'
-import { jsonLine } from './kelm-rows.ts'
+import { jsonLine } from './output-lines.ts'
 import { lacksPiece, told, whyStopped } from './why-stopped.ts'
 
 /** A sync that did not hear the vault. */

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { foldersAbove } from '../../../base/folders-above.ts'
 import { lstatAt } from '../../../base/stat-at.ts'
 import { hasDot } from '../vault-paths.ts'
-import { kelmRows } from './kelm-rows.ts'
+import { kelmRows } from './output-lines.ts'
 
 /**
  * A file or folder that no save can hold: the system lets nobody read it, its name is no text or

@@ -1,5 +1,5 @@
 import type { KelmResult } from '../kelm-result.ts'
-import { jsonLine } from './kelm-rows.ts'
+import { jsonLine } from './output-lines.ts'
 
 /** The vault refused a run's token. */
 export const STALE_TOKEN = /token_stale|\bNot authenticated\b/

@@ -5,8 +5,7 @@ import { dlog } from '../environment-switches.ts'
 import { startable } from '../find-kelm.ts'
 import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from '../kelm-env.ts'
 import type { KelmResult } from '../kelm-result.ts'
-import { jsonLine } from '../output/kelm-rows.ts'
-import { errorLineCutter } from '../output/output-lines.ts'
+import { errorLineCutter, jsonLine } from '../output/output-lines.ts'
 
 const RESIDENT_READY_MS = 3000
 const READY_MARK = '"tagName":"kelmStdioReady"'

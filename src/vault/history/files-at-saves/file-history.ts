@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { kelm } from '../../engine/kelm.ts'
-import { jsonLine } from '../../engine/output/kelm-rows.ts'
+import { jsonLine } from '../../engine/output/output-lines.ts'
 import { rootFor } from '../file-in-copy.ts'
 import { hereElseOnVault } from '../here-else-on-vault.ts'
 import { saveAt } from '../save-named.ts'

@@ -1,5 +1,5 @@
 import { kelm } from '../../engine/kelm.ts'
-import { besideRows, kelmRows } from '../../engine/output/kelm-rows.ts'
+import { besideRows, kelmRows } from '../../engine/output/output-lines.ts'
 import { pathArg } from '../../engine/path-args.ts'
 import { NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
 import { historyRows } from '../history-rows.ts'
