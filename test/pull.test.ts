@@ -7,7 +7,7 @@ import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../src/vault/cloud/no-cloud-w
 import { clearVaultJwt } from '../src/vault/cloud/vault-tokens.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
-import { getFiles } from '../src/vault/copy/moves/get-files-elsewhere.ts'
+import { getFiles } from '../src/vault/copy/moves/get-files-out.ts'
 import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'

@@ -71,6 +71,18 @@ export function superpositionsOf(root: string): Superpositions {
   }
 }
 
+/** From how many waiting versions on a person is told of them. */
+export const SUPERPOSED_NOTICE = 1000
+
+/** Tells of clashes when very many of them wait. */
+export function clashesWaiting(root: string): string | undefined {
+  const entries = Object.values(readSuperposed(root).paths)
+  const versions = entries.reduce((sum, entry) => sum + entry.versions.length, 0)
+  if (versions < SUPERPOSED_NOTICE) return undefined
+  const files = `${entries.length} file${entries.length === 1 ? '' : 's'}`
+  return `${versions} clashes wait to be settled on ${files} (\`quarn swap <project>\` lists them, \`quarn resolve\` settles them).`
+}
+
 /** The open clashes with readable names, and with what happened to each file since. */
 export async function superpositionsLabelled(root: string): Promise<{ ok: true; open: OpenClash[] }> {
   const { open } = superpositionsOf(root)

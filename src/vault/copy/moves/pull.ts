@@ -26,8 +26,8 @@ import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/wai
 import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
-import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
+import { clashesWaiting } from '../clashes/open-clashes.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pushSuperposed } from '../transfer/auto-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
@@ -35,9 +35,6 @@ import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.t
 import { switchBranch } from './branch-switch.ts'
 import { notPulled, type PullResult, takePart } from './get-part-of-save.ts'
 import { movingCopy, pastAddedRules } from './moving-copy.ts'
-
-/** From how many waiting versions on a person is told of them. */
-export const SUPERPOSED_NOTICE = 1000
 
 const SAVE_NAMED = /^(?:\d+|[0-9a-f]{6,64})$/i
 
@@ -170,15 +167,6 @@ async function readClash(root: string, project: ProjectRuntime): Promise<Clash> 
   // A clash of the two lists of clashes alone names no file, and its save waits for the next push.
   noteStatus(project, 'ready')
   return clash
-}
-
-/** Tells of clashes when very many of them wait. */
-export function clashesWaiting(root: string): string | undefined {
-  const entries = Object.values(readSuperposed(root).paths)
-  const versions = entries.reduce((sum, entry) => sum + entry.versions.length, 0)
-  if (versions < SUPERPOSED_NOTICE) return undefined
-  const files = `${entries.length} file${entries.length === 1 ? '' : 's'}`
-  return `${versions} clashes wait to be settled on ${files} (\`quarn swap <project>\` lists them, \`quarn resolve\` settles them).`
 }
 
 /** Takes every file that one save changed. */

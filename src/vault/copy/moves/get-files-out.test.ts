@@ -4,7 +4,7 @@ import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { getFiles } from './get-files-elsewhere.ts'
+import { getFiles } from './get-files-out.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
