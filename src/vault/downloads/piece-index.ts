@@ -137,9 +137,9 @@ async function unsavedPaths(root: string): Promise<Set<string> | undefined> {
   return status.ok && !status.partial ? new Set(status.files.map(file => file.rel)) : undefined
 }
 
-const LOCK_STALE_MS = 30_000
-const LOCK_WAIT_MS = 10_000
-const LOCK_POLL_MS = 25
+const SHARD_LOCK_STALE_MS = 30_000
+const SHARD_LOCK_WAIT_MS = 10_000
+const SHARD_LOCK_POLL_MS = 25
 
 type FileStamp = { size: number; mtime: number }
 type IndexedFile = FileStamp & { rel: string; path: string; pieces: Piece[] }
@@ -173,7 +173,7 @@ export async function updatePieceIndex(
   root: string,
   files: IndexedFile[],
   removed: string[],
-  { waitMs = LOCK_WAIT_MS }: { waitMs?: number } = {},
+  { waitMs = SHARD_LOCK_WAIT_MS }: { waitMs?: number } = {},
 ): Promise<IndexUpdated> {
   mkdirSync(index, { recursive: true })
   const note = readNote(root)
@@ -257,7 +257,7 @@ async function withShardLock(index: string, prefix: string, waitMs: number, step
   try {
     while (!takeLock(lock)) {
       if (Date.now() >= deadline) return false
-      await wait(LOCK_POLL_MS)
+      await wait(SHARD_LOCK_POLL_MS)
     }
   } catch {
     return false
@@ -280,7 +280,7 @@ function takeLock(lock: string): boolean {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     const held = statSync(lock, { throwIfNoEntry: false })
-    if (held && Date.now() - held.mtimeMs > LOCK_STALE_MS) rmSync(lock, { force: true })
+    if (held && Date.now() - held.mtimeMs > SHARD_LOCK_STALE_MS) rmSync(lock, { force: true })
     return false
   }
 }

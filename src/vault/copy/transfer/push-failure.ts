@@ -159,12 +159,12 @@ function refusedWords(why: string): string {
 }
 
 /** The push has failed already, and the copy is held until its answer. */
-const PATIENCE_MS = 8000
+const ACCOUNT_WAIT_MS = 8000
 
 /** The account's own sentence when it may not push now, or null. Never throws. */
 export async function wallRefusal(root: string): Promise<string | null> {
   try {
-    const account = await within(accountSummary(0, repoIdAt(root) ?? undefined), PATIENCE_MS)
+    const account = await within(accountSummary(0, repoIdAt(root) ?? undefined), ACCOUNT_WAIT_MS)
     if (!account?.ok || !account.signedIn || account.push?.allow !== false) return null
     return account.push.reason ?? 'refused by the hosting wall'
   } catch {

@@ -104,7 +104,7 @@ async function pushAfterParents(root: string, refused: PushRun): Promise<PushRes
   }
 }
 
-const DEEPEST = 4
+const PARENTS_MOST = 4
 
 type ParentsPushed = {
   ok: boolean
@@ -116,11 +116,11 @@ type ParentsPushed = {
   clashes: boolean
 }
 
-const NOT_PUSHED: ParentsPushed = { ok: false, notes: [], kept: false, clashes: false }
+const NO_PARENTS_PUSHED: ParentsPushed = { ok: false, notes: [], kept: false, clashes: false }
 
 /** Pushes the branch that a branch started from, when the vault lacks its saves, and that one's own parent first. */
 async function pushParents(root: string, branch?: string, depth = 0): Promise<ParentsPushed> {
-  if (depth >= DEEPEST) return NOT_PUSHED
+  if (depth >= PARENTS_MOST) return NO_PARENTS_PUSHED
   const info = await kelm(root, ['--json', 'branch', 'info', ...(branch ? [branch] : [])], {
     offline: true,
   })
@@ -130,11 +130,11 @@ async function pushParents(root: string, branch?: string, depth = 0): Promise<Pa
       .split('\n')
       .map(line => line.trim())
       .find(line => line !== '')
-    return { ...NOT_PUSHED, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`] }
+    return { ...NO_PARENTS_PUSHED, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`] }
   }
 
   let push = await pushBranch(root, parent)
-  let above: ParentsPushed = { ...NOT_PUSHED, ok: true }
+  let above: ParentsPushed = { ...NO_PARENTS_PUSHED, ok: true }
   if (!push.ok && push.lacksParent) {
     above = await pushParents(root, parent, depth + 1)
     if (above.ok) push = await pushBranch(root, parent)

@@ -79,11 +79,11 @@ async function parted(files: string[], test: (file: string) => boolean): Promise
   return [those, others]
 }
 
-const MOST = 32
+const NARROWINGS_KEPT = 32
 
 /** The saves at which the copy's view was narrowed, oldest first. */
 export function readNarrowed(root: string): string[] {
-  const { saves } = readFields(recordFile(root))
+  const { saves } = readFields(narrowedFile(root))
   return textsIn(saves)
     .map(save => save.toLowerCase())
     .filter(isHash)
@@ -93,19 +93,19 @@ export function readNarrowed(root: string): string[] {
 export function recordNarrowed(root: string, save: string): void {
   const id = save.toLowerCase()
   if (!isHash(id)) return
-  const saves = [...readNarrowed(root).filter(known => known !== id), id].slice(-MOST)
+  const saves = [...readNarrowed(root).filter(known => known !== id), id].slice(-NARROWINGS_KEPT)
   try {
-    replaceFile(recordFile(root), JSON.stringify({ saves }))
+    replaceFile(narrowedFile(root), JSON.stringify({ saves }))
   } catch (error) {
     console.warn(`[view] ${root}: the narrowing's save could not be recorded: ${(error as Error).message}`)
   }
 }
 
 export function clearNarrowed(root: string): void {
-  rmSync(recordFile(root), { force: true })
+  rmSync(narrowedFile(root), { force: true })
 }
 
-function recordFile(root: string): string {
+function narrowedFile(root: string): string {
   return join(root, DOT, 'velloran-narrowed')
 }
 
