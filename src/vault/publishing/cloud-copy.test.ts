@@ -20,12 +20,11 @@ import { runtime } from '../turns/runtime.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { addFromLink } from './add-from-link.ts'
-import { deleteFromVault } from './delete-cloud-copy.ts'
+import { deleteFromVault, restoreFromVault } from './cloud-copy.ts'
 import { disconnectFromCloud } from './disconnect.ts'
 import { publishToHosted } from './publish.ts'
 import { type OffloadState, offloadRefusal, uninstallLocal } from './remove-copy.ts'
 import { republishFresh } from './republish.ts'
-import { restoreFromVault } from './restore-cloud-copy.ts'
 import { setVisibility } from './visibility.ts'
 
 const cloud = await startCloud()
