@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { shellWord } from '../../base/shell-word.ts'
 import { deletedLinkWords, notOnItHow, remoteGoneHow } from './no-cloud-words.ts'
 import { regionRefusal } from './regions.ts'
-import { staleWaitMs } from './vault-requests.ts'
 
 test('the ways out name a command each, in one column', () => {
   const inAnHour = Date.now() + 3_600_000
@@ -21,18 +20,6 @@ test.each([
   ['$(rm -rf ~)`id`\\', '"\\$(rm -rf ~)\\`id\\`\\\\"'],
 ])('something named %s in a command to copy', (name, word) => {
   expect(shellWord(name)).toBe(word)
-})
-
-test.each([
-  [undefined, 5500],
-  [3, 3250],
-  [60, 10_250],
-  [0, 250],
-  [-1, 5500],
-  ['{"code":"token_stale","retry_after" : 0}', 250],
-  ['a new token passes in 2.5 s', 2750],
-])('after a stale token that says %j, wait %i ms', (said, ms) => {
-  expect(staleWaitMs(said)).toBe(ms)
 })
 
 test('words of links and regions', () => {

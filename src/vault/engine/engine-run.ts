@@ -14,7 +14,7 @@ import { STALE_TOKEN } from './output/why-stopped.ts'
 import { traced, traceStale } from './trace.ts'
 import { asTransfer, transferKindOf } from './transfers.ts'
 import { DOT } from './vault-paths.ts'
-import { cloneDestination, FILTERING_VERBS, makesSaves, type Verb, verbOf } from './verbs.ts'
+import { cloneDestination, makesSaves, type Verb, verbOf } from './verbs.ts'
 
 /** The way a prepared call is made: through a resident engine, or as a process of its own. */
 export type Way = (invocation: ReadyInvocation) => Promise<KelmResult>
@@ -91,10 +91,13 @@ export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {
   return (!result.ok && STALE_TOKEN.test(result.out)) || LOCAL_HISTORY_ONLY.test(result.out)
 }
 
+/** The verbs that leave out what is never shared. */
+const HEEDING_VERBS = new Set(['status', 'stage', 'commit', 'sync', 'dirty'])
+
 /** Writes a copy's never-share essentials before a run that heeds them; answers why the run may not be made. */
 async function essentialsRefusal(root: string, args: readonly string[]): Promise<KelmResult | undefined> {
   const run = verbOf(args)
-  if (!FILTERING_VERBS.has(run.verb)) return undefined
+  if (!HEEDING_VERBS.has(run.verb)) return undefined
   try {
     const unread = await fromAbove().needNeverShare(root)
     if (unread && makesSaves(run)) {

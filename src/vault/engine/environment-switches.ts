@@ -1,7 +1,5 @@
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 
-const DAEMON_IDLE = { usual: 300_000, least: 30_000, most: 3_600_000 }
-
 type Switches = {
   /** This process keeps resident engines. */
   residents: boolean
@@ -13,7 +11,6 @@ type Switches = {
   mayStartDaemon: boolean
   /** This process is the engine daemon. */
   isDaemon: boolean
-  daemonIdleMs: number
   daemonDebug: boolean
   /** Online runs may go to residents or the pipe. */
   residentOnline: boolean
@@ -36,16 +33,10 @@ export function switchesFrom(env: NodeJS.ProcessEnv, desktop: boolean): Switches
     servesPipe: residents && env.VELLORAN_KELM_PIPE !== '0',
     mayStartDaemon: env.VELLORAN_KELM_DAEMON !== '0',
     isDaemon: env.VELLORAN_KELM_DAEMON_MAIN === '1',
-    daemonIdleMs: idleFrom(env.VELLORAN_KELM_DAEMON_IDLE_MS),
     daemonDebug: env.VELLORAN_KELM_DAEMON_DEBUG === '1',
     residentOnline: env.VELLORAN_KELM_RESIDENT_ONLINE !== '0',
     kelmTrace: env.VELLORAN_KELM_TRACE === '1',
   }
-}
-
-function idleFrom(text: string | undefined): number {
-  const ms = Number(text) || DAEMON_IDLE.usual
-  return Math.min(Math.max(ms, DAEMON_IDLE.least), DAEMON_IDLE.most)
 }
 
 /** Whether this process runs inside the desktop runtime; a service started from its executable does, too. */

@@ -5,8 +5,6 @@ import { DOT } from './vault-paths.ts'
 
 /** The file in a copy's dot folder that lists the links this machine may not read. */
 export const LOCKED_SIDECAR = 'velloran-locked'
-/** The bit of a link's flags that says it is locked. */
-export const LINK_LOCKED_FLAG = 0x80000000
 
 /** Whether a sync or clone met a link to a project that this person may not read. */
 export function tellsOfLockedLinks(output: string): boolean {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { switchesFrom } from './environment-switches.ts'
 import { setEngineDefaults } from './kelm-env.ts'
+import { idleFrom } from './residents/engine-daemon.ts'
 import { pipeKeyFrom } from './residents/pipe-address.ts'
 
 test('the engine gets its defaults unless the environment names others', () => {
@@ -16,7 +17,7 @@ test.each([
   ['abc', 300_000],
   ['60000', 60_000],
 ])('a daemon told to rest after %s ms leaves after %i', (text, ms) => {
-  expect(switchesFrom({ VELLORAN_KELM_DAEMON_IDLE_MS: text }, false).daemonIdleMs).toBe(ms)
+  expect(idleFrom(text)).toBe(ms)
 })
 
 test.each([

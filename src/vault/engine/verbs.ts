@@ -2,9 +2,6 @@ import { resolve } from 'node:path'
 
 const VALUE_FLAGS = new Set(['--identity', '--identity-token', '--access-token', '--log-level'])
 
-/** The verbs before which the never-share essentials of a copy are written afresh. */
-export const FILTERING_VERBS: ReadonlySet<string> = new Set(['status', 'stage', 'commit', 'sync', 'dirty'])
-
 const CHANGING = ['commit', 'sync', 'push', 'pull', 'stage', 'unstage', 'reset', 'clone', 'restore', 'revert']
 const HISTORY_DIRTYING = new Set([...CHANGING, 'dirty'])
 const DISK_WRITING = new Set([...CHANGING, 'merge', 'branch', 'file'])

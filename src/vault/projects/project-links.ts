@@ -12,16 +12,13 @@ import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { forgetVaultJwt } from '../cloud/vault-tokens.ts'
 import { addLink } from '../engine/add-link.ts'
 import { kelm, kelmRunOnce } from '../engine/kelm.ts'
-import {
-  LINK_LOCKED_FLAG,
-  LOCKED_SIDECAR,
-  type LockedLink,
-  lockedLinksAt,
-  tellsOfLockedLinks,
-} from '../engine/locked-links.ts'
+import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
 import { looksLikeOption } from '../engine/path-args.ts'
 import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
+
+/** The bit of a link's flags that says it is locked. */
+const LOCKED_FLAG = 0x80000000
 
 /** A folder of a project that the engine fills from another project. */
 export type ProjectLink = {
@@ -150,7 +147,7 @@ function linkOf(link: Record<string, unknown>): ProjectLink {
     branch: textOf(link.branch),
     tracking: link.tracking === 1,
     pin: textOf(link.revision),
-    locked: ((Number(link.flags) || 0) & LINK_LOCKED_FLAG) !== 0,
+    locked: ((Number(link.flags) || 0) & LOCKED_FLAG) !== 0,
   }
 }
 

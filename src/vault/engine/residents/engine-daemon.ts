@@ -15,6 +15,8 @@ const START_EVERY_MS = 5000
 const WAIT_MS = 2000
 const BEAT_MS = 15_000
 const LEAVE_MS = 500
+/** So long without work it stays. */
+const IDLE_MS = { usual: 300_000, least: 30_000, most: 3_600_000 }
 
 /** The program that is the daemon, and nothing else: whoever starts it waits for it. */
 const PROGRAM = join(import.meta.dirname, 'engine-daemon.cjs')
@@ -66,7 +68,7 @@ export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
   expectCall()
   const bin = kelmBinaryPath()
   const builtAt = modifiedAt(bin)
-  const idleMs = switches().daemonIdleMs
+  const idleMs = idleFrom(process.env.VELLORAN_KELM_DAEMON_IDLE_MS)
   const startedAt = Date.now()
   let stale = false
   dlog(`started; idle=${idleMs}ms bin=${bin}`)
@@ -81,6 +83,10 @@ export async function watchAsDaemon(serving: Promise<boolean>): Promise<void> {
     }
     if (!working && (stale || idleFor > idleMs)) daemonExit()
   }, BEAT_MS)
+}
+
+export function idleFrom(text: string | undefined): number {
+  return Math.min(Math.max(Number(text) || IDLE_MS.usual, IDLE_MS.least), IDLE_MS.most)
 }
 
 function changed(bin: string | null, builtAt: number): boolean {
