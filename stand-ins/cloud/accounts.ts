@@ -1,4 +1,5 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
+import { hashOf } from '../store/hashes.ts'
 import { type CloudState, newId } from './cloud-state.ts'
 import { withOwnKey } from './keys.ts'
 import { addMember, makeTeam, takeInvitations } from './teams.ts'
@@ -156,5 +157,5 @@ export function endCredential(state: CloudState, account: string, id: string): b
 
 /** Names a credential without telling it. */
 export function credentialId(credential: string): string {
-  return createHash('sha256').update(credential).digest('hex')
+  return hashOf(credential)
 }

@@ -1,5 +1,5 @@
-import { createHash } from 'node:crypto'
 import { asFields, isRecord } from '../../src/base/json-of.ts'
+import { hashOf } from '../store/hashes.ts'
 import { type Cloud, type Holder, type Machine, now, type Presence } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
@@ -160,5 +160,5 @@ function numbersByPresence(state: CloudState, team: string): Map<string, number>
 }
 
 function presenceKey(client: string, session: string): string {
-  return createHash('sha256').update(`${client}:${session}`).digest('hex').slice(0, 16)
+  return hashOf(`${client}:${session}`).slice(0, 16)
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto'
+import { hashOf } from '../store/hashes.ts'
 import { type CloudState, newId } from './cloud-state.ts'
 
 export type Level = 'team' | 'project' | 'folder' | 'file'
@@ -21,7 +21,7 @@ type ThreadMeta = { title?: string; hidden?: boolean; expires?: number }
  */
 export function threadAt(state: CloudState, team: string, place: Place, now: number): Thread {
   const level = place.level === 'folder' || place.level === 'file' ? 'path' : place.level
-  const tk = `${level}-${createHash('sha256').update(place.key).digest('hex').slice(0, 24)}`
+  const tk = `${level}-${hashOf(place.key).slice(0, 24)}`
   const row = state.prepare('SELECT * FROM threads WHERE team = ? AND tk = ?').get(team, tk)
   return row ? threadOf(row, now) : { tk, ...place, meta: {}, pinned: [], hidden: false }
 }

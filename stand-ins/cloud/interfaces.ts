@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { extname, join, resolve, sep } from 'node:path'
 import { keyId, type RetiredKeys, signManifest, signRetired, type UiManifest } from '../../src/vault/rules/signed-ui.ts'
+import { hashOf } from '../store/hashes.ts'
 import { type ArchivedFile, archiveFrom, zipOf } from './archives.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type CloudState, putSetting, setting } from './cloud-state.ts'
@@ -69,7 +69,7 @@ export function publishInterface(state: CloudState, folder: string): UiManifest 
   const archive = zipOf(filesIn(folder), Date.now())
   if (!archive) throw new Error('the page is too large for a bundle')
   const bundle = Buffer.concat([...archiveFrom(archive, 0)])
-  const sha256 = createHash('sha256').update(bundle).digest('hex')
+  const sha256 = hashOf(bundle)
   const build = sha256.slice(0, 12)
   const seq = Number(state.prepare('SELECT max(seq) FROM interfaces').pluck().get() ?? 0) + 1
   const newest = interfaceKeys(state).signing.at(-1)!

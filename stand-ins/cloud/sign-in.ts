@@ -3,6 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isMailAddress } from '../../src/base/mail-address.ts'
 import { sameToken } from '../../src/base/same-token.ts'
+import { hashOf } from '../store/hashes.ts'
 import {
   type Account,
   accountByEmail,
@@ -266,10 +267,6 @@ function countTry(state: CloudState, name: string): void {
 
 function drop(state: CloudState, name: string): void {
   state.prepare('DELETE FROM proofs WHERE name = ?').run(name)
-}
-
-function hashOf(secret: string): string {
-  return createHash('sha256').update(secret).digest('hex')
 }
 
 /** Where the letters lie that another cloud would send by mail: in its own folder, which only its owner can open. */

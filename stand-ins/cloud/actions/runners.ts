@@ -1,4 +1,5 @@
-import { createHash, randomBytes } from 'node:crypto'
+import { randomBytes } from 'node:crypto'
+import { hashOf } from '../../store/hashes.ts'
 import { type Account, accountById } from '../accounts.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import type { CloudState } from '../cloud-state.ts'
@@ -98,17 +99,17 @@ function dropRunner(state: CloudState, place: string, machine: string): void {
 /** A code with which one machine that has no application is switched on, once. */
 export function makeEnrollCode(state: CloudState, account: string): string {
   const code = randomBytes(9).toString('hex')
-  state.prepare('INSERT INTO enroll_codes (hash, account) VALUES (?, ?)').run(hashOf(code), account)
+  state.prepare('INSERT INTO enroll_codes (hash, account) VALUES (?, ?)').run(hashOfCode(code), account)
   return code
 }
 
 function useEnrollCode(state: CloudState, account: string, code: string): boolean {
-  const used = state.prepare('DELETE FROM enroll_codes WHERE hash = ? AND account = ?').run(hashOf(code), account)
+  const used = state.prepare('DELETE FROM enroll_codes WHERE hash = ? AND account = ?').run(hashOfCode(code), account)
   return used.changes > 0
 }
 
-function hashOf(code: string): string {
-  return createHash('sha256').update(code.trim().toLowerCase()).digest('hex')
+function hashOfCode(code: string): string {
+  return hashOf(code.trim().toLowerCase())
 }
 
 /** What runners and secrets belong to: one project, or all of a team's. */
