@@ -14,7 +14,7 @@ import { withHeldFileLock } from '../base/file-lock.ts'
 import { ownPidAlive, thisComputer } from '../base/process-alive.ts'
 import { claimFolder } from './chromium/single-instance.ts'
 
-const PROGRAM = `
+const PROGRAM = `import { openDesktop } from './src/desktop/open.ts'
 const say = words => process.stdout.write(words + '\\n')
 const [folder, pageScripts] = process.argv.slice(2)
 const about = { name: 'Application', version: '1', applicationFolder: folder, resourcesFolder: folder }
