@@ -1,8 +1,7 @@
 import { isRecord } from '../base/json-of.ts'
-import type { AgentMcp, ConfigFormat, McpPlaces, McpTransport } from '../install/agents/agent.ts'
+import type { AgentMcp, ConfigFormat, GeneralForm, McpPlaces, McpTransport } from '../install/agents/agent.ts'
+import { defaultContext, type HarnessContext } from '../install/agents/agent.ts'
 import { MCP_AGENTS } from '../install/agents/agents.ts'
-import { defaultContext, type HarnessContext } from '../install/agents/config-folders.ts'
-import type { GeneralForm } from '../install/agents/mcp-entry.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 
 /** Where an AI agent keeps its MCP servers on this computer, and in which form it wants an entry. */

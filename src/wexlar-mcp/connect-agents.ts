@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
 import { dropEmptyFolders } from '../base/drop-empty-folders.ts'
 import { isRecord } from '../base/json-of.ts'
-import { defaultContext, type HarnessContext } from '../install/agents/config-folders.ts'
-import type { McpEntry } from '../install/agents/mcp-entry.ts'
+import type { McpEntry } from '../install/agents/agent.ts'
+import { defaultContext, type HarnessContext } from '../install/agents/agent.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import {
   ConfigUnreadable,

@@ -1,4 +1,4 @@
-export type { McpEntry } from '../install/agents/mcp-entry.ts'
+export type { McpEntry } from '../install/agents/agent.ts'
 export { ConfigUnreadable } from './agent-config.ts'
 export { AGENT_IDS, agents, type McpAgent } from './agents.ts'
 export {

@@ -1,5 +1,6 @@
-import type { HarnessContext } from './config-folders.ts'
-import type { EntryForm, GeneralForm } from './mcp-entry.ts'
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { localDataFolder, settingsFolder } from '../../base/program-folders.ts'
 
 /** All that is known of an AI agent. Each has a file of its own here, and its places in the lists of `agents.ts`. */
 export type Agent = {
@@ -105,3 +106,66 @@ export type McpPlaces = {
   /** Any one of them shows that the agent is installed. */
   detectPaths: string[]
 }
+
+type Members = Record<string, unknown>
+
+/** An MCP server that the agent starts, or one that it calls. */
+export type McpEntry = CommandEntry | RemoteEntry
+type CommandEntry = { command: string; args?: string[]; env?: Record<string, string> }
+type RemoteEntry = { url: string; type?: string; headers?: Record<string, string> }
+
+/** Reshapes an entry for one agent, whose project files may want it otherwise. */
+export type EntryForm = (name: string, entry: McpEntry, inProject?: boolean) => Members
+
+/** Reads an agent's own entry in the general form, for lists. */
+export type GeneralForm = (entry: Members) => Members
+
+export function isRemote(entry: McpEntry): entry is RemoteEntry {
+  return 'url' in entry && !!entry.url
+}
+
+export function filled(name: string, values: Record<string, string> | undefined): Members {
+  return values && Object.keys(values).length ? { [name]: values } : {}
+}
+
+/** Where agents' configuration files are looked for. */
+export type HarnessContext = { home: string; platform: string; env: Record<string, string | undefined> }
+
+/** The given context, with what it lacks taken from this process. */
+export function defaultContext(given: Partial<HarnessContext> = {}): HarnessContext {
+  return {
+    home: given.home ?? homedir(),
+    platform: given.platform ?? process.platform,
+    env: given.env ?? process.env,
+  }
+}
+
+export function inHome(context: HarnessContext, ...parts: string[]): string {
+  return join(context.home, ...parts)
+}
+
+/** The folder that the agent's own variable names, or else the usual one in the home folder. */
+export function homeOr(context: HarnessContext, variable: string, ...parts: string[]): string {
+  return context.env[variable] || inHome(context, ...parts)
+}
+
+export function appData({ env, home }: HarnessContext): string {
+  return settingsFolder('win32', env, home)
+}
+
+export function localAppData({ env, home }: HarnessContext): string {
+  return localDataFolder(env, home)
+}
+
+/** Where programs of this system keep a person's settings. */
+export function applicationData({ home, platform, env }: HarnessContext): string {
+  return settingsFolder(platform, env, home)
+}
+
+export function localApplicationData(context: HarnessContext): string {
+  return context.platform === 'win32' ? localAppData(context) : applicationData(context)
+}
+
+/** On Windows some agents run a command in another shell unless it is named. */
+export const namedShell: HookWriter['extra'] = (_event, { platform }) =>
+  platform === 'win32' ? { shell: 'powershell' } : {}

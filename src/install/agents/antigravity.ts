@@ -1,6 +1,5 @@
 import type { Agent } from './agent.ts'
-import { type HarnessContext, inHome } from './config-folders.ts'
-import { filled, isRemote } from './mcp-entry.ts'
+import { filled, type HarnessContext, inHome, isRemote } from './agent.ts'
 
 /** It keeps its files in these folders of Gemini CLI's. */
 export const ANTIGRAVITY_FOLDERS = ['antigravity', 'antigravity-cli', 'config']

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { homeOr } from './config-folders.ts'
-import { namedShell } from './named-shell.ts'
+import { homeOr, namedShell } from './agent.ts'
 
 export const claudeCode = {
   id: 'claude-code',

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
+import { type HarnessContext, homeOr } from './agent.ts'
 import { clineForm, clineGeneral } from './cline.ts'
-import { type HarnessContext, homeOr } from './config-folders.ts'
 
 const folder = (context: HarnessContext) => homeOr(context, 'CLINE_DIR', '.cline')
 

@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { applicationData, type HarnessContext } from './config-folders.ts'
-import { type EntryForm, filled, type GeneralForm, isRemote } from './mcp-entry.ts'
+import { applicationData, type EntryForm, filled, type GeneralForm, type HarnessContext, isRemote } from './agent.ts'
 
 const folder = (context: HarnessContext) =>
   join(applicationData(context), 'Code', 'User', 'globalStorage', 'saoudrizwan.claude-dev')

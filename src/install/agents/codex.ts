@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { homeOr, inHome } from './config-folders.ts'
-import { filled, isRemote } from './mcp-entry.ts'
+import { filled, homeOr, inHome, isRemote } from './agent.ts'
 
 /** The events whose answers never reach the model: Codex warns of a limit for them at each run. */
 const SILENT = ['Stop', 'SessionEnd']

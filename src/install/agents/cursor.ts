@@ -1,6 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './config-folders.ts'
-import { filled, isRemote } from './mcp-entry.ts'
+import { filled, inHome, isRemote } from './agent.ts'
 
 export const cursor = {
   id: 'cursor',

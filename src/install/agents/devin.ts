@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { appData, inHome } from './config-folders.ts'
+import { appData, inHome } from './agent.ts'
 
 export const devin = {
   id: 'devin',

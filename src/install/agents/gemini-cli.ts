@@ -1,8 +1,8 @@
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
+import { type HarnessContext, inHome } from './agent.ts'
 import { ANTIGRAVITY_FOLDERS } from './antigravity.ts'
-import { type HarnessContext, inHome } from './config-folders.ts'
 
 const geminiFolder = (context: HarnessContext) => join(context.env.GEMINI_CLI_HOME || context.home, '.gemini')
 

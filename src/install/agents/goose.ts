@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { applicationData, type HarnessContext, inHome } from './config-folders.ts'
-import { isRemote } from './mcp-entry.ts'
+import { applicationData, type HarnessContext, inHome, isRemote } from './agent.ts'
 
 function configFile(context: HarnessContext): string {
   if (context.platform === 'win32') return join(applicationData(context), 'Block', 'goose', 'config', 'config.yaml')

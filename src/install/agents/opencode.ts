@@ -1,6 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './config-folders.ts'
-import { isRemote } from './mcp-entry.ts'
+import { inHome, isRemote } from './agent.ts'
 import { PLUGIN_EVENTS } from './plugin-events.ts'
 
 export const opencode = {

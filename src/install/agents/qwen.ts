@@ -1,6 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './config-folders.ts'
-import { namedShell } from './named-shell.ts'
+import { inHome, namedShell } from './agent.ts'
 
 export const qwen = {
   id: 'qwen',

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
+import { applicationData, type HarnessContext } from './agent.ts'
 import { clineForm } from './cline.ts'
-import { applicationData, type HarnessContext } from './config-folders.ts'
 
 const folder = (context: HarnessContext) =>
   join(applicationData(context), 'Code', 'User', 'globalStorage', 'rooveterinaryinc.roo-cline')

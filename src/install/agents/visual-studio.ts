@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { inHome, localApplicationData } from './config-folders.ts'
+import { inHome, localApplicationData } from './agent.ts'
 
 export const visualStudio = {
   id: 'visual-studio',

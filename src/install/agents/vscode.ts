@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { Agent } from './agent.ts'
-import { applicationData } from './config-folders.ts'
+import { applicationData } from './agent.ts'
 
 export const vscode = {
   id: 'vscode',

@@ -1,5 +1,5 @@
 import type { Agent } from './agent.ts'
-import { inHome } from './config-folders.ts'
+import { inHome } from './agent.ts'
 
 export const windsurf = {
   id: 'windsurf',

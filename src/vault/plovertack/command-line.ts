@@ -1,5 +1,5 @@
 import { powerShellText } from '../../base/power-shell.ts'
-import type { HarnessContext } from '../../install/agents/config-folders.ts'
+import type { HarnessContext } from '../../install/agents/agent.ts'
 import { type HookTarget, markOf, type Shell } from './harness.ts'
 
 /** The line that an agent runs at one of its events, quoted for what will read it. */

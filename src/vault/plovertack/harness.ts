@@ -1,6 +1,5 @@
-import type { Agent, AgentHooks, HarnessEvent, HookKind, Shell } from '../../install/agents/agent.ts'
+import type { Agent, AgentHooks, HarnessContext, HarnessEvent, HookKind, Shell } from '../../install/agents/agent.ts'
 import { HOOKED_AGENTS } from '../../install/agents/agents.ts'
-import type { HarnessContext } from '../../install/agents/config-folders.ts'
 
 export type { HarnessEvent, HookKind, Shell }
 

@@ -1,4 +1,4 @@
-export { defaultContext, type HarnessContext } from '../../install/agents/config-folders.ts'
+export { defaultContext, type HarnessContext } from '../../install/agents/agent.ts'
 export { readText } from './agent-file.ts'
 export { harnessTable } from './agents-as-markdown.ts'
 export { canCarry, DEFAULT_CAP, type HookAnswer, shape } from './answer-form.ts'

@@ -1,6 +1,6 @@
 import { messageOf } from '../../base/message-of.ts'
+import { defaultContext, type HarnessContext } from '../../install/agents/agent.ts'
 import { HOOKED_AGENTS } from '../../install/agents/agents.ts'
-import { defaultContext, type HarnessContext } from '../../install/agents/config-folders.ts'
 import { editAgentFiles } from './agent-file.ts'
 import {
   type Approval,

@@ -2,8 +2,8 @@ import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { isRecord } from '../../../base/json-of.ts'
+import { type HarnessContext, inHome } from '../../../install/agents/agent.ts'
 import { antigravityFolders } from '../../../install/agents/antigravity.ts'
-import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
 import { lineFor } from '../command-line.ts'
 import {
   type Harness,

@@ -1,8 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isRecord } from '../../../base/json-of.ts'
-import type { HookFile, HookWriter } from '../../../install/agents/agent.ts'
-import type { HarnessContext } from '../../../install/agents/config-folders.ts'
+import type { HarnessContext, HookFile, HookWriter } from '../../../install/agents/agent.ts'
 import { lineFor } from '../command-line.ts'
 import {
   type Harness,

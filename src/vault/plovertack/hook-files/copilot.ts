@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { type HarnessContext, homeOr } from '../../../install/agents/config-folders.ts'
+import { type HarnessContext, homeOr } from '../../../install/agents/agent.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import {

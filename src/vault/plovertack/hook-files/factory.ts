@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
+import { type HarnessContext, inHome } from '../../../install/agents/agent.ts'
 import { type Harness, traitsOf } from '../harness.ts'
 import { claudeSettingsInstall, claudeSettingsRemove, holdsMark } from './claude-shaped.ts'
 

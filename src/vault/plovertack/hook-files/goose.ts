@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { appData, type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
+import { appData, type HarnessContext, inHome } from '../../../install/agents/agent.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, markName, markOf, timeoutFor, traitsOf } from '../harness.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'

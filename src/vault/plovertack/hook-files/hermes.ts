@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isMap, isScalar, isSeq, type Pair, type YAMLMap } from 'yaml'
 import { isRecord } from '../../../base/json-of.ts'
-import { type HarnessContext, homeOr, localAppData } from '../../../install/agents/config-folders.ts'
+import { type HarnessContext, homeOr, localAppData } from '../../../install/agents/agent.ts'
 import { readText, removeFile, writeAtomic } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import {

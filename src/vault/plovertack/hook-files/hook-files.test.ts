@@ -4,7 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../../../test/support/folder-with.ts'
-import type { HarnessContext } from '../../../install/agents/config-folders.ts'
+import type { HarnessContext } from '../../../install/agents/agent.ts'
 import { harnessById, install, remove, status } from '../install-hooks.ts'
 
 const MARK = '--mytool-hook'

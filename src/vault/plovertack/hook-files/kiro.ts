@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { type HarnessContext, inHome } from '../../../install/agents/config-folders.ts'
+import { type HarnessContext, inHome } from '../../../install/agents/agent.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
 import { type Harness, holds, markName, markOf, timeoutFor, traitsOf } from '../harness.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { type HarnessContext, homeOr, inHome } from '../../../install/agents/config-folders.ts'
+import { type HarnessContext, homeOr, inHome } from '../../../install/agents/agent.ts'
 import { readText, writeAtomic } from '../agent-file.ts'
 import { type Harness, holds, markName, markOf, outcomeOf, traitsOf } from '../harness.ts'
 import { ownFileRemove } from '../own-file.ts'

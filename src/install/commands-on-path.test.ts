@@ -2,10 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { HOUSE } from '../../../test/support/person.ts'
-import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { ensurePosixCli, posixCliDir, resetForTests as resetPosix } from './posix-commands.ts'
-import { ensureMcpLauncher, ensureQuarnCli, resetForTests as resetWindows } from './windows-commands.ts'
+import { HOUSE } from '../../test/support/person.ts'
+import { tempFolder } from '../../test/support/temp-folder.ts'
+import { ensureMcpLauncher, ensurePosixCli, ensureQuarnCli, posixCliDir, resetForTests } from './commands-on-path.ts'
 
 let home: string
 let tools: string
@@ -22,8 +21,7 @@ beforeEach(() => {
   writeFileSync(shareCli, 'console.log("tool", ...process.argv.slice(2))')
 })
 afterEach(() => {
-  resetPosix()
-  resetWindows()
+  resetForTests()
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
 })
