@@ -42,7 +42,7 @@ test('quarn runs from a new terminal, and tells when the application is gone', (
 test('an application that was opened from its disk image leaves quarn to the one that stays', () => {
   const resources = join(HOUSE, 'resources', 'velloran')
   ensurePosixCli(resources, shareCli)
-  resetPosix()
+  resetForTests()
   const stays = process.execPath
   process.execPath = '/Volumes/Velloran/Velloran.app/Contents/MacOS/Velloran'
   ensurePosixCli(resources, '/Volumes/Velloran/share-cli.js')
@@ -60,7 +60,7 @@ test('the launcher for AI agents comes with its script only, and copies are rene
   const copy = join(posixCliDir(), 'quarn')
   writeFileSync(copy, '#!/bin/sh\necho 7')
   const later = () => {
-    resetPosix()
+    resetForTests()
     ensurePosixCli(tools, null)
   }
   later()
@@ -97,7 +97,7 @@ test("on Windows the tools are copied, and the person's path is asked to hold th
   ])
   expect(() => statSync(join(bin, 'quarn.cmd'))).toThrow('ENOENT')
   writeFileSync(join(tools, 'quarn.exe'), 'a newer one')
-  resetWindows()
+  resetForTests()
   ensureQuarnCli(join(tools, 'VelloranFiles.exe'), run)
   expect(readFileSync(join(bin, 'quarn.exe'), 'utf8')).toBe('a newer one')
   expect(readdirSync(bin).filter(name => name.startsWith('quarn'))).toEqual(['quarn.exe'])
