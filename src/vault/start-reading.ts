@@ -1,6 +1,6 @@
 import { withClashMarks } from './copy/clashes/clash-history.ts'
 import { joinFromAbove } from './engine/from-above.ts'
-import { setEngineDefaults } from './engine/kelm-env.ts'
+import { setEngineDefaults } from './engine/invocation.ts'
 import { joinStopVault } from './engine/stopping.ts'
 import { traceHttp } from './engine/trace.ts'
 import { needNeverShare } from './history/never-share-of-save.ts'

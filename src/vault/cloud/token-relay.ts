@@ -1,9 +1,9 @@
 import { randomBytes } from 'node:crypto'
 import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { fieldsOf } from '../../base/json-of.ts'
 import { privateDir } from '../../base/replace-file.ts'
 import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
+import { tokenPayload } from './vault-tokens.ts'
 
 /** Tells the engine in which folder its token's successor appears. */
 export const NEXT_VAR = 'VELLORAN_VAULT_JWT_NEXT'
@@ -105,11 +105,6 @@ export function successorName(token: string): string {
 export function expiryOf(token: string): number | null {
   const { exp } = tokenPayload(token)
   return typeof exp === 'number' ? exp * 1000 : null
-}
-
-/** What a token says of itself; nobody has checked it here. */
-export function tokenPayload(token: string): Record<string, unknown> {
-  return fieldsOf(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8'))
 }
 
 /** Deletes successors nobody can still need. */

@@ -6,7 +6,6 @@ import { mintComputer } from './computer-hash.ts'
 import { currentShareCredential, loginFingerprint, noteAccount } from './credential.ts'
 import { keptOrigins } from './origins.ts'
 import { clearVaultJwt, dropTokens, keepMinted, keepRefusal, keptRefusal, keptToken } from './token-cache.ts'
-import { tokenPayload } from './token-relay.ts'
 import { refusedByFloor } from './update-required.ts'
 
 export { clearVaultJwt }
@@ -189,6 +188,11 @@ async function mintedIn(answer: Response, begun: number): Promise<Minted | null>
   const hubsNow = Date.parse(answer.headers.get('date') ?? '') || begun
   const lifeMs = typeof said.expiresAt === 'number' ? said.expiresAt * 1000 - hubsNow : USUAL_LIFE_MS
   return { jwt, expiresAt: begun + lifeMs, said }
+}
+
+/** What a token says of itself; nobody has checked it here. */
+export function tokenPayload(token: string): Record<string, unknown> {
+  return fieldsOf(Buffer.from(token.split('.')[1] ?? '', 'base64url').toString('utf8'))
 }
 
 function scopeOf(repository: string | null | undefined): string {

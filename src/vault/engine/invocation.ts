@@ -1,7 +1,11 @@
 import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
+import { successorsFolder } from '../../install/files-with-tokens.ts'
+import { scriptEnvironment } from '../../install/run-as-script.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { SIGNED_OUT_WORDS, TOKEN_UNANSWERED } from '../cloud/no-cloud-words.ts'
+import { isDevelopmentBuild } from '../cloud/origins.ts'
+import { NEXT_VAR, relayToken, sweepSuccessors } from '../cloud/token-relay.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
 import {
   mintRefused,
@@ -15,12 +19,16 @@ import { forgetMovedBy } from './copy-memos.ts'
 import { kelmBinaryPath } from './find-kelm.ts'
 import { diskRefusal } from './free-space.ts'
 import { fromAbove } from './from-above.ts'
-import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from './kelm-env.ts'
 import type { KelmInvocation, ReadyInvocation } from './kelm-result.ts'
 import { lockedProjects } from './locked-links.ts'
 import { vaultRemoteRefusal } from './vault-address.ts'
 import { fileSystemIgnoresCase, repoIdAt } from './vault-paths.ts'
 import { type Verb, verbIndex, verbOf } from './verbs.ts'
+
+/** The variable that carries a run's vault token. */
+export const TOKEN_VAR = 'VELLORAN_VAULT_JWT'
+/** The variable that names a copy's locked links to an offline run. */
+export const LOCKED_VAR = 'VELLORAN_LOCKED_LINKS'
 
 /** What reads or fills linked folders. The vault knows of a copy's own links only once they are pushed. */
 const MEETS_LINKS = new Set(['push', 'sync', 'link', 'reset'])
@@ -104,4 +112,35 @@ export function setRunToken(root: string, token?: string): void {
 
 function runTokenOf(root: string): string | undefined {
   return RUN_TOKENS.get(resolve(root))
+}
+
+const DEFAULTS = { KELM_MAX_CONNECTIONS: '4', KELM_UNCHECKED_MAX: '512' }
+let successorsSwept = false
+
+/** Puts the engine's defaults into this process's environment, from where every engine run takes them. */
+export function setEngineDefaults(env = process.env): void {
+  for (const [name, value] of Object.entries(DEFAULTS)) env[name] ||= value
+}
+
+/** The whole environment of an engine run. */
+export function kelmEnv(extra: Record<string, string> = {}): NodeJS.ProcessEnv {
+  const env = scriptEnvironment({ ...process.env, [NEXT_VAR]: successorDir(), ...extra })
+  if (!isDevelopmentBuild()) delete env.VELLORAN_DEV
+  return env
+}
+
+/** Keeps a run supplied with successors of its token; answers what stops that. */
+export function relayFor(invocation: ReadyInvocation): () => void {
+  const token = invocation.env[TOKEN_VAR]
+  if (!token || !invocation.remint) return () => {}
+  return relayToken(token, { dir: successorDir(), remint: invocation.remint })
+}
+
+function successorDir(): string {
+  const folder = successorsFolder()
+  if (!successorsSwept) {
+    successorsSwept = true
+    sweepSuccessors(folder)
+  }
+  return folder
 }

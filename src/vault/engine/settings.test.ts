@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { switchesFrom } from './environment-switches.ts'
-import { setEngineDefaults } from './kelm-env.ts'
+import { setEngineDefaults } from './invocation.ts'
 import { idleFrom } from './residents/engine-daemon.ts'
 import { pipeKeyFrom } from './residents/pipe-address.ts'
 

@@ -3,7 +3,7 @@ import type { Socket } from 'node:net'
 import { type LineCutter, lineCutter } from '../../../base/line-cutter.ts'
 import { dlog } from '../environment-switches.ts'
 import { startable } from '../find-kelm.ts'
-import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from '../kelm-env.ts'
+import { kelmEnv, LOCKED_VAR, TOKEN_VAR } from '../invocation.ts'
 import type { KelmResult } from '../kelm-result.ts'
 import { errorLineCutter, jsonLine } from '../output/output-lines.ts'
 
