@@ -44,7 +44,7 @@ const TABLES = `
 export function openCopy(folder: string, open = openStore): Copy {
   const dot = join(folder, DOT)
   if (!existsSync(join(dot, 'id'))) throw new Failure(`there is no repository in ${folder}`)
-  const store = open(storeFile(dot), TABLES, VERSION)
+  const store = open(ownFile(dot, 'store.db'), TABLES, VERSION)
   try {
     mendSmallFiles(dot, store)
     const repository = readRegularFile(join(dot, 'id')).subarray(0, 16).toString('hex')
@@ -93,7 +93,13 @@ function layIn(dot: string, folder: string, repository: string, { remote, view, 
   if (remote !== undefined) replaceFile(join(dot, 'config.toml'), `remote_url = ${JSON.stringify(remote)}\n`)
   if (view !== undefined) replaceFile(join(dot, 'view'), view)
   replaceFile(join(dot, 'id'), Buffer.from(repository, 'hex'))
-  const copy = { folder, dot, repository, store: openStore(storeFile(dot), TABLES, VERSION), diskNames: undefined }
+  const copy = {
+    folder,
+    dot,
+    repository,
+    store: openStore(ownFile(dot, 'store.db'), TABLES, VERSION),
+    diskNames: undefined,
+  }
   try {
     atomically(copy.store, () => {
       setFact(copy.store, 'view', view ?? '')
@@ -123,9 +129,9 @@ export function closeCopy(copy: Copy): void {
   closeStore(copy.store)
 }
 
-/** In a folder that somebody sent, a link here could lead to another project's store, or to any other database. */
-function storeFile(dot: string): string {
-  return savedPlace(dot, 'store.db')
+/** A database of the copy. In a folder that somebody sent, a link here could lead to another project's, or to any other. */
+function ownFile(dot: string, name: string): string {
+  return savedPlace(dot, name)
 }
 
 /** The vault that this copy belongs to. */
@@ -152,7 +158,7 @@ export async function lockCopy(copy: Copy): Promise<Lock> {
 }
 
 export function tryLockCopy(copy: Copy): Lock | undefined {
-  const database = openDatabase(join(copy.dot, 'lock'), 0)
+  const database = openDatabase(ownFile(copy.dot, 'lock'), 0)
   try {
     database.exec('begin exclusive')
     return { release: () => database.close() }

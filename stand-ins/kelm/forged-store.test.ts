@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { closeStore, openStore, type Store, sql } from '../store/database.ts'
 import { keepRows, type Row } from '../store/file-lists.ts'
 import { hashOf } from '../store/hashes.ts'
+import type { Copy } from './copy.ts'
+import { executableAt } from './disk/file-mode.ts'
 
 /** A copy in a folder with somebody's other files. Its store, like that of a bundle, may be anybody's work. */
 async function forged(statement: string, ...values: (string | number | null)[]): Promise<EngineCopy> {
@@ -100,16 +102,34 @@ function manyFolders(store: Store): string {
   return below
 }
 
-test('content set aside is put back from its own folder only', async () => {
+test.each([
+  ['a path', (secret: string) => `../../../../../../..${secret}`, undefined],
+  ['a link to the folder', () => 'secret', '.quarn/outgoing'],
+])('content set aside is put back from its own folder only: not by %s', async (_, named, link) => {
   const copy = await newProject()
   await copy.save('one', { 'a.txt': 'a' })
   const secret = join(tempFolder('home'), 'secret')
   writeFileSync(secret, 'secret')
+  if (link) symlinkSync(dirname(secret), join(copy.root, link))
   const store = openStore(join(copy.root, '.quarn/store.db'))
-  sql(store, UNDO).run('taken.txt', `../../../../../../../..${secret}`, null)
+  sql(store, UNDO).run('taken.txt', named(secret), null)
   closeStore(store)
   await copy.run('stage', '.')
   expect(copy.names()).toEqual(['a.txt'])
+})
+
+test('content is set aside in the copy alone, also where a link waits for it', async () => {
+  const copy = await forged('delete from undo')
+  await copy.save('two', { 'evil/a.txt': 'good' })
+  await copy.run('sync', '1')
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  sql(store, 'delete from piece where hash = ?').run(hashOf('evil'))
+  closeStore(store)
+  const outside = join(copy.root, '../autostart')
+  mkdirSync(join(copy.root, '.quarn/outgoing'), { recursive: true })
+  symlinkSync(outside, join(copy.root, '.quarn/outgoing', hashOf('evil')))
+  await copy.run('sync', '2')
+  expect([copy.read('evil/a.txt'), existsSync(outside)]).toEqual(['good', false])
 })
 
 /** What SQLite takes for a change that was broken off, and ends by deleting the file that it names. */
@@ -130,15 +150,24 @@ test('a journal that came with a store deletes nothing', async () => {
   expect(existsSync(precious)).toBe(true)
 })
 
-test("a link in place of a copy's store has no other database written to", async () => {
+test.each(['store.db', 'lock'])("a link in place of a copy's %s has no other database written to", async name => {
   const copy = await forged('delete from undo')
-  const [store, other] = [join(copy.root, '.quarn/store.db'), join(copy.root, '../other')]
+  const [own, other] = [join(copy.root, '.quarn', name), join(copy.root, '../other')]
   closeStore(openStore(other, '', 1))
   const before = readFileSync(other)
-  rmSync(store)
-  symlinkSync(other, store)
+  rmSync(own)
+  symlinkSync(other, own)
   expect((await kelm(copy.root, ['stage', '.'], { env: {} })).out).toContain('a link to somewhere outside')
   expect(readFileSync(other).equals(before)).toBe(true)
+})
+
+test('a link empties no file by the name of a passing one', () => {
+  const dot = tempFolder('dot')
+  const precious = join(tempFolder('home'), 'precious.txt')
+  writeFileSync(precious, 'precious')
+  symlinkSync(precious, join(dot, `mark-${process.pid}`))
+  expect(executableAt({ dot } as Copy, { mode: 0o644 }, true)).toBe(false)
+  expect(readFileSync(precious, 'utf8')).toBe('precious')
 })
 
 test('of a store that becomes another project, the history alone is kept', async () => {

@@ -28,7 +28,9 @@ function keepsMarks(copy: Copy): boolean {
 
 function tryMarks(file: string): boolean {
   try {
-    writeFileSync(file, '', { mode: 0o600 })
+    // A link of that name would lead elsewhere.
+    rmSync(file, { force: true })
+    writeFileSync(file, '', { mode: 0o600, flag: 'wx' })
     if (isMarked(statSync(file))) return false
     chmodSync(file, 0o700)
     return isMarked(statSync(file))

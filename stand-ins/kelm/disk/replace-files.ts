@@ -1,7 +1,8 @@
-import { copyFileSync, existsSync, rmSync } from 'node:fs'
+import { copyFileSync, rmSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { readRegularFile } from '../../../src/base/regular-file.ts'
 import { replaceFile } from '../../../src/base/replace-file.ts'
+import { savedPlace } from '../../../src/base/stored-path.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'
 import { hasPiece, PieceDamaged } from '../../store/pieces.ts'
 import { type Copy, tryLockCopy } from '../copy.ts'
@@ -13,7 +14,7 @@ import { entryAt, hashOnDisk } from './disk-files.ts'
 import { isMarked } from './file-mode.ts'
 import { folderOf, isReady } from './ready-files.ts'
 import { keepSeen } from './seen.ts'
-import { asideFolder, type Moved, makeFolder, type Replacement, removeFile, writeFiles } from './write-files.ts'
+import { ASIDE, dropAside, type Moved, makeFolder, type Replacement, removeFile, writeFiles } from './write-files.ts'
 
 type UndoRow = { path: string; hash: string | null; executable: number; becomes: string | null }
 
@@ -44,6 +45,8 @@ export function replaceFiles(
     others.map(file => file.hash),
   )
   const oldView = view === undefined ? undefined : readView(copy)
+  // In a folder that somebody sent, a link there would lead what is set aside anywhere.
+  dropAside(copy)
   atomically(store, () => {
     const note = sql(store, 'insert or replace into undo values (?, ?, ?, ?)')
     for (const { path, was, hash } of files) {
@@ -65,7 +68,7 @@ export function replaceFiles(
       for (const [folder, records] of seen) keepSeen(store, folder, records)
       forgetUndo(copy)
     })
-    rmSync(asideFolder(copy), { recursive: true, force: true })
+    dropAside(copy)
     return left
   } catch (error) {
     undo(copy)
@@ -115,11 +118,11 @@ function undo(copy: Copy): void {
     if (here !== (becomes ?? undefined) || isBack) continue
     if (hash === null || hasPiece(copy.store, hash))
       back.push({ path, hash: hash ?? undefined, size: 0, executable: executable === 1, was: undefined })
-    else fromAside.push({ path, aside: join(asideFolder(copy), basename(hash)) })
+    else fromAside.push({ path, aside: savedPlace(copy.dot, `${ASIDE}/${basename(hash)}`) })
   }
   writeWhatIsWhole(copy, back)
   for (const { path, aside } of fromAside) {
-    if (!existsSync(aside)) continue
+    if (!statSync(aside, { throwIfNoEntry: false })?.isFile()) continue
     removeFile(copy, path)
     makeFolder(copy, folderOf(path))
     copyFileSync(aside, join(copy.folder, path))
@@ -127,7 +130,7 @@ function undo(copy: Copy): void {
   const view = fact(copy.store, 'undo-view')
   if (view !== undefined) writeView(copy, (JSON.parse(view) as string | null) ?? undefined)
   atomically(copy.store, () => forgetUndo(copy))
-  rmSync(asideFolder(copy), { recursive: true, force: true })
+  dropAside(copy)
 }
 
 /** A run is taken back as far as it goes: damaged content must not stop every later run too. */

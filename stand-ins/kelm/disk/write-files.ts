@@ -158,17 +158,19 @@ const TRIES = process.platform === 'win32' ? 10 : 1
 
 const NONE_READY: ReturnType<typeof placeReady> = { isPlaced: () => false, seen: new Map() }
 
-/** Where files lie until the run has ended whose content no store has. */
-export function asideFolder(copy: Copy): string {
-  return join(copy.dot, 'outgoing')
+/** Where in the engine's folder files lie until the run has ended whose content no store has. */
+export const ASIDE = 'outgoing'
+
+export function dropAside(copy: Copy): void {
+  rmSync(join(copy.dot, ASIDE), { recursive: true, force: true })
 }
 
 /** A file that lay here before its copy was made has its content in no store. */
 function setAside(copy: Copy, { path, was }: Replacement): void {
   if (!was || hasPiece(copy.store, was.hash)) return
-  const aside = join(asideFolder(copy), was.hash)
+  const aside = join(copy.dot, ASIDE, was.hash)
   if (existsSync(aside)) return
-  mkdirSync(asideFolder(copy), { recursive: true })
+  mkdirSync(dirname(aside), { recursive: true })
   try {
     linkSync(join(copy.folder, path), aside)
   } catch {
