@@ -28,11 +28,12 @@ const mayKeep = () => isOnlyOurs(vaultHost().userDataDir())
 /** Runs a program that consists of one file of the older module form. */
 export function loadProgram(file: string): void {
   const kept = join(folder(), `${basename(file)}-${cachedDataVersionTag()}`)
-  const source = readFileSync(file, 'utf8')
+  const source = readFileSync(file)
   const isKept = mayKeep()
   const cachedData = isKept ? readCompiled(kept, source) : undefined
   const importModuleDynamically = constants.USE_MAIN_CONTEXT_DEFAULT_LOADER
-  const script = new Script(modules.Module.wrap(source), { filename: file, cachedData, importModuleDynamically })
+  const text = modules.Module.wrap(source.toString())
+  const script = new Script(text, { filename: file, cachedData, importModuleDynamically })
   // At the end, as functions are compiled when they are first called.
   if (isKept && (!cachedData || script.cachedDataRejected))
     process.once('exit', () => keepCompiled(kept, source, script))
@@ -47,7 +48,7 @@ export function importProgram(file: string): void {
   void import(pathToFileURL(file).href)
 }
 
-function readCompiled(kept: string, source: string): Buffer | undefined {
+function readCompiled(kept: string, source: Buffer): Buffer | undefined {
   try {
     const bytes = readFileSync(kept)
     const compiled = bytes.subarray(HASH_BYTES)
@@ -57,7 +58,7 @@ function readCompiled(kept: string, source: string): Buffer | undefined {
   }
 }
 
-function keepCompiled(kept: string, source: string, script: Script): void {
+function keepCompiled(kept: string, source: Buffer, script: Script): void {
   try {
     const compiled = script.createCachedData()
     mkdirSync(dirname(kept), { recursive: true })
@@ -72,6 +73,6 @@ function keepCompiled(kept: string, source: string, script: Script): void {
 }
 
 /** The platform itself looks neither for another text of the same length nor for damage, and would run either. */
-function hashOf(source: string, compiled: Buffer): Buffer {
+function hashOf(source: Buffer, compiled: Buffer): Buffer {
   return createHash('sha256').update(source).update(compiled).digest()
 }
