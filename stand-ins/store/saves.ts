@@ -128,7 +128,7 @@ export function saveByNumber(store: Store, from: string | undefined, number: num
     store,
     `with recursive line (id, number, parent) as (
        select id, number, parent from save where id = ?
-       union all
+       union
        select save.id, save.number, save.parent from line join save on save.id = line.parent where line.number > ?
      ) select id from line where number = ?`,
   ).get(from ?? null, number, number)
@@ -138,7 +138,14 @@ export function saveByNumber(store: Store, from: string | undefined, number: num
 /** Whether `head` is `save` or has it among its ancestors, through both parents. */
 export function holds(store: Store, head: string | undefined, save: string): boolean {
   if (head === undefined) return false
-  return head === save || ancestors(store, head).has(save)
+  if (head === save || isOnLine(store, head, save)) return true
+  return !isOnLine(store, save, head) && ancestors(store, head).has(save)
+}
+
+/** Mostly one of two saves has grown out of the other, which is known without going through the whole history. */
+function isOnLine(store: Store, from: string, older: string): boolean {
+  const kept = sql<{ number: number }>(store, 'select number from save where id = ?').get(older)
+  return kept !== undefined && saveByNumber(store, from, kept.number)?.id === older
 }
 
 /** A save and all saves before it, through both parents. */
