@@ -14,7 +14,7 @@ export async function runOnce(ask: Ask): Promise<number> {
     out = openOutput(call.flags.has('--json'), { job, isResident, debug: call.flags.has('--debug') })
     const verb = findVerb(call.verb)
     if (!verb) throw new Failure(call.verb === '' ? 'kelm needs a verb' : `kelm has no verb "${call.verb}"`)
-    await verb({ call, folder: ask.folder, env: ask.env, out })
+    await verb({ call, folder: ask.folder, env: ask.env, out, isResident })
     out.flush()
     return 0
   } catch (error) {

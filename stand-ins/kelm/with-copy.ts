@@ -35,8 +35,29 @@ export async function inCopy<T>(run: Run, work: Work<T>, open = openStore): Prom
   try {
     return await work(copy)
   } finally {
-    closeCopy(copy)
+    if (run.isResident && run.call.verb === 'stage' && process.platform !== 'win32') closeWithSave(copy)
+    else {
+      if (run.call.verb === 'commit') closeStaged()
+      closeCopy(copy)
+    }
   }
+}
+
+/** So long a save may take to follow. */
+const STAGED_MS = 50
+const staged: Copy[] = []
+
+/**
+ * Whoever closes a store last brings its journal into it and waits for the disk, twice. What is staged is mostly saved the
+ * next moment, which then does so for both. Windows lets nobody move a folder while a file in it is open.
+ */
+function closeWithSave(copy: Copy): void {
+  staged.push(copy)
+  setTimeout(closeStaged, STAGED_MS)
+}
+
+function closeStaged(): void {
+  for (const copy of staged.splice(0)) closeCopy(copy)
 }
 
 export async function changing<T>(run: Run, copy: Copy, work: Work<T>): Promise<T> {
