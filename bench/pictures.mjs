@@ -75,7 +75,7 @@ const OURS = `
 const DIRECT = `
   import sharp from 'sharp'
   import { familyOf, processorMs } from './bench/support/used-by-processes.mjs'
-  import { fewAtATime } from './src/base/few-at-a-time.ts'
+  import { fewAtATime } from './src/base/pause.ts'
   const files = process.argv.slice(2)
   const look = file => sharp(file, { failOn: 'none' }).autoOrient()
     .resize({ width: 192, height: 192, fit: 'inside', withoutEnlargement: true }).webp({ quality: 80, effort: 2 }).toBuffer()

@@ -1,5 +1,5 @@
-import { firstFew } from '../src/base/first-few.ts'
 import { shellWord } from '../src/base/shell-word.ts'
+import { firstFew } from '../src/base/texts.ts'
 import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unheld, unheldAt, unheldWhy } from '../src/vault/engine/output/unsavable.ts'
 import { leftOutHere } from '../src/vault/history/position.ts'

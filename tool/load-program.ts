@@ -5,9 +5,9 @@ import { basename, dirname, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import { cachedDataVersionTag } from 'node:v8'
 import { constants, Script } from 'node:vm'
-import { isOnlyOurs } from '../src/base/only-ours.ts'
-import { isRecent } from '../src/base/recent.ts'
+import { isOnlyOurs } from '../src/base/files-and-folders.ts'
 import { replaceFile } from '../src/base/replace-file.ts'
+import { isRecent } from '../src/base/times.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
 
 /**

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesOf } from '../src/base/folder-entries.ts'
-import { statAt } from '../src/base/stat-at.ts'
+import { entriesOf, statAt } from '../src/base/files-and-folders.ts'
 import { pathKinds } from '../src/vault/copy/files/file-hashes.ts'
 import { fileSystemIgnoresCase } from '../src/vault/engine/vault-paths.ts'
 import { vaultPosition } from '../src/vault/history/position.ts'

@@ -1,5 +1,5 @@
-import { localTime } from '../src/base/local-time.ts'
 import { plainText } from '../src/base/plain-text.ts'
+import { localTime } from '../src/base/times.ts'
 import type { BoardThread, PostedEntry, ThreadEntry } from '../src/vault/team/board-records.ts'
 import { authorWords, saidName, threadCommand } from '../src/vault/team/news-lines.ts'
 import { shown } from './answer.ts'

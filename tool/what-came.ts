@@ -1,6 +1,6 @@
 import { basename, dirname, join } from 'node:path'
 import { fileSha256 } from '../src/base/file-sha256.ts'
-import { entriesOf } from '../src/base/folder-entries.ts'
+import { entriesOf } from '../src/base/files-and-folders.ts'
 import { shellWord } from '../src/base/shell-word.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { type GoneBack, goneBack } from '../src/vault/copy/saves/commit/gone-back.ts'

@@ -1,4 +1,4 @@
-import { within } from '../base/within.ts'
+import { within } from '../base/time-limit.ts'
 
 let startedAt = Date.now()
 

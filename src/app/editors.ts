@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { delimiter, join, posix, win32 } from 'node:path'
-import { entriesOf } from '../base/folder-entries.ts'
+import { entriesOf } from '../base/files-and-folders.ts'
 import { jsonOf, textsIn } from '../base/json-of.ts'
 import { readableText } from '../base/readable-text.ts'
 import { type Refused, refused, refusedBy } from '../base/refused.ts'

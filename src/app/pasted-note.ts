@@ -1,8 +1,8 @@
 import { mkdir } from 'node:fs/promises'
-import { isDeviceName } from '../base/device-name.ts'
+import { isDeviceName } from '../base/file-names.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
-import { DOTS_AT_END } from '../base/text-ends.ts'
+import { DOTS_AT_END } from '../base/texts.ts'
 import { pastedNotesFolder } from './ask-before-changing.ts'
 import { writeNewFile } from './change-files.ts'
 

@@ -1,7 +1,7 @@
 import { type SpawnOptions, spawn } from 'node:child_process'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { systemProgram } from '../base/system-program.ts'
+import { systemProgram } from '../base/run-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
 
 /**

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, rmSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { entriesOf } from '../base/folder-entries.ts'
+import { entriesOf } from '../base/files-and-folders.ts'
 import { readJsonOr } from '../base/json-file.ts'
 import { asFields } from '../base/json-of.ts'
 import { removeWhole } from '../base/remove-whole.ts'

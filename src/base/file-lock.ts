@@ -11,9 +11,9 @@ import {
   writeSync,
 } from 'node:fs'
 import { dirname } from 'node:path'
+import { readRegularFile } from './files-and-folders.ts'
 import { paced } from './pace.ts'
 import { processAlive, thisComputer } from './process-alive.ts'
-import { readRegularFile } from './regular-file.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 /** After this long a holder of the short form counts as abandoned. */

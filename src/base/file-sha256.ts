@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto'
 import { closeSync, fstatSync, readSync, type Stats, statSync } from 'node:fs'
-import { openToRead } from './regular-file.ts'
+import { openToRead } from './files-and-folders.ts'
 
 const PIECE = 1024 * 1024
 

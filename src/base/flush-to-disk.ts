@@ -1,6 +1,6 @@
 import { closeSync, fsyncSync, openSync } from 'node:fs'
 import { open } from 'node:fs/promises'
-import { fewAtATime } from './few-at-a-time.ts'
+import { fewAtATime } from './pause.ts'
 
 const AT_ONCE = 16
 const OPENED = process.platform === 'win32' ? 'r+' : 'r'

@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { fileSize } from './file-size.ts'
-import { entriesOf } from './folder-entries.ts'
+import { entriesOf, fileSize } from './files-and-folders.ts'
 
 const MAX_ENTRIES = 4000
 const MAX_DEPTH = 8

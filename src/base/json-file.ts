@@ -1,5 +1,5 @@
+import { readRegularFile } from './files-and-folders.ts'
 import { asFields } from './json-of.ts'
-import { readRegularFile } from './regular-file.ts'
 import { type Replacing, replaceOrOverwrite } from './replace-file.ts'
 
 /** What a JSON file holds, or the fallback when it is missing or unreadable. */

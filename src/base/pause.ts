@@ -18,3 +18,38 @@ export async function inSteps<Item>(items: Iterable<Item>, step: (item: Item) =>
     step(item)
   }
 }
+
+/** Maps a list with at most `most` steps under way at once; the answers keep the list's order. */
+export async function fewAtATime<Item, Answer>(
+  items: readonly Item[],
+  most: number,
+  step: (item: Item) => Promise<Answer>,
+): Promise<Answer[]> {
+  const answers = new Array<Answer>(items.length)
+  let next = 0
+  const work = async () => {
+    while (next < items.length) {
+      const at = next++
+      answers[at] = await step(items[at]!)
+    }
+  }
+  await Promise.all(Array.from({ length: Math.min(most, items.length) }, work))
+  return answers
+}
+
+/** Makes what runs steps with at most so many of them under way at once; the others wait their turn. */
+export function atMost(most: number): <Answer>(step: () => Promise<Answer>) => Promise<Answer> {
+  const waiting: (() => void)[] = []
+  let running = 0
+  return async step => {
+    if (running < most) running++
+    else await new Promise<void>(begin => waiting.push(begin))
+    try {
+      return await step()
+    } finally {
+      const next = waiting.shift()
+      if (next) next()
+      else running--
+    }
+  }
+}

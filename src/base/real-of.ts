@@ -1,6 +1,6 @@
 import { readlinkSync, realpathSync } from 'node:fs'
 import { posix, win32 } from 'node:path'
-import { LONGEST_PATH } from './longest-path.ts'
+import { LONGEST_PATH } from './file-names.ts'
 
 /** What is asked of the disk; both throw where nothing is. */
 export type Links = {

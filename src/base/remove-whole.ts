@@ -1,6 +1,6 @@
 import { lstat, readdir, rm, unlink } from 'node:fs/promises'
 import { join } from 'node:path'
-import { fewAtATime } from './few-at-a-time.ts'
+import { fewAtATime } from './pause.ts'
 
 const FILES_AT_ONCE = 16
 

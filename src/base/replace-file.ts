@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } fro
 import { rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isDiskFull } from './disk-full.ts'
+import { isDiskFull } from './files-and-folders.ts'
 import { flushToDiskSync } from './flush-to-disk.ts'
 import { sleepSync } from './sleep-sync.ts'
 

@@ -1,6 +1,5 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
-import { isDeviceName } from './device-name.ts'
-import { foundName } from './name-on-any-system.ts'
+import { foundName, isDeviceName } from './file-names.ts'
 import { realOf } from './real-of.ts'
 import { Refusal } from './refused.ts'
 

@@ -1,4 +1,4 @@
-import { localTime } from '../base/local-time.ts'
+import { localTime } from '../base/times.ts'
 import { deleteBlob } from './blob-files.ts'
 import { getDb } from './database.ts'
 

@@ -1,5 +1,5 @@
+import { LONGEST_PATH } from '../base/file-names.ts'
 import { asList, isRecord } from '../base/json-of.ts'
-import { LONGEST_PATH } from '../base/longest-path.ts'
 
 /** Makes what the page sent into what the handler takes. Nothing that comes from the page is trusted to have its type. */
 export type Mark<Taken> = {

@@ -1,5 +1,5 @@
 // What pages ask of the main process, the same under both hosts: one table of handlers behind one guard.
-import { messageOf } from '../base/message-of.ts'
+import { messageOf } from '../base/texts.ts'
 import type { Caller, Channels, Handler } from './desktop.ts'
 
 /** An error travels as a value: what a host makes of thrown ones differs. */

@@ -1,5 +1,5 @@
 import { posix, win32 } from 'node:path'
-import { DOTS_AT_END } from '../base/text-ends.ts'
+import { DOTS_AT_END } from '../base/texts.ts'
 
 /** Endings of files that start something when they are opened. */
 export const PROGRAM_EXT: ReadonlySet<string> = new Set(

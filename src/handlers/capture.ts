@@ -1,5 +1,5 @@
 import { shortcutPressedAt } from '../app/global-shortcuts.ts'
-import { isRecent } from '../base/recent.ts'
+import { isRecent } from '../base/times.ts'
 import { type ColorsPreview, captureChannels } from '../channels/capture.ts'
 import type { Person } from '../channels/person.ts'
 import type { HandlersOf } from '../channels/table.ts'

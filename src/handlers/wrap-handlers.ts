@@ -1,6 +1,6 @@
 import { guardedOps, projectRoots } from '../app/ask-before-changing.ts'
-import { messageOf } from '../base/message-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
+import { messageOf } from '../base/texts.ts'
 import type { Over, Person } from '../channels/person.ts'
 import type { Box } from '../desktop/desktop.ts'
 import type { GuardStep } from '../guards/write-guard.ts'

@@ -1,7 +1,7 @@
 import { appendFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { pictureAddress } from '../base/data-address.ts'
-import { messageOf } from '../base/message-of.ts'
+import { messageOf } from '../base/texts.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Bounds, Screen } from '../desktop/desktop.ts'
 import type { Picture } from '../desktop/picture.ts'

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { windowsFolder } from '../base/system-program.ts'
+import { windowsFolder } from '../base/run-program.ts'
 import { desktopPlatform } from './desktop-platform.ts'
 
 /** The names under which one install lives, so that two can stand side by side on one machine. */

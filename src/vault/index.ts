@@ -1,8 +1,8 @@
 // The vault's flat public surface: names only, each from the file that owns it.
 
-export { waitMs } from '../base/duration.ts'
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
 export { parseSize } from '../base/sizes.ts'
+export { waitMs } from '../base/times.ts'
 export {
   AGENT_SESSION_NAME,
   agentLabel,

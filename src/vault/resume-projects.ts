@@ -1,6 +1,5 @@
 import { setTimeout as wait } from 'node:timers/promises'
-import { atMost } from '../base/at-most.ts'
-import { pause } from '../base/pause.ts'
+import { atMost, pause } from '../base/pause.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/saves/automatic-saves.ts'
 import { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'

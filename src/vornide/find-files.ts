@@ -1,5 +1,5 @@
-import { localTime } from '../base/local-time.ts'
 import { GIB, KIB, MIB } from '../base/sizes.ts'
+import { localTime } from '../base/times.ts'
 import { currentAccess, sayList } from './macos-access.ts'
 import type { FileSearchRow } from './matching/filter-and-sort.ts'
 import { lacksIndex, NO_INDEX_HINT } from './platform-tools/linux-search.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname, sep } from 'node:path'
-import { dropEmptyFolders } from '../base/drop-empty-folders.ts'
+import { dropEmptyFolders } from '../base/files-and-folders.ts'
 import { isRecord } from '../base/json-of.ts'
 import type { McpEntry } from '../install/agents/agent.ts'
 import { defaultContext, type HarnessContext } from '../install/agents/agent.ts'

@@ -1,7 +1,7 @@
 import { execFile } from 'node:child_process'
 import { join } from 'node:path'
 import { ownCommand } from '../app/start-program.ts'
-import { systemProgram } from '../base/system-program.ts'
+import { systemProgram } from '../base/run-program.ts'
 import type { Facts } from '../desktop/desktop.ts'
 import { identity } from '../install/install-identity.ts'
 import { OPEN_PATH_FLAG } from './open-path.ts'

@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { noteSuggested } from '../app/ask-before-changing.ts'
 import { eventList } from '../base/event-list.ts'
-import { isFolder } from '../base/is-folder.ts'
+import { isFolder } from '../base/files-and-folders.ts'
 import { whenPageHears } from './main-window.ts'
 
 export const OPEN_PATH_FLAG = '--open-path='

@@ -1,4 +1,4 @@
-import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
+import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import type { Account } from './accounts.ts'
 import {
   boardVersion,

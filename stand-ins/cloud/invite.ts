@@ -1,6 +1,6 @@
 import { hostname } from 'node:os'
-import { isMailAddress } from '../../src/base/mail-address.ts'
 import { plainLine } from '../../src/base/plain-text.ts'
+import { isMailAddress } from '../../src/base/texts.ts'
 import { userName } from '../../src/base/user-name.ts'
 import { type Account, makeAccount } from './accounts.ts'
 import { type CloudState, readSetting } from './cloud-state.ts'

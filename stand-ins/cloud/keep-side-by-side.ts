@@ -1,4 +1,4 @@
-import { fittedName } from '../../src/base/fitted-name.ts'
+import { fittedName } from '../../src/base/file-names.ts'
 import { byPath, type ClashRecord, RECORD, readRecord, type Version } from '../store/clash-record.ts'
 import type { Store } from '../store/database.ts'
 import { type FileEntry, fileAt, folderAt } from '../store/file-lists.ts'

@@ -1,4 +1,4 @@
-import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
+import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import { NO_SAVE } from '../store/saves.ts'
 import type { Account } from './accounts.ts'
 import { branchNamed } from './branches.ts'

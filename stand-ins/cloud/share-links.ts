@@ -1,5 +1,5 @@
 import { formatBytes } from '../../src/base/sizes.ts'
-import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
+import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import { type Archive, type ArchivedFile, archiveFrom, tarOf, zipOf } from './archives.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'

@@ -1,8 +1,8 @@
 import { createHash, randomBytes, randomInt } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isMailAddress } from '../../src/base/mail-address.ts'
 import { sameToken } from '../../src/base/same-token.ts'
+import { isMailAddress } from '../../src/base/texts.ts'
 import { hashOf } from '../store/hashes.ts'
 import {
   type Account,

@@ -1,4 +1,4 @@
-import { SLASHES_AROUND } from '../../src/base/text-ends.ts'
+import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import { normalTag } from '../../src/vault/rules/tag-word.ts'
 import { agentWords, noteAgent } from './agents.ts'
 import { branchNamed } from './branches.ts'

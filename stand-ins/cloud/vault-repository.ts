@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { isId } from '../../src/base/ids.ts'
-import { SLASHES_AT_END } from '../../src/base/text-ends.ts'
+import { SLASHES_AT_END } from '../../src/base/texts.ts'
 import { type Branch, branchById, branchByName, branches, keepBranch } from '../store/branches.ts'
 import { closeStore, flushed, openStore, type Store } from '../store/database.ts'
 import { fileAt, filesBelow, folderAt, readList, sizeOfList } from '../store/file-lists.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { readRegularFile } from '../../src/base/regular-file.ts'
+import { readRegularFile } from '../../src/base/files-and-folders.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
 import {

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { readRegularFile } from '../../src/base/regular-file.ts'
+import { readRegularFile } from '../../src/base/files-and-folders.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
 import { savedPlace } from '../../src/base/stored-path.ts'
 import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'

@@ -1,4 +1,4 @@
-import { LONGEST_NAME } from '../../src/base/fitted-name.ts'
+import { LONGEST_NAME } from '../../src/base/file-names.ts'
 import { atomically, fact, setFact } from '../store/database.ts'
 import { editList, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { type Clash, type Merge, type Merged, mergeSaves, saveMerge } from '../store/merge-saves.ts'

@@ -1,4 +1,4 @@
-import { foundName } from '../../src/base/name-on-any-system.ts'
+import { foundName } from '../../src/base/file-names.ts'
 
 /**
  * Folders that no save may bring into a copy, under every name by which some system finds them: Windows knows a folder by a

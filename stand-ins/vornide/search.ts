@@ -1,7 +1,7 @@
 import { type Stats, statSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { basename, dirname, extname, join } from 'node:path'
-import { entriesOf } from '../../src/base/folder-entries.ts'
+import { entriesOf } from '../../src/base/files-and-folders.ts'
 
 /** Times are in seconds; a folder's size is that of all the files below it. */
 type Entry = { path: string; name: string; size: number; isDir: boolean; modified: number; created: number }

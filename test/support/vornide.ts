@@ -2,7 +2,7 @@ import { type ChildProcess, fork } from 'node:child_process'
 import { once } from 'node:events'
 import { basename, join } from 'node:path'
 import { afterAll } from 'vitest'
-import type { RunCommand } from '../../src/base/run-hidden.ts'
+import type { RunCommand } from '../../src/base/run-program.ts'
 import { HOUSE } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
 

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { localTime } from '../../src/base/local-time.ts'
+import { localTime } from '../../src/base/times.ts'
 import type { NamedSession } from '../../src/vault/agents/agents-at-work.ts'
 import { agentLabel, agentRun, agentSay, agentSessions } from '../../src/vault/index.ts'
 import { hasEndedQuietly, isHeard } from '../../src/vault/service/agent-sessions.ts'

@@ -1,6 +1,5 @@
 import type { Command } from 'commander'
-import { localTime } from '../../src/base/local-time.ts'
-import { timeAsked } from '../../src/base/time-asked.ts'
+import { localTime, timeAsked } from '../../src/base/times.ts'
 import { agentCalled } from '../../src/install/agents/agents.ts'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'

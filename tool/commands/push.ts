@@ -1,7 +1,7 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import type { Command } from 'commander'
-import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { firstFew } from '../../src/base/texts.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import {

@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
-import { localTime } from '../../src/base/local-time.ts'
 import { plainText } from '../../src/base/plain-text.ts'
+import { localTime } from '../../src/base/times.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { commandsOfRun } from '../../src/vault/actions/start-action.ts'
 import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'

@@ -1,6 +1,6 @@
 import { type Command, Option } from 'commander'
-import { firstFew } from '../../src/base/first-few.ts'
 import { fmtSize } from '../../src/base/sizes.ts'
+import { firstFew } from '../../src/base/texts.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
 import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
 import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'

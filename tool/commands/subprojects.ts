@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
-import { firstFew } from '../../src/base/first-few.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { firstFew } from '../../src/base/texts.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
 import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'

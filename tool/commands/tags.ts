@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { Command } from 'commander'
+import { statAt } from '../../src/base/files-and-folders.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { statAt } from '../../src/base/stat-at.ts'
 import {
   filterProjectTags,
   projectHiddenTags,

@@ -1,8 +1,8 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
-import { localTime } from '../../src/base/local-time.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { localTime } from '../../src/base/times.ts'
 import {
   projectThreads,
   threadBy,

@@ -1,8 +1,8 @@
 import { spawn } from 'node:child_process'
 import { dirname, win32 } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { isPlainFolder } from '../../base/is-folder.ts'
-import { systemProgram, windowsFolder } from '../../base/system-program.ts'
+import { isPlainFolder } from '../../base/files-and-folders.ts'
+import { systemProgram, windowsFolder } from '../../base/run-program.ts'
 import type { Shell } from '../desktop.ts'
 import { moveToTrash } from './trash.ts'
 

@@ -1,8 +1,8 @@
 // One process at a time has a data folder. A later one hands over what it was started with, and leaves.
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, watch, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { isDiskFull } from '../../base/disk-full.ts'
 import { withFileLock } from '../../base/file-lock.ts'
+import { isDiskFull } from '../../base/files-and-folders.ts'
 import { readFields } from '../../base/json-file.ts'
 import { recordedPidAlive, thisComputer } from '../../base/process-alive.ts'
 import { replaceFile } from '../../base/replace-file.ts'

@@ -4,10 +4,10 @@ import { cp, lstat, rename, rm } from 'node:fs/promises'
 import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
-import { fittedName } from '../../base/fitted-name.ts'
-import { localSecond } from '../../base/local-time.ts'
-import { powerShell } from '../../base/power-shell.ts'
-import { lstatAt } from '../../base/stat-at.ts'
+import { fittedName } from '../../base/file-names.ts'
+import { lstatAt } from '../../base/files-and-folders.ts'
+import { powerShell } from '../../base/run-program.ts'
+import { localSecond } from '../../base/times.ts'
 
 const run = promisify(execFile)
 

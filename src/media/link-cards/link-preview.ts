@@ -1,7 +1,7 @@
 import type { IncomingMessage } from 'node:http'
 import { asFields, words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { isRecent } from '../../base/times.ts'
 import { internet, publicPage, type Way } from './public-page.ts'
 
 const KEEP_MS = 60 * 60_000

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { systemProgram } from '../../base/system-program.ts'
+import { systemProgram } from '../../base/run-program.ts'
 import type { Facts } from '../../desktop/desktop.ts'
 import { isOwnStream } from '../streaming/media-server.ts'
 import { type FilmWindow, filmWindows, writeFilmKeys } from './film-window.ts'

@@ -2,7 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import sharp, { type Sharp, type SharpOptions } from 'sharp'
-import { messageOf } from '../../base/message-of.ts'
+import { messageOf } from '../../base/texts.ts'
 import { Picture } from '../../desktop/picture.ts'
 
 const MICRO_EDGE = 32

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { fewAtATime } from '../../base/few-at-a-time.ts'
+import { fewAtATime } from '../../base/pause.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { atSaveOf, copyOfPath, signedFileUrl, streamKey } from '../../vault/index.ts'
 import { cachedBytes } from './block-cache.ts'

@@ -1,8 +1,7 @@
 import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf, readRegularFile } from '../../base/files-and-folders.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { readRegularFile } from '../../base/regular-file.ts'
 import { parseAction } from '../rules/action-definition.ts'
 import {
   ACTION_EXT,

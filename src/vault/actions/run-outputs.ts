@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { closeSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { openToRead } from '../../base/regular-file.ts'
+import { openToRead } from '../../base/files-and-folders.ts'
 
 /** Outputs are a few short values; whatever else a step writes there is not held in memory. */
 const MOST_BYTES = 1_048_576

@@ -5,7 +5,7 @@ import { tmpdir } from 'node:os'
 import { join, win32 } from 'node:path'
 import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
-import { systemProgram } from '../../base/system-program.ts'
+import { systemProgram } from '../../base/run-program.ts'
 import { isInFolder, realPlace } from '../../install/path-key.ts'
 import type { ActionShell } from '../rules/action-fields.ts'
 

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { firstFew } from '../../base/first-few.ts'
+import { firstFew } from '../../base/texts.ts'
 import { AI_KEYS } from '../../install/detected-agent.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { type CommitRun, commitRun } from '../engine/output/commit-output.ts'

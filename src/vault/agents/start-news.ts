@@ -1,5 +1,5 @@
 import { basename } from 'node:path'
-import { within } from '../../base/within.ts'
+import { within } from '../../base/time-limit.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { tellsOfClashes } from '../rules/own-folders.ts'
 import type { ThreadEntry } from '../team/board-records.ts'

@@ -1,5 +1,5 @@
 import { asFields, isRecord, words } from '../../base/json-of.ts'
-import { within } from '../../base/within.ts'
+import { within } from '../../base/time-limit.ts'
 import { tryLater } from './ask-cloud.ts'
 import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'

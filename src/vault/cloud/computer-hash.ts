@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { arch, hostname, networkInterfaces } from 'node:os'
 import { readableText } from '../../base/readable-text.ts'
-import { systemProgram } from '../../base/system-program.ts'
+import { systemProgram } from '../../base/run-program.ts'
 
 const QUERY_MS = 3000
 

@@ -1,5 +1,5 @@
 import { isId } from '../../base/ids.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { askCloud } from './ask-cloud.ts'
 import { askSite } from './ask-site.ts'
 import { signedHeaders } from './client-identity.ts'

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { foldersAbove } from '../../base/folders-above.ts'
+import { foldersAbove } from '../../base/files-and-folders.ts'
 import { isHash, isId } from '../../base/ids.ts'
 import { asFields, asList, fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'

@@ -1,4 +1,4 @@
-import { lastLine } from '../../base/last-line.ts'
+import { lastLine } from '../../base/texts.ts'
 import { type KelmOptions, kelm } from './kelm.ts'
 import { editsInTheWay } from './output/why-stopped.ts'
 

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { eventList } from '../../base/event-list.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { askService, readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
 import { isServiceProcess } from '../service-calls/service-process.ts'

@@ -1,6 +1,6 @@
 import { sep } from 'node:path'
-import { foldersAbove } from '../../base/folders-above.ts'
-import { SLASHES_AT_END } from '../../base/text-ends.ts'
+import { foldersAbove } from '../../base/files-and-folders.ts'
+import { SLASHES_AT_END } from '../../base/texts.ts'
 import { type KelmOptions, kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
 import { remoteGoneWords } from './output/why-stopped.ts'

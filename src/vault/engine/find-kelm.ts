@@ -1,6 +1,6 @@
 import { accessSync, chmodSync, constants, existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { isOnlyOurs } from '../../base/only-ours.ts'
+import { isOnlyOurs } from '../../base/files-and-folders.ts'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 

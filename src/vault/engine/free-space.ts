@@ -1,9 +1,9 @@
 import { existsSync } from 'node:fs'
 import { statfs } from 'node:fs/promises'
 import { dirname } from 'node:path'
-import { isRecent } from '../../base/recent.ts'
 import { Refusal } from '../../base/refused.ts'
 import { fmtSize } from '../../base/sizes.ts'
+import { isRecent } from '../../base/times.ts'
 import { type Verb, writesDisk } from './verbs.ts'
 
 const FREE_SPACE_TTL_MS = 4000

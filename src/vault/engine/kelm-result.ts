@@ -1,4 +1,4 @@
-import { messageOf } from '../../base/message-of.ts'
+import { messageOf } from '../../base/texts.ts'
 
 /** What every engine run answers, whichever way it was made. */
 export type KelmResult = {

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { readRegularFile } from '../../base/regular-file.ts'
+import { readRegularFile } from '../../base/files-and-folders.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
 import { remotesInConfig } from '../rules/engine-config.ts'

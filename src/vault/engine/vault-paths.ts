@@ -1,6 +1,6 @@
 import { closeSync, existsSync, readSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
-import { openToRead } from '../../base/regular-file.ts'
+import { openToRead } from '../../base/files-and-folders.ts'
 import { FOLDS_CASE } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { KELM_DIR, QUARN_DIR } from '../rules/own-folders.ts'

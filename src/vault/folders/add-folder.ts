@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { basename, dirname } from 'node:path'
-import { isFolder } from '../../base/is-folder.ts'
+import { isFolder } from '../../base/files-and-folders.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { pathKey, realPlace } from '../../install/path-key.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, rmSync } from 'node:fs'
 import { isAbsolute } from 'node:path'
-import { makeFolders } from '../../base/make-folders.ts'
+import { makeFolders } from '../../base/files-and-folders.ts'
 import { refused } from '../../base/refused.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { uniqueHome } from '../projects/new-project-folder.ts'

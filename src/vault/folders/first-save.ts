@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { lastLine } from '../../base/last-line.ts'
+import { lastLine } from '../../base/texts.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'

@@ -1,7 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
-import { lstatAt } from '../../base/stat-at.ts'
+import { entriesOf, lstatAt } from '../../base/files-and-folders.ts'
 import { isInFolder, pathKey, realPlace } from '../../install/path-key.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { ownDataInside } from '../never-share/is-never-shared.ts'

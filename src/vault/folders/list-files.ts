@@ -1,6 +1,5 @@
 import { basename, join } from 'node:path'
-import { fileSize } from '../../base/file-size.ts'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf, fileSize } from '../../base/files-and-folders.ts'
 import { buildTree, type FolderTree } from '../../base/folder-tree.ts'
 import { projectsNow } from '../projects/projects-file.ts'
 

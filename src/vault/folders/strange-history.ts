@@ -1,7 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf } from '../../base/files-and-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile, writePrivate } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'

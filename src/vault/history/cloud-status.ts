@@ -1,4 +1,4 @@
-import { messageOf } from '../../base/message-of.ts'
+import { messageOf } from '../../base/texts.ts'
 import { answeredWords } from '../cloud/ask-cloud.ts'
 import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../cloud/no-cloud-words.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'

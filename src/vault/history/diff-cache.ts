@@ -12,7 +12,7 @@ import {
 import { readdir, rm, stat } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { fileSize } from '../../base/file-size.ts'
+import { fileSize } from '../../base/files-and-folders.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultDir } from '../engine/vault-paths.ts'
 import { cacheFile } from './cache-file.ts'

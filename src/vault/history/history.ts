@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { fewAtATime } from '../../base/few-at-a-time.ts'
+import { fewAtATime } from '../../base/pause.ts'
 import { pageMemo, positionEpoch } from '../engine/copy-memos.ts'
 import type { BranchAnswer } from '../engine/history-records.ts'
 import { branchesOf } from './branches.ts'

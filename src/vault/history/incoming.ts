@@ -1,5 +1,5 @@
-import { atMost } from '../../base/at-most.ts'
-import { isRecent } from '../../base/recent.ts'
+import { atMost } from '../../base/pause.ts'
+import { isRecent } from '../../base/times.ts'
 import { REMOTE_GONE, UNREACHABLE } from '../cloud/no-cloud-words.ts'
 import { remoteBranchGone } from '../engine/copy-status.ts'
 import { besideRows } from '../engine/output/output-lines.ts'

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position, PositionRecord } from '../engine/history-records.ts'
 import { type KelmOptions, kelm } from '../engine/kelm.ts'

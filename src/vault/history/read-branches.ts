@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { asFields, asList, fieldsOf, textOf, words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { answeredWords } from '../cloud/ask-cloud.ts'
 import type { VaultAnswer } from '../cloud/vault-requests.ts'

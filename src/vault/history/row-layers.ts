@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { readSaves, readSavesHereFirst } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 

@@ -1,6 +1,6 @@
 import { basename, resolve } from 'node:path'
 import { isHash } from '../../base/ids.ts'
-import { timeAsked } from '../../base/time-asked.ts'
+import { timeAsked } from '../../base/times.ts'
 import { historyMemo } from '../engine/copy-memos.ts'
 import { unreadHistory } from './here-else-on-vault.ts'
 import { historyPageQuiet, saveAtTime } from './history.ts'

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
-import { fewAtATime } from '../../base/few-at-a-time.ts'
 import { isHash } from '../../base/ids.ts'
+import { fewAtATime } from '../../base/pause.ts'
 import { positionEpoch } from '../engine/copy-memos.ts'
 import { historyPageQuiet } from './history.ts'
 import { HISTORY_PAGE, historyRows } from './history-rows.ts'

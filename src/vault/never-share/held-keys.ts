@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, readSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { openToRead } from '../../base/files-and-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
-import { openToRead } from '../../base/regular-file.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { KEY_HEAD_BYTES } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'

@@ -1,6 +1,6 @@
 import { realpathSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
-import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
+import { entriesOf, entriesRead } from '../../base/files-and-folders.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { isInFolder } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { entriesOf, entriesRead } from '../../base/folder-entries.ts'
+import { entriesOf, entriesRead } from '../../base/files-and-folders.ts'
 import { inSteps } from '../../base/pause.ts'
 import type { PathTest } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { readRegularFile } from '../../base/regular-file.ts'
+import { readRegularFile } from '../../base/files-and-folders.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { projectPath, rulesOfText } from '../rules/never-share-rules.ts'

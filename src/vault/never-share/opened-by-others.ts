@@ -2,7 +2,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
-import { SLASHES_AT_END } from '../../base/text-ends.ts'
+import { SLASHES_AT_END } from '../../base/texts.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { exactLine } from './held-keys.ts'
 

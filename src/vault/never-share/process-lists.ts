@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf } from '../../base/files-and-folders.ts'
 import { readJsonOr } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
 import { recordedPidAlive } from '../../base/process-alive.ts'

@@ -1,4 +1,4 @@
-import { powerShellText } from '../../base/power-shell.ts'
+import { powerShellText } from '../../base/run-program.ts'
 import type { HarnessContext } from '../../install/agents/agent.ts'
 import { type HookTarget, markOf, type Shell } from './harness.ts'
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../../base/message-of.ts'
+import { messageOf } from '../../base/texts.ts'
 import { defaultContext, type HarnessContext } from '../../install/agents/agent.ts'
 import { HOOKED_AGENTS } from '../../install/agents/agents.ts'
 import { editAgentFiles } from './agent-file.ts'

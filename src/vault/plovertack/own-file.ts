@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { dropEmptyFolders } from '../../base/drop-empty-folders.ts'
+import { dropEmptyFolders } from '../../base/files-and-folders.ts'
 import { readText, removeFile } from './agent-file.ts'
 import { type HookOutcome, holds, NOTHING_OF_OURS, outcomeOf } from './harness.ts'
 import { type JsonRecord, readJson, same, writeJson } from './json-file.ts'

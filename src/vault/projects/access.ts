@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { asFields, asList, recordsWith } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { askSite } from '../cloud/ask-site.ts'
 import { apiOrigin, keptOrigins } from '../cloud/origins.ts'
 import { isRegion, type Region } from '../cloud/regions.ts'

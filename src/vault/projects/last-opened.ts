@@ -1,4 +1,4 @@
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { PROJECT_TABS, type ProjectsFile, type ProjectTab } from './project-record.ts'
 import {
   changeProject,

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { readRegularFile } from '../../base/files-and-folders.ts'
 import { fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { readRegularFile } from '../../base/regular-file.ts'
 
 /** The file in a project's folder that says its name, by which a clone names itself. */
 export const MANIFEST_FILE = '.velloran.json'

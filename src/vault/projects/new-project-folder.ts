@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { join } from 'node:path'
-import { safeSegment } from '../../base/safe-segment.ts'
+import { safeSegment } from '../../base/file-names.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { givenName } from './project-names.ts'
 

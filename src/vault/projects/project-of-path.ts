@@ -1,5 +1,5 @@
 import { dirname, resolve, sep } from 'node:path'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { realPlace } from '../../install/path-key.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from './projects-file.ts'

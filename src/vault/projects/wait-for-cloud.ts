@@ -1,6 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { isRecent } from '../../base/recent.ts'
 import { withTimeLimit } from '../../base/time-limit.ts'
+import { isRecent } from '../../base/times.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
 import { UNREACHABLE, UNREACHABLE_CHANGE } from '../cloud/no-cloud-words.ts'
 import { foreignAddressRefusal } from '../cloud/origins.ts'

@@ -1,7 +1,7 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
-import { dirBytes } from '../../base/file-size.ts'
+import { dirBytes } from '../../base/files-and-folders.ts'
 import { moveFolder } from '../../base/replace-file.ts'
 import { shellQuoted } from '../../base/shell-word.ts'
 import { fmtSize } from '../../base/sizes.ts'

@@ -1,7 +1,7 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { safeSegment } from '../../base/file-names.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { safeSegment } from '../../base/safe-segment.ts'
 import { REMOTE_GONE, REMOTE_GONE_WORDS } from '../cloud/no-cloud-words.ts'
 import { isRegion, REGION_FIXED, type Region, regionFixedWords } from '../cloud/regions.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'

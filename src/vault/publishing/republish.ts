@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { freeName } from '../../base/free-name.ts'
+import { freeName } from '../../base/files-and-folders.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { currentShareCredential } from '../cloud/credential.ts'

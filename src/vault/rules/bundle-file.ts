@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { type FileHandle, mkdir, open, readdir, rename, rm, stat } from 'node:fs/promises'
 import { dirname, join, sep } from 'node:path'
-import { isDeviceName } from '../../base/device-name.ts'
+import { isDeviceName } from '../../base/file-names.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
 
 /**

@@ -1,4 +1,4 @@
-import { SLASHES_AT_END } from '../../base/text-ends.ts'
+import { SLASHES_AT_END } from '../../base/texts.ts'
 import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
 import { ANY_ENV, ENV_LOCKS, KEY_LOCKS, NOTHING_MARKER, SECRET_AND_VCS, VCS_LOCKS } from './secret-files.ts'
 

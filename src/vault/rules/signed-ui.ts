@@ -1,5 +1,5 @@
 import { createHash, createPublicKey, type KeyObject, sign, verify } from 'node:crypto'
-import { byText } from '../../base/by-text.ts'
+import { byText } from '../../base/texts.ts'
 
 /** What is published of an interface: where its bundle lies, and the proof that its makers meant it. */
 export type UiManifest = {

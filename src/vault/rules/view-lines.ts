@@ -1,5 +1,5 @@
-import { foldersAbove } from '../../base/folders-above.ts'
-import { SLASHES_AROUND } from '../../base/text-ends.ts'
+import { foldersAbove } from '../../base/files-and-folders.ts'
+import { SLASHES_AROUND } from '../../base/texts.ts'
 import { isPlainPath } from './path-in-project.ts'
 
 // The lines of a copy's view file: a plain line leaves out what it names, a line beginning with "!" puts it back.

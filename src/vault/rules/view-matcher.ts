@@ -1,5 +1,5 @@
 // Decides which paths the lines of a view or of a never-share list keep, one folder level at a time.
-import { SLASHES_AROUND } from '../../base/text-ends.ts'
+import { SLASHES_AROUND } from '../../base/texts.ts'
 
 /** One compiled rule. */
 export type ViewRule = {

@@ -3,7 +3,7 @@ import { constants, copyFileSync, linkSync, mkdirSync, readFileSync, renameSync,
 import { join } from 'node:path'
 import { fieldsOf } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { readServiceFile, runsService, serviceAlive } from './ask-service.ts'
 
 export const SERVICE_LOCK = 'engine-service.lock'

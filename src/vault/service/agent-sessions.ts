@@ -1,6 +1,6 @@
 import { join } from 'node:path'
-import { isRecent } from '../../base/recent.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
+import { isRecent } from '../../base/times.ts'
 import { MODELS_FILE } from '../../install/agent-names.ts'
 import type { AgentEvent, AgentSession, SessionFiles } from '../agents/agent-event.ts'
 import { traitsById } from '../plovertack/harness.ts'

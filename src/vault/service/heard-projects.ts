@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { vaultRemoteRefusal } from '../engine/vault-address.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'

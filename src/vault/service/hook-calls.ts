@@ -1,5 +1,5 @@
 import { fieldsOf, words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { pathKey } from '../../install/path-key.ts'
 import {
   type AgentEvent,

@@ -1,5 +1,5 @@
 import { words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-event.ts'
 import { familyOf, isHeard, sessionsHeard } from './agent-sessions.ts'

@@ -1,7 +1,7 @@
 import { closeSync, fstatSync, openSync, readSync } from 'node:fs'
 import { asFields, fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 
 const READ_GAP_MS = 30_000
 const FIRST_TAIL = 2 * 1024 * 1024

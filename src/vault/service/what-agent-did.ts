@@ -1,6 +1,6 @@
 import { asFields, asList, fieldsOf, words } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { SLASHES_AT_END } from '../../base/text-ends.ts'
+import { SLASHES_AT_END } from '../../base/texts.ts'
 import { heardAgents, sessionKey } from './agent-sessions.ts'
 import { fine, type RouteAnswer, refusal } from './service-door.ts'
 import type { RunningService } from './service-host.ts'

@@ -1,4 +1,4 @@
-import { byText } from '../../base/by-text.ts'
+import { byText } from '../../base/texts.ts'
 import { tagList } from '../rules/tag-word.ts'
 import { visibleCopy } from './live-tags.ts'
 import { nameTest, normalTagPath, type Walk } from './tag-paths.ts'

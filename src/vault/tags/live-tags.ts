@@ -1,4 +1,4 @@
-import { byText } from '../../base/by-text.ts'
+import { byText } from '../../base/texts.ts'
 import type { ParentedTags, TagCopy, Tagged, TaggedFile, TaggedFolder } from './tag-records.ts'
 
 /** The time by which tags end. */

@@ -1,10 +1,10 @@
 import { join } from 'node:path'
-import { byText } from '../../base/by-text.ts'
-import { isFolder } from '../../base/is-folder.ts'
+import { isFolder } from '../../base/files-and-folders.ts'
 import { pause } from '../../base/pause.ts'
 import { plainDeep } from '../../base/plain-text.ts'
-import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { byText } from '../../base/texts.ts'
+import { isRecent } from '../../base/times.ts'
 import { localFiles, localWalk } from '../never-share/local-walk.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import {

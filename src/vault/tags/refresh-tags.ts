@@ -1,6 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { pause } from '../../base/pause.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import type { BellMessage } from '../cloud/bell-connection.ts'
 import { type LocalFiles, placeHere } from './follow-moved-files.ts'
 import { applyChanges, sortedEntries } from './tag-changes.ts'

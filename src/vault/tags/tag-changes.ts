@@ -1,4 +1,4 @@
-import { byText } from '../../base/by-text.ts'
+import { byText } from '../../base/texts.ts'
 import { changeCopy, emptyCopy } from './tag-copy.ts'
 import {
   type ColourTarget,

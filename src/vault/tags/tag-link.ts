@@ -1,7 +1,7 @@
 import { relative, resolve, sep } from 'node:path'
 import { asFields, asList, fieldsOf, jsonOf, recordsWith, words } from '../../base/json-of.ts'
 import { pause } from '../../base/pause.ts'
-import { isRecent } from '../../base/recent.ts'
+import { isRecent } from '../../base/times.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { answeredWords, isBusyStatus } from '../cloud/ask-cloud.ts'
 import { isStaleAnswer, SIGN_IN_FIRST, type TaggedAnswer, vaultAsk } from '../cloud/vault-requests.ts'

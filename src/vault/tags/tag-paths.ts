@@ -1,5 +1,5 @@
 import { resolve } from 'node:path'
-import { SLASHES_AT_END } from '../../base/text-ends.ts'
+import { SLASHES_AT_END } from '../../base/texts.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 
 /** The paths of every file below a folder, "" for the whole project. */

@@ -1,6 +1,6 @@
-import { byText } from '../../base/by-text.ts'
 import { asFields, recordsWith, words } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
+import { byText } from '../../base/texts.ts'
 
 /** The most pinned entries of a thread. */
 export const THREAD_PINS = 3

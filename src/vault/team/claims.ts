@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
-import { lifetimeMs } from '../../base/duration.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
-import { localTime } from '../../base/local-time.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { lifetimeMs, localTime } from '../../base/times.ts'
 import {
   type AgentAuthor,
   agentLabel,

@@ -1,7 +1,7 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf } from '../../base/files-and-folders.ts'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
 import { presenceSessionOf, type ThreadAuthor } from '../../install/agent-names.ts'

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesOf } from '../../base/folder-entries.ts'
+import { entriesOf } from '../../base/files-and-folders.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields, words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'

@@ -1,6 +1,6 @@
 import { asFields, words } from '../../base/json-of.ts'
-import { isRecent } from '../../base/recent.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { isRecent } from '../../base/times.ts'
 import { tryLater } from '../cloud/ask-cloud.ts'
 import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'

@@ -1,7 +1,7 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { SLASHES_AROUND } from '../../base/text-ends.ts'
+import { SLASHES_AROUND } from '../../base/texts.ts'
 import type { HostedProject } from '../projects/hosted-project.ts'
 import type { BoardThread } from './board-records.ts'
 

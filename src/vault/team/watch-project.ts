@@ -1,5 +1,5 @@
 import type { Refused } from '../../base/refused.ts'
-import { within } from '../../base/within.ts'
+import { within } from '../../base/time-limit.ts'
 import { isShutOut } from '../cloud/team-requests.ts'
 import { type HostedProject, projectTeamOf, tagsRoot } from '../projects/hosted-project.ts'
 import { sinceLines } from './news-lines.ts'

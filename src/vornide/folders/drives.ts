@@ -1,5 +1,5 @@
 import { jsonOf } from '../../base/json-of.ts'
-import { powerShell } from '../../base/power-shell.ts'
+import { powerShell } from '../../base/run-program.ts'
 import { surroundings } from '../service/surroundings.ts'
 
 const SCRIPT =

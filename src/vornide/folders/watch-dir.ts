@@ -1,5 +1,5 @@
 import { dirname, join } from 'node:path'
-import { isFolder } from '../../base/is-folder.ts'
+import { isFolder } from '../../base/files-and-folders.ts'
 import { folderWatchChannels } from '../../channels/browsing.ts'
 import type { Person } from '../../channels/person.ts'
 import { watchTree } from '../../vault/watching/watch-tree.ts'

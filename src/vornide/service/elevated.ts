@@ -1,5 +1,5 @@
-import { powerShell, powerShellText } from '../../base/power-shell.ts'
-import type { Ended } from '../../base/run-hidden.ts'
+import type { Ended } from '../../base/run-program.ts'
+import { powerShell, powerShellText } from '../../base/run-program.ts'
 import { surroundings } from './surroundings.ts'
 
 export type ElevatedRun = { ok: true } | { ok: false; error: string }

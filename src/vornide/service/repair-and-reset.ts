@@ -1,4 +1,4 @@
-import { powerShellText as quoted } from '../../base/power-shell.ts'
+import { powerShellText as quoted } from '../../base/run-program.ts'
 import { identity } from '../../install/install-identity.ts'
 import { type ElevatedRun, FILES_LEFT, NOT_RUNNING, runElevatedPowerShell } from './elevated.ts'
 

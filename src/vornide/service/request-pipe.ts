@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { every } from '../../base/every.ts'
 import { paced } from '../../base/pace.ts'
-import { within } from '../../base/within.ts'
+import { within } from '../../base/time-limit.ts'
 import type { Answer } from './answer-queue.ts'
 import { emitPhase } from './phases.ts'
 import { type Outcome, openPipe, type Pipe, type Request, shown } from './pipe.ts'

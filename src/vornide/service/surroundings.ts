@@ -1,4 +1,4 @@
-import { type RunCommand, runHidden } from '../../base/run-hidden.ts'
+import { type RunCommand, runHidden } from '../../base/run-program.ts'
 import { identity } from '../../install/install-identity.ts'
 
 /** What the client of the search service stands on. Tests put a socket and a pretended Windows here. */

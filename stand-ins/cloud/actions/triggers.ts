@@ -1,5 +1,5 @@
 import { asFields } from '../../../src/base/json-of.ts'
-import { SLASHES_AT_END } from '../../../src/base/text-ends.ts'
+import { SLASHES_AT_END } from '../../../src/base/texts.ts'
 import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-fields.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/never-share-rules.ts'

@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { LONGEST_NAME } from '../../../src/base/fitted-name.ts'
+import { LONGEST_NAME } from '../../../src/base/file-names.ts'
 
 /**
  * The names in the folders of a disk that folds letter case, each under its folded form. Such a disk finds a file under

@@ -1,5 +1,5 @@
 import { closeSync, openSync, readSync } from 'node:fs'
-import { foundName } from '../../../src/base/name-on-any-system.ts'
+import { foundName } from '../../../src/base/file-names.ts'
 
 const BEGINNING = 40
 

@@ -1,6 +1,6 @@
 import { copyFileSync, rmSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { readRegularFile } from '../../../src/base/regular-file.ts'
+import { readRegularFile } from '../../../src/base/files-and-folders.ts'
 import { replaceFile } from '../../../src/base/replace-file.ts'
 import { savedPlace } from '../../../src/base/stored-path.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'

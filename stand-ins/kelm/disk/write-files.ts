@@ -10,7 +10,7 @@ import {
   unlinkSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { dropEmptyFolders } from '../../../src/base/drop-empty-folders.ts'
+import { dropEmptyFolders } from '../../../src/base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../src/base/flush-to-disk.ts'
 import { renameOver } from '../../../src/base/replace-file.ts'
 import { folderAt } from '../../store/file-lists.ts'

@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { isId } from '../../../src/base/ids.ts'
-import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
+import { SLASHES_AROUND } from '../../../src/base/texts.ts'
 import { type Branch, dropBranch, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { takeRecords } from '../../store/exchange.ts'

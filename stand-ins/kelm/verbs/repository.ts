@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { isId } from '../../../src/base/ids.ts'
-import { SLASHES_AROUND } from '../../../src/base/text-ends.ts'
+import { SLASHES_AROUND } from '../../../src/base/texts.ts'
 import { branchByName, branches, keepBranch, newMain } from '../../store/branches.ts'
 import { atomically } from '../../store/database.ts'
 import { newId } from '../../store/hashes.ts'

@@ -1,6 +1,6 @@
 import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { fewAtATime } from '../../../base/few-at-a-time.ts'
+import { fewAtATime } from '../../../base/pause.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { readPosition } from '../../history/position.ts'
 import type { SaveRow } from '../../history/save-row.ts'

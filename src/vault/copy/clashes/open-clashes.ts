@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
+import { fewAtATime } from '../../../base/pause.ts'
 import { type FileHistoryEntry, fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { readPosition } from '../../history/position.ts'
 import { branchGraph } from '../../history/read-branches.ts'

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
+import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto'
 import { chmodSync, copyFileSync, linkSync, mkdirSync, readdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { entriesOf } from '../../../base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
-import { entriesOf } from '../../../base/folder-entries.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
-import { isRecent } from '../../../base/recent.ts'
 import { renameOver } from '../../../base/replace-file.ts'
+import { isRecent } from '../../../base/times.ts'
 
 const SCRATCH = '.quarn/velloran-tmp'
 const LEFT_BEHIND_MS = 24 * 60 * 60 * 1000

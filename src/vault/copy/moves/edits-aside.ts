@@ -10,11 +10,10 @@ import {
   statSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
-import { fewAtATime } from '../../../base/few-at-a-time.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
+import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
-import { inSteps, pause } from '../../../base/pause.ts'
+import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { forgetPartial } from '../../downloads/partial-downloads.ts'
 import { newRun, rememberSetAside, restoreSetAside, type SetAsideRun } from '../../downloads/set-aside.ts'

@@ -10,12 +10,11 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
-import { dropEmptyFolders } from '../../../base/drop-empty-folders.ts'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
+import { dropEmptyFolders, lstatAt } from '../../../base/files-and-folders.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
-import { lstatAt } from '../../../base/stat-at.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { vaultHost } from '../../../install/vault-host.ts'
 import { keptOrigins } from '../../cloud/origins.ts'

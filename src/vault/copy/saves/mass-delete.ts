@@ -1,6 +1,5 @@
 import { join } from 'node:path'
-import { entriesRead } from '../../../base/folder-entries.ts'
-import { lstatAt } from '../../../base/stat-at.ts'
+import { entriesRead, lstatAt } from '../../../base/files-and-folders.ts'
 import { type StageRun, unstageAll } from '../../engine/stage.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/never-share-list.ts'

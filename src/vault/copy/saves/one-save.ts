@@ -1,5 +1,5 @@
 import { eventList } from '../../../base/event-list.ts'
-import { lastLine } from '../../../base/last-line.ts'
+import { lastLine } from '../../../base/texts.ts'
 import { kelm, kelmTransfer } from '../../engine/kelm.ts'
 import { type KelmResult, notRun } from '../../engine/kelm-result.ts'
 import type { CommitRun, SaveMade } from '../../engine/output/commit-output.ts'

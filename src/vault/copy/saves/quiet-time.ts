@@ -1,4 +1,4 @@
-import { isRecent } from '../../../base/recent.ts'
+import { isRecent } from '../../../base/times.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 
 /** The bounds of a project's own quiet time. */

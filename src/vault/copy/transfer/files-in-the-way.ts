@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { firstFew } from '../../../base/first-few.ts'
+import { firstFew } from '../../../base/texts.ts'
 import { restoreSetAside, setAsideFiles, setAsideWords } from '../../downloads/set-aside.ts'
 import type { SyncRun } from '../../engine/output/sync-output.ts'
 import type { WhyStopped } from '../../engine/output/why-stopped.ts'

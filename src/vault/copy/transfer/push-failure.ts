@@ -1,4 +1,4 @@
-import { within } from '../../../base/within.ts'
+import { within } from '../../../base/time-limit.ts'
 import { accountSummary } from '../../cloud/account-summary.ts'
 import { currentShareCredential } from '../../cloud/credential.ts'
 import { REMOTE_GONE, SIGNED_OUT, SIGNED_OUT_WORDS, UNREACHABLE, VAULT_BUSY } from '../../cloud/no-cloud-words.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { sizeOnDisk } from '../../../base/file-size.ts'
+import { sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { type SetAsideRun, setAsideWords } from '../../downloads/set-aside.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { lastOutputLine } from '../../engine/output/output-lines.ts'

@@ -1,7 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesRead } from '../../../base/folder-entries.ts'
-import { foldersAbove } from '../../../base/folders-above.ts'
+import { entriesRead, foldersAbove } from '../../../base/files-and-folders.ts'
 import { isHash } from '../../../base/ids.ts'
 import { readFields } from '../../../base/json-file.ts'
 import { textsIn } from '../../../base/json-of.ts'

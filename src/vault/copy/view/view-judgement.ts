@@ -1,4 +1,4 @@
-import { firstFew } from '../../../base/first-few.ts'
+import { firstFew } from '../../../base/texts.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { heldOpenWords, scrubKelm } from '../../engine/output/error-words.ts'
 import { DONE, readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/output/sync-output.ts'

@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path'
-import { firstFew } from '../../../base/first-few.ts'
-import { lstatAt } from '../../../base/stat-at.ts'
+import { lstatAt } from '../../../base/files-and-folders.ts'
+import { firstFew } from '../../../base/texts.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/no-cloud-words.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
 import { enteringLinksWeight } from '../../downloads/download-weight.ts'

@@ -1,5 +1,5 @@
 import { relative } from 'node:path'
-import { firstFew } from '../../../base/first-few.ts'
+import { firstFew } from '../../../base/texts.ts'
 import { CLOUD_SILENT, TOKEN_UNANSWERED } from '../../cloud/no-cloud-words.ts'
 import { updateRequired } from '../../cloud/update-required.ts'
 import { detailSaid, ERROR_MARK, OLDER_FORMAT_WORDS } from '../older-saves.ts'

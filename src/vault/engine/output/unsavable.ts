@@ -1,7 +1,6 @@
 import { accessSync, constants } from 'node:fs'
 import { join } from 'node:path'
-import { foldersAbove } from '../../../base/folders-above.ts'
-import { lstatAt } from '../../../base/stat-at.ts'
+import { foldersAbove, lstatAt } from '../../../base/files-and-folders.ts'
 import { hasDot } from '../vault-paths.ts'
 import { kelmRows } from './output-lines.ts'
 

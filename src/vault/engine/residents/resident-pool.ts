@@ -1,4 +1,4 @@
-import { isRecent } from '../../../base/recent.ts'
+import { isRecent } from '../../../base/times.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { dlog } from '../environment-switches.ts'
 import { kelmBinaryPath } from '../find-kelm.ts'

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { readRegularFile } from '../../../../base/regular-file.ts'
+import { readRegularFile } from '../../../../base/files-and-folders.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../../projects/manifest.ts'
 import { keptTo } from '../../files/file-at.ts'

@@ -1,8 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
+import { statAt } from '../../../../base/files-and-folders.ts'
 import { pause } from '../../../../base/pause.ts'
-import { statAt } from '../../../../base/stat-at.ts'
 import { splitLines } from '../../../rules/match-lines.ts'
 import type { ClashFile } from './waiting-merge.ts'
 

@@ -1,6 +1,6 @@
 import { join } from 'node:path'
+import { statAt } from '../../../../base/files-and-folders.ts'
 import { shellWord } from '../../../../base/shell-word.ts'
-import { statAt } from '../../../../base/stat-at.ts'
 import { kelm } from '../../../engine/kelm.ts'
 import { kelmRows } from '../../../engine/output/output-lines.ts'
 import { unheldAt, unheldWhy } from '../../../engine/output/unsavable.ts'

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { lastLine } from '../../../../base/last-line.ts'
+import { lastLine } from '../../../../base/texts.ts'
 import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../../engine/copy-status.ts'
 import { kelmStream } from '../../../engine/kelm.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'

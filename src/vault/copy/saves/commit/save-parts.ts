@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { fileSize } from '../../../../base/file-size.ts'
+import { fileSize } from '../../../../base/files-and-folders.ts'
 import { stagedFileIn, stagedSection } from '../../../engine/copy-status.ts'
 import { kelmStream } from '../../../engine/kelm.ts'
 import type { KelmResult } from '../../../engine/kelm-result.ts'

@@ -1,8 +1,17 @@
+import { execFileSync } from 'node:child_process'
 import { chmodSync, chownSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { isOnlyOurs } from './only-ours.ts'
+import { isOnlyOurs, readRegularFile } from './files-and-folders.ts'
+import { readJsonOr } from './json-file.ts'
+
+test.skipIf(process.platform === 'win32')('a pipe under the name of a file is not waited for', () => {
+  const pipe = join(tempFolder(), '.quarnignore')
+  execFileSync('mkfifo', [pipe])
+  expect(() => readRegularFile(pipe)).toThrow('is not a file')
+  expect(readJsonOr(pipe, 'none')).toBe('none')
+})
 
 test.skipIf(process.platform === 'win32')('a place where others may put a program is not only ours', () => {
   const folder = join(tempFolder('ours'), 'bin')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { atMost } from './at-most.ts'
+import { atMost } from './pause.ts'
 
 test('no more steps are under way than allowed, and one that fails makes room for the next', async () => {
   const few = atMost(2)

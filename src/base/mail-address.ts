@@ -1,3 +1,0 @@
-export function isMailAddress(text: string): boolean {
-  return /^[^\s@<>]+@[^\s@<>]+$/.test(text)
-}

@@ -1,4 +1,0 @@
-/** Why something failed, from whatever it threw. */
-export function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
-}

@@ -1,0 +1,88 @@
+import { type Refused, refused } from './refused.ts'
+
+/** A moment as the clock here shows it: "2026-05-01 09:30". Empty for what is no date. */
+export function localTime(date: string | number): string {
+  return localSecond(date).slice(0, -3)
+}
+
+/** The same with its seconds: "2026-05-01 09:30:07". */
+export function localSecond(date: string | number): string {
+  const time = new Date(date)
+  if (Number.isNaN(time.getTime())) return ''
+  const two = (part: number) => String(part).padStart(2, '0')
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
+  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`
+}
+
+const DAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
+
+/**
+ * The end of the day or minute that somebody means by "2027-01-31", "2027-01-31 14:05", "yesterday" or "tuesday", which
+ * is the last one before today; null for any other text. By the clock here.
+ */
+export function timeAsked(text: string, now = new Date()): number | null {
+  const words = text
+    .trim()
+    .toLowerCase()
+    .replace(/^last /, '')
+  const back = { today: 0, yesterday: 1 }[words] ?? daysSince(words, now)
+  if (back !== undefined) return endOf(now.getFullYear(), now.getMonth(), now.getDate() - back)
+  const [, year, month, day, hour, minute] =
+    /^(\d{4})-(\d\d)-(\d\d)(?:[ t](\d\d?):(\d\d))?$/.exec(words)?.map(Number) ?? []
+  if (!year || !month || !day) return null
+  const date = new Date(year, month - 1, day)
+  if (date.getMonth() !== month - 1) return null
+  return hour === undefined || Number.isNaN(hour)
+    ? endOf(year, month - 1, day)
+    : new Date(year, month - 1, day, hour, minute, 59, 999).getTime()
+}
+
+function daysSince(name: string, now: Date): number | undefined {
+  const day = DAYS.indexOf(name)
+  return day < 0 ? undefined : (now.getDay() - day + 7) % 7 || 7
+}
+
+function endOf(year: number, month: number, day: number): number {
+  return new Date(year, month, day + 1).getTime() - 1
+}
+
+const UNIT_MS = { s: 1000, m: 60_000, h: 3_600_000, d: 86_400_000, w: 604_800_000 }
+
+/** The shortest and the longest time that a tag, a post or a thread can be given. */
+const SHORTEST_MS = 60_000
+const LONGEST_DAYS = 400
+export const LIFETIMES = `from a minute to ${LONGEST_DAYS} days`
+
+/** A duration as people type it ("90m", "1w 2d") in milliseconds; null for one that nothing can last. */
+export function parseDuration(text: unknown): number | null {
+  if (typeof text !== 'string') return null
+  const typed = text.toLowerCase().replace(/\s+/g, '')
+  if (!/^(?:\d+(?:\.\d+)?[smhdw])+$/.test(typed)) return null
+  const parts = [...typed.matchAll(/([\d.]+)([smhdw])/g)]
+  const ms = Math.round(parts.reduce((sum, [, number, unit]) => sum + Number(number) * UNIT_MS[unit as 's'], 0))
+  return lifetimeMs(ms)
+}
+
+/** The same for a time that is given as people type it or in milliseconds. */
+export function lifetimeMs(given: number | string): number | null {
+  if (typeof given === 'string') return parseDuration(given)
+  return Number.isInteger(given) && given >= SHORTEST_MS && given <= LONGEST_DAYS * UNIT_MS.d ? given : null
+}
+
+export function notALifetime(given: number | string, what: 'a tag' | 'an entry' | 'a thread'): Refused {
+  return refused(`"${given}" is not a time ${what} can last: a duration ${LIFETIMES}, like 90m, 8h, 2d or 1w`)
+}
+
+/** How long to wait, from a second to a day, as "90s" or "2h" or in milliseconds; null for any other time. */
+export function waitMs(given: number | string | undefined, usual: number): number | null {
+  if (given === undefined || given === '') return usual
+  const [, number, unit] = /^(\d+)([smh])$/.exec(String(given).trim().toLowerCase()) ?? []
+  const ms = typeof given === 'number' ? given : Number(number) * UNIT_MS[unit as 's']
+  return ms >= UNIT_MS.s && ms <= UNIT_MS.d ? ms : null
+}
+
+/** Whether a moment is less than `ms` ago. One that lies ahead is not: the clock was set back since. */
+export function isRecent(at: number, ms: number, now = Date.now()): boolean {
+  // A file's time has parts of a millisecond, which the clock's has not.
+  return Math.floor(at) <= now && now - at < ms
+}
