@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { chmodSync, existsSync, readFileSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { compileModule, runModule, startModule } from '../../test/support/module-process.ts'
@@ -36,6 +36,7 @@ test.concurrent.each([
   ['61 s old of a live process', () => holder(process.ppid, 61_000), 0, 'both'],
   ['empty since 31 s', () => '', 31_000, 'short'],
   ['cut short since 61 s', () => '{"pid":12', 61_000, 'both'],
+  ['of another computer at a time to come', () => holder(GONE, -3_600_000, 'another'), 0, 'both'],
   ['that was made just now and is still empty', () => '', 0, 'none'],
 ])('a lock %s is taken over by the forms it is stale for', async (_name, text, ageMs, takers) => {
   const file = join(tempFolder(), 'state')
@@ -56,6 +57,12 @@ test.concurrent.each([
   withFileLock(file, () => (ran = true))
   expect(ran).toBe(true)
   expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+test('a link to nowhere in the place of a lock is taken over', async () => {
+  const file = join(tempFolder(), 'state')
+  symlinkSync('nowhere', `${file}.lock`)
+  expect(await withHeldFileLock(file, async () => 'done', 0)).toBe('done')
 })
 
 test.concurrent.each(['linux', 'win32'])(

@@ -3,10 +3,10 @@ import {
   accessSync,
   closeSync,
   constants,
+  lstatSync,
   openSync,
   renameSync,
   rmSync,
-  statSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
@@ -162,8 +162,9 @@ function holderText(token: string): string {
 
 function findLock(lock: string): FoundLock | undefined {
   try {
-    const writtenAt = statSync(lock).mtimeMs
-    return { ...holderIn(lock), writtenAt }
+    const stats = lstatSync(lock)
+    // No holder makes anything else, such as a link, wherever it leads.
+    return stats.isFile() ? { ...holderIn(lock), writtenAt: stats.mtimeMs } : { writtenAt: 0 }
   } catch {
     return undefined
   }
@@ -190,7 +191,8 @@ function judgeOf(staleMs: number, watchMs: number): (found: FoundLock) => 'held'
   let since = 0
   return found => {
     if (isGone(found)) return 'abandoned'
-    if (Date.now() - (isNamed(found) ? (found.at ?? 0) : found.writtenAt) <= staleMs) return 'held'
+    // A time to come tells nothing, either.
+    if (Math.abs(Date.now() - (isNamed(found) ? (found.at ?? 0) : found.writtenAt)) <= staleMs) return 'held'
     if (!watched || !isSame(watched, found)) {
       const isAtWork = watched !== undefined && watched.token === found.token
       watched = found
