@@ -44,22 +44,18 @@ test('a second start ends at once, and the first one gets what it was started wi
 
   const second = startApplication(ann, ['velloran://project/plans'])
   expect((await second.ended).status).toBe(0)
-  const heard = () => page.run<unknown[]>('return heard.splice(0)')
-  const hears = async (...wanted: unknown[]) => {
-    const all: unknown[] = []
-    await expect.poll(async () => all.push(...(await heard()))).toBeGreaterThanOrEqual(wanted.length)
-    expect(all).toEqual(wanted)
-  }
-  await hears('summoned', 'sharing', projects[0]!.path)
+  const heard = () => page.run<unknown[]>('return heard')
+  const linked = ['summoned', 'sharing', projects[0]!.path]
+  await expect.poll(heard).toEqual(linked)
   const elsewhere = { ...ann, home: ann.userData }
   expect((await startApplication(elsewhere, ['--open-path=.']).ended).status).toBe(0)
-  await hears('summoned', { path: ann.userData, isDir: true })
+  await expect.poll(heard).toEqual([...linked, 'summoned', { path: ann.userData, isDir: true }])
   expect(first.log()).toContain('found the app running and left')
 
-  // Closed, it goes on out of sight.
+  // Closed, it goes on out of sight, and comes back with its page loaded anew.
   await page.run('electronAPI.close()')
   await startApplication(ann).ended
-  await hears('summoned')
+  await expect.poll(heard).toEqual(['summoned'])
 
   first.process.kill('SIGTERM')
   expect((await first.ended).status).toBe(143)
@@ -209,18 +205,17 @@ const script = (origin: string) => `
 
 /** `own` is a script that the page runs first. */
 async function testPage(own = ''): Promise<TestPage> {
-  const waiting = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
-  const codes: Array<{ id: number; code: string }> = []
-  /** What a page was given; one that is lost before it answers leaves it to the next. */
-  let given: { id: number; code: string } | undefined
-  let idle: ServerResponse | undefined
+  const waiting = new Map<number, { code: string; resolve(value: never): void; reject(error: Error): void }>()
+  const idle = new Set<ServerResponse>()
   let last = 0
 
+  /** While one page makes way for another, both may ask, and nobody knows which of them will still answer. */
   const give = () => {
-    if (!idle || codes.length === 0) return
-    given = codes.shift()
-    idle.end(JSON.stringify(given))
-    idle = undefined
+    const [next] = waiting
+    if (!next) return
+    const [id, { code }] = next
+    for (const answer of idle) answer.end(JSON.stringify({ id, code }))
+    idle.clear()
   }
   const server = createServer(async (request, answer) => {
     answer.setHeader('access-control-allow-origin', '*')
@@ -232,15 +227,12 @@ async function testPage(own = ''): Promise<TestPage> {
       return
     }
     const { id, value, error } = JSON.parse(await text(request)) as { id?: number; value?: never; error?: string }
-    if (id === undefined && given && waiting.has(given.id)) codes.unshift(given)
     const asked = waiting.get(id!)
     waiting.delete(id!)
     if (error) asked?.reject(new Error(error))
     else asked?.resolve(value!)
-    idle = answer
-    answer.on('close', () => {
-      if (idle === answer) idle = undefined
-    })
+    idle.add(answer)
+    answer.on('close', () => idle.delete(answer))
     give()
   })
   await new Promise<void>(listens => server.listen(0, '127.0.0.1', listens))
@@ -258,8 +250,7 @@ async function testPage(own = ''): Promise<TestPage> {
     asked: 0,
     run: code =>
       new Promise((resolve, reject) => {
-        waiting.set(++last, { resolve, reject })
-        codes.push({ id: last, code })
+        waiting.set(++last, { code, resolve, reject })
         give()
       }),
   }
