@@ -4,12 +4,8 @@ import {
   accountByEmail,
   accountById,
   changeAccount,
-  credentialId,
-  credentialsOf,
   deleteAccount,
-  endCredential,
   isDeletedAccount,
-  newCredential,
 } from './accounts.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text, texts } from './http/answer.ts'
@@ -17,6 +13,7 @@ import { bearer, byAccount, open, type Route } from './http/routes.ts'
 import { hasPassword, passwordHolds, passwordRefusal, setPassword } from './passwords.ts'
 import { projectsOf } from './projects.ts'
 import { sizeOfMain } from './saves.ts'
+import { byAccountToken } from './scoped-tokens.ts'
 import {
   dropSecondFactor,
   hasSecondFactor,
@@ -24,9 +21,8 @@ import {
   newSpareCodes,
   secondFactorHolds,
 } from './second-factor.ts'
-import { verifyAddress } from './sign-in.ts'
+import { credentialId, credentialsOf, endCredential, newCredential, verifyAddress } from './sign-in.ts'
 import { teamsOf } from './teams.ts'
-import { byAccountToken } from './tokens.ts'
 
 type Respond = (cloud: Cloud, ask: Ask, account: Account) => Answer
 const get = (path: string, answer: Respond) => byAccount('api', 'GET', path, answer)

@@ -1,7 +1,4 @@
-import { randomBytes } from 'node:crypto'
-import { hashOf } from '../store/hashes.ts'
 import { type CloudState, newId } from './cloud-state.ts'
-import { withOwnKey } from './keys.ts'
 import { addMember, makeTeam, takeInvitations } from './teams.ts'
 
 export type Account = {
@@ -19,14 +16,8 @@ export type Account = {
   usage: Record<string, unknown>
 }
 
-/** Makes an account, or finds the one of this e-mail address, and gives it one more credential. */
-export function makeAccount(state: CloudState, name: string, email: string): { account: Account; credential: string } {
-  const account = accountFor(state, name, email)
-  return { account, credential: newCredential(state, account.id) }
-}
-
-/** The account of somebody whose address the cloud takes on trust. */
-function accountFor(state: CloudState, name: string, email: string): Account {
+/** Makes an account, or finds that of this e-mail address, which the cloud takes on trust. */
+export function makeAccount(state: CloudState, name: string, email: string): Account {
   const make = () => {
     const account = claimedBy(state, name, email)
     return account.verified ? account : proveAddress(state, account.id, name)
@@ -49,12 +40,6 @@ export function proveAddress(state: CloudState, id: string, name?: string): Acco
     changeAccount(state, id, { name, verified: true })
   }
   return accountById(state, id)!
-}
-
-export function accountOfCredential(state: CloudState, credential: string): Account | undefined {
-  const hash = credentialId(credential)
-  const id = state.prepare('SELECT account FROM credentials WHERE hash = ?').pluck().get(hash) as string | undefined
-  return id === undefined ? undefined : accountById(state, id)
 }
 
 /** A live account: a deleted one is nobody. */
@@ -125,37 +110,4 @@ function account(row: unknown): Account | undefined {
     pushRefused: push_refused!,
     usage: JSON.parse(usage!) as Record<string, unknown>,
   }
-}
-
-/** One more credential of an account: a sign-in, or with a label a key that the person made for a program. */
-export function newCredential(state: CloudState, account: string, label?: Pick<Credential, 'kind' | 'label'>): string {
-  const credential = withOwnKey(state, randomBytes(32).toString('hex'))
-  const hash = credentialId(credential)
-  state.prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)').run(hash, account, Date.now())
-  if (label) {
-    state
-      .prepare('INSERT INTO credential_labels (hash, kind, label) VALUES (?, ?, ?)')
-      .run(hash, label.kind, label.label)
-  }
-  return credential
-}
-
-type Credential = { id: string; kind: 'session' | 'key'; label: string; made: number }
-
-/** What opens an account now. */
-export function credentialsOf(state: CloudState, account: string): Credential[] {
-  const rows = state.prepare(
-    `SELECT hash AS id, coalesce(kind, 'session') AS kind, coalesce(label, '') AS label, made
-     FROM credentials LEFT JOIN credential_labels USING (hash) WHERE account = ? ORDER BY made DESC`,
-  )
-  return rows.all(account) as Credential[]
-}
-
-export function endCredential(state: CloudState, account: string, id: string): boolean {
-  return state.prepare('DELETE FROM credentials WHERE account = ? AND hash = ?').run(account, id).changes > 0
-}
-
-/** Names a credential without telling it. */
-export function credentialId(credential: string): string {
-  return hashOf(credential)
 }

@@ -1,11 +1,12 @@
-import { type Account, accountOfCredential } from './accounts.ts'
+import type { Account } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import { bearer, byAccount, open, type Route } from './http/routes.ts'
 import { accessOf, projectAt, REGIONS } from './projects.ts'
+import { enterProject, projectRefusal } from './scoped-tokens.ts'
+import { accountOfCredential } from './sign-in.ts'
 import { badgeOf } from './teams.ts'
-import { enterProject, projectRefusal } from './tokens.ts'
 
 export const addresses: Route[] = [
   open('share', 'GET', '/r/:address', resolve),

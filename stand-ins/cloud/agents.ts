@@ -5,7 +5,7 @@ import type { CloudState } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
 import { type Project, projectsOfTeam } from './projects.ts'
-import { byRepository, type Entered } from './tokens.ts'
+import { byRepository, type Entered } from './scoped-tokens.ts'
 
 /** When agents were last heard of in a project. */
 export const agents: Route[] = [byPeople('GET', '/seen', listSeen)]

@@ -1,7 +1,6 @@
 import { type IncomingMessage, STATUS_CODES } from 'node:http'
 import type { Duplex } from 'node:stream'
 import { type WebSocket, WebSocketServer } from 'ws'
-import { accountOfCredential } from './accounts.ts'
 import { leavePresence, presenceOf, sayPresence } from './agents.ts'
 import { enterBoard } from './board.ts'
 import type { Bells, Cloud } from './cloud-context.ts'
@@ -9,10 +8,11 @@ import { type Answer, BATCH_MOST, refuse } from './http/answer.ts'
 import { isOwnHost } from './http/listener.ts'
 import { bearer } from './http/routes.ts'
 import { projectById } from './projects.ts'
+import { type Entered, enterProject, projectRefusal } from './scoped-tokens.ts'
+import { accountOfCredential } from './sign-in.ts'
 import { answerTagCalls } from './tags.ts'
 import { badgeOf } from './teams.ts'
 import { ruleFor } from './test-rules.ts'
-import { type Entered, enterProject, projectRefusal } from './tokens.ts'
 
 type Bell = Door & { socket: WebSocket }
 

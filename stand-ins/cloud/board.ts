@@ -16,8 +16,8 @@ import { type Cloud, now } from './cloud-context.ts'
 import { type Answer, type Ask, BATCH_MOST, count, ok, refuse, text } from './http/answer.ts'
 import { bearer, type Route } from './http/routes.ts'
 import { projectById, projectsOfTeam } from './projects.ts'
+import { projectRefusal, staleness, tokenHolder } from './scoped-tokens.ts'
 import { type Badge, badgeOf } from './teams.ts'
-import { projectRefusal, staleness, tokenHolder } from './tokens.ts'
 import type { VaultBranch } from './vault-types.ts'
 
 export const board: Route[] = [byBoard('GET', readBoard)]

@@ -2,7 +2,7 @@ import { NO_SAVE } from '../store/saves.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
-import { byRepository, type Entered } from './tokens.ts'
+import { byRepository, type Entered } from './scoped-tokens.ts'
 import type { VaultBranch, VaultRepository } from './vault-types.ts'
 
 export const branches: Route[] = [

@@ -3,7 +3,7 @@ import { type Cloud, now } from './cloud-context.ts'
 import { answerOf, type CloudState, keepAnswer } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
-import type { Entered } from './tokens.ts'
+import type { Entered } from './scoped-tokens.ts'
 
 export const claims: Route[] = [byPeople('GET', '/claims', listClaims), byPeople('POST', '/claims', changeClaim)]
 

@@ -2,7 +2,7 @@ import type { Cloud } from './cloud-context.ts'
 import { type CloudState, newId } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, texts } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
-import { byRepository, type Entered } from './tokens.ts'
+import { byRepository, type Entered } from './scoped-tokens.ts'
 
 /** Thousands of paths may be erased at once. */
 const PATHS_MOST = 16 * 1024 * 1024

@@ -10,6 +10,7 @@ import { publishInterface, retireInterfaceKey } from './interfaces.ts'
 import { invite } from './invite.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './projects.ts'
 import { serveCloud } from './serve.ts'
+import { newCredential } from './sign-in.ts'
 import { addMember, BADGES, type Badge, makeTeam, teamById, teamByName } from './teams.ts'
 
 type Invite = { data: string; name?: string; team?: true }
@@ -46,7 +47,7 @@ program
   .description('makes an account, or finds the one of this address, and prints a credential of it')
   .option('--data <folder>', DATA, USUAL_DATA)
   .action((name: string, email: string, options: { data: string }) => {
-    change(options.data, state => makeAccount(state, name, email).credential)
+    change(options.data, state => newCredential(state, makeAccount(state, name, email).id))
   })
 
 program

@@ -7,8 +7,8 @@ import type { Cloud } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
 import { accessOf, insertProject, projectAt, projectById, raiseScope, serveLink, touchProject } from './projects.ts'
 import { judgePush } from './push-refusals.ts'
+import { enterProject, staleness, tokenHolder } from './scoped-tokens.ts'
 import { moveTaggedFiles } from './tags.ts'
-import { enterProject, staleness, tokenHolder } from './tokens.ts'
 import type { AcceptedPush, BranchMove, Entry, VaultAccess, Visit } from './vault-types.ts'
 
 /** What the cloud answers while an engine clones, syncs or pushes. */

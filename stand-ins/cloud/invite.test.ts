@@ -10,7 +10,7 @@ import { insertProject } from './projects.ts'
 
 test('whoever is invited has a key, the address of the cloud, and a right to the project', async () => {
   const { data, state } = await openCloud()
-  const { account } = makeAccount(state, 'Ann', 'ann@example.com')
+  const account = makeAccount(state, 'Ann', 'ann@example.com')
   const project = { id: newId(), address: 'plans-000000000001', displayName: 'Plans', region: 'weur' }
   insertProject(state, { ...project, owner: account.id, team: account.ownTeam, publicLink: false })
 

@@ -5,6 +5,7 @@ import { userName } from '../../src/base/user-name.ts'
 import { type Account, makeAccount } from './accounts.ts'
 import { type CloudState, readSetting } from './cloud-state.ts'
 import { type Project, shareProject } from './projects.ts'
+import { newCredential } from './sign-in.ts'
 import { addMember, badgeOf } from './teams.ts'
 
 type Invite = { name?: string; may: 'read' | 'write'; team?: true }
@@ -12,11 +13,12 @@ type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 /** Shares a project with somebody, who gets an account, and answers what they type to take it. */
 export function invite(state: CloudState, project: Project, email: string, { name, may, team }: Invite): string {
   if (!isMailAddress(email)) throw new Error(`${email} is no e-mail address`)
-  // The key stays good until somebody ends it, like every sign-in.
-  const { account, credential: key } = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
+  const account = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
   const isNew = badgeOf(state, project.team, account.id) === undefined
   if (team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
+  // It stays good until somebody ends it, like every sign-in.
+  const key = newCredential(state, account.id)
   return invitation(Number(readSetting(state, 'port')), { account, project: project.displayName, key })
 }
 

@@ -17,8 +17,8 @@ import {
   sharesOf,
 } from './projects.ts'
 import { sizeOfMain } from './saves.ts'
+import { byAccountToken } from './scoped-tokens.ts'
 import { membersOf, teamById } from './teams.ts'
-import { byAccountToken } from './tokens.ts'
 
 /** What people see and change of their projects: their names, who may do what there, and whether they stay. */
 export const projectPage: Route[] = [

@@ -5,7 +5,7 @@ import { endedRuns, keepRun, type Run, runByNumber } from './actions/runs.ts'
 import { changedFiles, matchedFiles } from './actions/triggers.ts'
 import type { Cloud } from './cloud-context.ts'
 import { accessOf, projectById } from './projects.ts'
-import { readToken } from './tokens.ts'
+import { readToken } from './scoped-tokens.ts'
 import type { PushAsked, PushJudgement } from './vault-types.ts'
 
 /** The token was judged when the engine entered; here is asked what its holder may push. */

@@ -6,7 +6,7 @@ import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'
 import { byAccount, type Route } from './http/routes.ts'
 import { accessOf, projectById, savesFor } from './projects.ts'
-import { byRepository, covers, type Entered } from './tokens.ts'
+import { byRepository, covers, type Entered } from './scoped-tokens.ts'
 import type { VaultChange, VaultLink, VaultRepository, VaultSave } from './vault-types.ts'
 
 export const saves: Route[] = [

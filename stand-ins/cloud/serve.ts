@@ -27,15 +27,14 @@ import { interfaces, interfaceTrust } from './interfaces.ts'
 import { ownPublicKey } from './keys.ts'
 import { projectPage } from './project-page.ts'
 import { saves } from './saves.ts'
+import { tokenMinting } from './scoped-tokens.ts'
 import { signedFiles } from './served-files.ts'
 import { shareLinks } from './share-links.ts'
-import { signIn } from './sign-in.ts'
 import { signInPage } from './sign-in-page.ts'
 import { tags } from './tags.ts'
 import { teamPage } from './team-page.ts'
 import { controlRoutes, newControl } from './test-control.ts'
 import { defaultSwitches } from './test-rules.ts'
-import { tokenMinting } from './tokens.ts'
 import { openVault } from './vault-repository.ts'
 import type { Vault } from './vault-types.ts'
 
@@ -140,7 +139,6 @@ const ROUTES: Route[] = [
   // The least version that may sync: none, unless a test names one.
   open('site', 'GET', '/api/client/floor', cloud => ok({ ...cloud.switches.clientFloor })),
   ...interfaces,
-  ...signIn,
   ...signInPage,
   ...accountPage,
   ...teamPage,

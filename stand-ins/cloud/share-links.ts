@@ -6,8 +6,8 @@ import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'
 import { escaped, page } from './http/page.ts'
 import { bearer, open, type Route } from './http/routes.ts'
 import { type Project, projectAt } from './projects.ts'
+import { enterProject, projectRefusal } from './scoped-tokens.ts'
 import { fileAnswer, mediaType, savedFile } from './served-files.ts'
-import { enterProject, projectRefusal } from './tokens.ts'
 import type { VaultFile, VaultRepository, VaultSave } from './vault-types.ts'
 
 /** What a share link shows: the newest save of main, or the one asked for. */

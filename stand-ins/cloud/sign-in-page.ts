@@ -1,27 +1,58 @@
-import { accountByEmail, changeAccount } from './accounts.ts'
+import { createHash } from 'node:crypto'
+import { type Account, accountByEmail, changeAccount } from './accounts.ts'
 import { type Cloud, now } from './cloud-context.ts'
-import { type Answer, type Ask, text } from './http/answer.ts'
+import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import { escaped, page } from './http/page.ts'
-import { open, type Route } from './http/routes.ts'
+import { bearer, byAccount, open, type Route } from './http/routes.ts'
 import {
   browserTicket,
+  byBrowser,
   byCode,
   byNewAccount,
   byPassword,
   bySecondFactor,
+  credentialId,
+  endCredential,
   greet,
   lettersFolder,
   type Newcomer,
+  newCredential,
+  resetPassword,
   type Shown,
   sendCode,
   takeTicket,
 } from './sign-in.ts'
 
-/** The pages on which people sign in with their browser, for a program that waits on this computer. */
+/**
+ * The pages on which people sign in with their browser, for a program that waits on this computer, and what programs ask
+ * themselves. Each way ends with a credential, or with a ticket that a second factor turns into one.
+ */
 export const signInPage: Route[] = [
   open('site', 'GET', '/sign-in', (cloud, ask) => first(cloud, Object.fromEntries(ask.query))),
   open('site', 'POST', '/sign-in', step),
   open('site', 'GET', '/address/:ticket', takeAddress),
+  open('site', 'POST', '/api/sign-in/password', (cloud, ask) =>
+    letIn(cloud, ask, byPassword(cloud, text(ask.body.email), String(ask.body.password ?? ''))),
+  ),
+  open('site', 'POST', '/api/sign-in/send-code', (cloud, ask) => letterSent(cloud, ask, 'sign in')),
+  open('site', 'POST', '/api/sign-in/code', (cloud, ask) =>
+    letIn(cloud, ask, byCode(cloud, text(ask.body.email), text(ask.body.code))),
+  ),
+  open('site', 'POST', '/api/sign-in/second-factor', (cloud, ask) =>
+    letIn(cloud, ask, bySecondFactor(cloud, text(ask.body.ticket), text(ask.body.code))),
+  ),
+  open('site', 'POST', '/api/sign-in/browser', (cloud, ask) =>
+    letIn(cloud, ask, byBrowser(cloud, text(ask.body.ticket), challengeOf(text(ask.body.word)))),
+  ),
+  open('site', 'POST', '/api/new-password/send-code', (cloud, ask) => letterSent(cloud, ask, 'new password')),
+  open('site', 'POST', '/api/new-password', (cloud, { body }) => {
+    const reset = resetPassword(cloud, text(body.email), text(body.code), String(body.password ?? ''))
+    return reset.ok ? ok() : refuse(400, reset.code, reset.error)
+  }),
+  byAccount('site', 'POST', '/api/sign-out', (cloud, ask, { id }) => {
+    endCredential(cloud.state, id, credentialId(bearer(ask)!))
+    return ok()
+  }),
 ]
 
 type Fields = Record<string, unknown>
@@ -135,4 +166,25 @@ function takeAddress(cloud: Cloud, ask: Ask): Answer {
   }
   changeAccount(cloud.state, proof.account, { email, verified: true })
   return page(200, 'Thank you', `<p>${escaped(email)} is the address of your account.</p>`)
+}
+
+function letIn(cloud: Cloud, ask: Ask, shown: Shown): Answer {
+  if (!shown.ok) return refuse(401, shown.code, shown.error)
+  if ('ticket' in shown) return ok({ secondFactor: shown.ticket })
+  return ok(session(cloud, shown.account, text(ask.headers['x-velloran-client'])))
+}
+
+/** The credential that a program gets for somebody who showed who they are. */
+function session(cloud: Cloud, { id, name, email, image, verified }: Account, client: string) {
+  const token = newCredential(cloud.state, id, { kind: 'session', label: client })
+  return { token, user: { id, name, email, image, emailVerified: verified } }
+}
+
+function letterSent(cloud: Cloud, ask: Ask, purpose: 'sign in' | 'new password'): Answer {
+  sendCode(cloud, purpose, text(ask.body.email))
+  return ok()
+}
+
+function challengeOf(word: string): string {
+  return createHash('sha256').update(word).digest('base64url')
 }

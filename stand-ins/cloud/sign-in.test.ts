@@ -2,19 +2,11 @@ import { expect, test } from 'vitest'
 import { authenticatorCode } from '../../test/support/authenticator.ts'
 import { startCloud } from '../../test/support/cloud.ts'
 import { openCloud } from '../../test/support/open-cloud.ts'
-import {
-  accountByEmail,
-  accountOfCredential,
-  changeAccount,
-  claimedBy,
-  makeAccount,
-  newCredential,
-  proveAddress,
-} from './accounts.ts'
+import { accountByEmail, changeAccount, claimedBy, makeAccount, proveAddress } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
 import { passwordHolds, setPassword } from './passwords.ts'
 import { newSecondFactor, newSpareCodes, secondFactorHolds } from './second-factor.ts'
-import { byCode, newCode, resetPassword } from './sign-in.ts'
+import { accountOfCredential, byCode, newCode, newCredential, resetPassword } from './sign-in.ts'
 import { badgeOf } from './teams.ts'
 
 test('whoever said before an invitation that the address is theirs is not let in by it', async () => {
@@ -33,7 +25,8 @@ test('whoever said before an invitation that the address is theirs is not let in
 
 test('whoever shows that an invited address is theirs comes in, unless the invitation was taken back', async () => {
   const { state, origin } = await openCloud()
-  const { account, credential } = makeAccount(state, 'Ann', 'ann@example.com')
+  const account = makeAccount(state, 'Ann', 'ann@example.com')
+  const credential = newCredential(state, account.id)
   const ask = async (method: string, what: string, email?: string) => {
     const headers = { authorization: `Bearer ${credential}`, 'content-type': 'application/json' }
     const body = email && JSON.stringify({ email })
@@ -60,19 +53,20 @@ test('an account that somebody only claimed opens to whoever is invited, and to 
   const credential = newCredential(state, account.id)
   setPassword(state, account.id, 'a stranger')
   newSecondFactor(state, account.id)
-  const invited = makeAccount(state, 'Ben', 'ben@example.com')
-  expect(invited.account).toMatchObject({ id: account.id, verified: true })
+  const invite = () => makeAccount(state, 'Ben', 'ben@example.com')
+  expect(invite()).toMatchObject({ id: account.id, verified: true })
   expect(accountOfCredential(state, credential)).toBeUndefined()
   expect(passwordHolds(state, account.id, 'a stranger')).toBe(false)
   expect(state.prepare('SELECT * FROM second_factors').all()).toEqual([])
-  expect(accountOfCredential(state, makeAccount(state, 'Ben', 'ben@example.com').credential)?.id).toBe(account.id)
-  expect(accountOfCredential(state, invited.credential)?.id).toBe(account.id)
+  const invited = newCredential(state, account.id)
+  expect(invite().id).toBe(account.id)
+  expect(accountOfCredential(state, invited)?.id).toBe(account.id)
 })
 
 test('nobody keeps an address from its owner by saying that it is theirs', async () => {
   const { state } = await openCloud()
   claimedBy(state, 'Somebody', 'ann@example.org')
-  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com')
   changeAccount(state, id, { email: 'ann@example.org', verified: true })
   expect(accountByEmail(state, 'ann@example.org')?.id).toBe(id)
 })
@@ -85,7 +79,7 @@ test('a password, and the second factor behind it, can be guessed ten times an h
     return [answer.status, ((await answer.json()) as { secondFactor?: string }).secondFactor] as const
   }
   const signIn = (password: string) => post('password', { email: 'ann@example.com', password })
-  const { id } = makeAccount(state, 'Ann', 'ann@example.com').account
+  const { id } = makeAccount(state, 'Ann', 'ann@example.com')
   setPassword(state, id, 'the right one')
   secondFactorHolds(state, id, authenticatorCode(newSecondFactor(state, id)), Date.now())
   const [spare] = newSpareCodes(state, id)
@@ -105,7 +99,7 @@ test.each([
   ['new password', (cloud: Cloud, email: string, code: string) => resetPassword(cloud, email, code, 'a new one')],
 ] as const)('codes for a %s can be guessed ten times an hour, however many are sent', async (purpose, enter) => {
   const { state } = await openCloud()
-  const { id, email } = makeAccount(state, 'Ann', 'ann@example.com').account
+  const { id, email } = makeAccount(state, 'Ann', 'ann@example.com')
   const code = (at: number) => newCode(state, purpose, id, Date.now() + at)
   const right = (at: number, typed = code(at)) =>
     enter({ state, switches: { clockOffsetMs: at } } as Cloud, email, typed).ok

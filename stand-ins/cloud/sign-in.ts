@@ -1,66 +1,15 @@
-import { createHash, randomBytes, randomInt } from 'node:crypto'
+import { randomBytes, randomInt } from 'node:crypto'
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { sameToken } from '../../src/base/same-token.ts'
 import { isMailAddress } from '../../src/base/texts.ts'
 import { hashOf } from '../store/hashes.ts'
-import {
-  type Account,
-  accountByEmail,
-  accountById,
-  claimedBy,
-  credentialId,
-  endCredential,
-  newCredential,
-  proveAddress,
-} from './accounts.ts'
+import { type Account, accountByEmail, accountById, claimedBy, proveAddress } from './accounts.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
-import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
-import { bearer, byAccount, open, type Route } from './http/routes.ts'
+import { withOwnKey } from './keys.ts'
 import { passwordHolds, passwordRefusal, setPassword } from './passwords.ts'
 import { hasSecondFactor, secondFactorHolds } from './second-factor.ts'
-
-/** How programs sign in. Each way ends with a credential, or with a ticket that a second factor turns into one. */
-export const signIn: Route[] = [
-  open('site', 'POST', '/api/sign-in/password', (cloud, ask) =>
-    letIn(cloud, ask, byPassword(cloud, text(ask.body.email), String(ask.body.password ?? ''))),
-  ),
-  open('site', 'POST', '/api/sign-in/send-code', (cloud, ask) => letterSent(cloud, ask, 'sign in')),
-  open('site', 'POST', '/api/sign-in/code', (cloud, ask) =>
-    letIn(cloud, ask, byCode(cloud, text(ask.body.email), text(ask.body.code))),
-  ),
-  open('site', 'POST', '/api/sign-in/second-factor', (cloud, ask) =>
-    letIn(cloud, ask, bySecondFactor(cloud, text(ask.body.ticket), text(ask.body.code))),
-  ),
-  open('site', 'POST', '/api/sign-in/browser', (cloud, ask) =>
-    letIn(cloud, ask, byBrowser(cloud, text(ask.body.ticket), challengeOf(text(ask.body.word)))),
-  ),
-  open('site', 'POST', '/api/new-password/send-code', (cloud, ask) => letterSent(cloud, ask, 'new password')),
-  open('site', 'POST', '/api/new-password', (cloud, { body }) => {
-    const reset = resetPassword(cloud, text(body.email), text(body.code), String(body.password ?? ''))
-    return reset.ok ? ok() : refuse(400, reset.code, reset.error)
-  }),
-  byAccount('site', 'POST', '/api/sign-out', (cloud, ask, { id }) => {
-    endCredential(cloud.state, id, credentialId(bearer(ask)!))
-    return ok()
-  }),
-]
-
-function letIn(cloud: Cloud, ask: Ask, shown: Shown): Answer {
-  if (!shown.ok) return refuse(401, shown.code, shown.error)
-  if ('ticket' in shown) return ok({ secondFactor: shown.ticket })
-  return ok(session(cloud, shown.account, text(ask.headers['x-velloran-client'])))
-}
-
-function letterSent(cloud: Cloud, ask: Ask, purpose: 'sign in' | 'new password'): Answer {
-  sendCode(cloud, purpose, text(ask.body.email))
-  return ok()
-}
-
-function challengeOf(word: string): string {
-  return createHash('sha256').update(word).digest('base64url')
-}
 
 const TRIES = 5
 /** Across all codes of an address: each new one would bring new tries. */
@@ -164,7 +113,7 @@ export function browserTicket(cloud: Cloud, account: Account, challenge: string)
   return newTicket(cloud.state, 'browser', { account: account.id, fields: { challenge } }, now(cloud))
 }
 
-function byBrowser(cloud: Cloud, ticket: string, challenge: string): Shown {
+export function byBrowser(cloud: Cloud, ticket: string, challenge: string): Shown {
   const proof = takeTicket(cloud.state, 'browser', ticket, now(cloud))
   const account = proof?.fields.challenge === challenge && accountById(cloud.state, proof.account)
   return account
@@ -179,16 +128,52 @@ export function verifyAddress(cloud: Cloud, account: Account, email: string): vo
   writeLetter(cloud, email, 'Is this your address?', text)
 }
 
-/** The credential that a program gets for somebody who showed who they are. */
-function session(cloud: Cloud, { id, name, email, image, verified }: Account, client: string) {
-  const token = newCredential(cloud.state, id, { kind: 'session', label: client })
-  return { token, user: { id, name, email, image, emailVerified: verified } }
-}
-
 function shown(cloud: Cloud, account: Account): Shown {
   if (!hasSecondFactor(cloud.state, account.id)) return { ok: true, account }
   const proof = { account: account.id, fields: {} }
   return { ok: true, account, ticket: newTicket(cloud.state, 'second factor', proof, now(cloud)) }
+}
+
+/**
+ * One more credential of an account: a sign-in, or with a label a key that the person made for a program. It holds until
+ * somebody ends it.
+ */
+export function newCredential(state: CloudState, account: string, label?: Pick<Credential, 'kind' | 'label'>): string {
+  const credential = withOwnKey(state, randomBytes(32).toString('hex'))
+  const hash = credentialId(credential)
+  state.prepare('INSERT INTO credentials (hash, account, made) VALUES (?, ?, ?)').run(hash, account, Date.now())
+  if (label) {
+    state
+      .prepare('INSERT INTO credential_labels (hash, kind, label) VALUES (?, ?, ?)')
+      .run(hash, label.kind, label.label)
+  }
+  return credential
+}
+
+type Credential = { id: string; kind: 'session' | 'key'; label: string; made: number }
+
+export function accountOfCredential(state: CloudState, credential: string): Account | undefined {
+  const hash = credentialId(credential)
+  const id = state.prepare('SELECT account FROM credentials WHERE hash = ?').pluck().get(hash) as string | undefined
+  return id === undefined ? undefined : accountById(state, id)
+}
+
+/** What opens an account now. */
+export function credentialsOf(state: CloudState, account: string): Credential[] {
+  const rows = state.prepare(
+    `SELECT hash AS id, coalesce(kind, 'session') AS kind, coalesce(label, '') AS label, made
+     FROM credentials LEFT JOIN credential_labels USING (hash) WHERE account = ? ORDER BY made DESC`,
+  )
+  return rows.all(account) as Credential[]
+}
+
+export function endCredential(state: CloudState, account: string, id: string): boolean {
+  return state.prepare('DELETE FROM credentials WHERE account = ? AND hash = ?').run(account, id).changes > 0
+}
+
+/** Names a credential without telling it. */
+export function credentialId(credential: string): string {
+  return hashOf(credential)
 }
 
 /** What somebody shows once, soon after they got it: a code of a letter, or a word that one page hands to the next. */

@@ -7,8 +7,8 @@ import { type Cloud, now } from './cloud-context.ts'
 import { answerOf, type CloudState, keepAnswer } from './cloud-state.ts'
 import { type Answer, type Ask, BATCH_MOST, batchOf, type Call, count, ok, refuse, text, texts } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
+import { byRepository, type Entered, enterProject, projectRefusal } from './scoped-tokens.ts'
 import { ruledAnswer, ruleFor } from './test-rules.ts'
-import { byRepository, type Entered, enterProject, projectRefusal } from './tokens.ts'
 import type { BranchMove, VaultRepository } from './vault-types.ts'
 
 export const tags: Route[] = [

@@ -7,6 +7,7 @@ import { afterAll } from 'vitest'
 import { accountByEmail, makeAccount } from '../../stand-ins/cloud/accounts.ts'
 import { type CloudState, openCloudState } from '../../stand-ins/cloud/cloud-state.ts'
 import { projectAt, projectsCalled, shareProject } from '../../stand-ins/cloud/projects.ts'
+import { newCredential } from '../../stand-ins/cloud/sign-in.ts'
 import { HOUSE, newPerson, type Person } from './person.ts'
 import { RESIDENT_ENGINE } from './real-copy.ts'
 import { tempFolder } from './temp-folder.ts'
@@ -123,7 +124,7 @@ export async function startCloud(): Promise<TestCloud> {
     },
     account(name) {
       const email = `${name.toLowerCase()}@example.com`
-      const { credential } = change(state => makeAccount(state, name, email))
+      const credential = change(state => newCredential(state, makeAccount(state, name, email).id))
       return { name, email, credential, env: { ...cloud.env, VELLORAN_TOKEN: credential } }
     },
     team: (name, ...members) => command('team', name, ...members),

@@ -4,7 +4,7 @@ import type { Cloud } from '../cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { type Access, type Project, projectFor } from '../projects.ts'
-import { byRepository, type Entered } from '../tokens.ts'
+import { byRepository, type Entered } from '../scoped-tokens.ts'
 import { approve, needsApproval, secretPlaces, waitsForApproval } from './run-approval.ts'
 import { beatRun, claimRun, finishRun } from './run-claims.ts'
 import {

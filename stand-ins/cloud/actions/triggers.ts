@@ -6,7 +6,7 @@ import { compileGlob, globMatches } from '../../../src/vault/rules/never-share-r
 import { type Cloud, now } from '../cloud-context.ts'
 import type { CloudState } from '../cloud-state.ts'
 import { type Answer, type Ask, ok, refuse } from '../http/answer.ts'
-import type { Entered } from '../tokens.ts'
+import type { Entered } from '../scoped-tokens.ts'
 import type { BranchMove, VaultChange, VaultRepository } from '../vault-types.ts'
 import { definitionAt, definitionsAt, noteActionWriter } from './definitions.ts'
 import { needsApproval } from './run-approval.ts'

@@ -1,5 +1,6 @@
-import { type Account, accountOfCredential } from '../accounts.ts'
+import type { Account } from '../accounts.ts'
 import type { Cloud } from '../cloud-context.ts'
+import { accountOfCredential } from '../sign-in.ts'
 import { type Answer, type Ask, refuse, type Service } from './answer.ts'
 
 export type Route = {
