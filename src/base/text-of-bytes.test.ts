@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { isMergeableText, textOfBytes } from './text-of-bytes.ts'
+import { isMergeableText } from './mergeable-text.ts'
+import { textOfBytes } from './text-of-bytes.ts'
 
 test.each([
   ['UTF-8', 'grüße €\n', Buffer.from('grüße €\n')],

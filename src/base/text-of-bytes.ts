@@ -1,22 +1,19 @@
-import { isUtf8 } from 'node:buffer'
-
 /** What Windows' older letters have where Unicode has none. */
 const OLDER = '€\x81‚ƒ„…†‡ˆ‰Š‹Œ\x8dŽ\x8f\x90‘’“”•–—˜™š›œ\x9džŸ'
 
 /**
  * The text of a file that a person may have written with any editor or shell: PowerShell writes UTF-16, and adds lines in
- * Windows' older letters to whatever is there.
+ * Windows' older letters to whatever is there. Of a text that is cut, the last letter may be, too.
  */
-export function textOfBytes(bytes: Buffer): string {
-  const [first, second] = bytes
-  if (first === 0xff && second === 0xfe) return bytes.toString('utf16le', 2)
-  if (first === 0xfe && second === 0xff)
-    return Buffer.from(bytes.subarray(2, bytes.length & ~1))
-      .swap16()
-      .toString('utf16le')
-  const text = bytes.toString()
+export function textOfBytes(bytes: Uint8Array, isCut = false): string {
+  const read = (letters: string, stream = isCut) =>
+    new TextDecoder(letters, { ignoreBOM: true }).decode(bytes, { stream })
+  if (bytes[0] === 0xff && bytes[1] === 0xfe) return read('utf-16le', true).slice(1)
+  if (bytes[0] === 0xfe && bytes[1] === 0xff) return read('utf-16be', true).slice(1)
+  const text = read('utf-8')
   if (!text.includes('\ufffd')) return text
-  const older = bytes.toString('latin1').replace(/[\x80-\x9f]/g, letter => OLDER[letter.charCodeAt(0) - 0x80]!)
+  // Node.js leaves some of them as they are.
+  const older = read('windows-1252').replace(/[\x80-\x9f]/g, letter => OLDER[letter.charCodeAt(0) - 0x80]!)
   return whereBroken(text, older)
 }
 
@@ -29,12 +26,4 @@ function whereBroken(text: string, other: string): string {
     .split('\n')
     .map((line, at) => (isBroken(line, at) ? others[at] : line))
     .join('\n')
-}
-
-/**
- * Whether bytes may be split into lines and written back: not too many, no zero byte, and valid UTF-8, since other
- * encodings would lose their accented letters on the way.
- */
-export function isMergeableText(bytes: Uint8Array, most = 8 * 1024 * 1024): boolean {
-  return bytes.length <= most && !bytes.includes(0) && isUtf8(bytes)
 }

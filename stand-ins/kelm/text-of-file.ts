@@ -1,4 +1,4 @@
-import { isMergeableText } from '../../src/base/text-of-bytes.ts'
+import { isMergeableText } from '../../src/base/mergeable-text.ts'
 import type { FileEntry } from '../store/file-lists.ts'
 import { readPiece } from '../store/pieces.ts'
 import type { Copy } from './copy.ts'

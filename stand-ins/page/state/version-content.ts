@@ -1,3 +1,4 @@
+import { textOfBytes } from '../../../src/base/text-of-bytes.ts'
 import { velloran } from '../bridge.ts'
 import { TEXT_MOST } from '../compare-texts.ts'
 import { isDrawn, isPdf, isPicture, isPlayed } from '../file-kinds.ts'
@@ -114,20 +115,7 @@ export async function beginningOf(place: string): Promise<string | undefined> {
   return text.includes('\0') ? undefined : text
 }
 
-/** PowerShell writes UTF-16 with its mark, and adds lines in Windows' older letters to whatever is there. */
 async function readText(place: string, most: number): Promise<string> {
   const bytes = new Uint8Array(await velloran.readFileRange(place, 0, most))
-  // The last letter may be cut, too.
-  const read = (how?: string) => new TextDecoder(how).decode(bytes, { stream: bytes.length === most })
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return read('utf-16le')
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return read('utf-16be')
-  const text = read()
-  if (!text.includes('\ufffd')) return text
-  const older = read('windows-1252').split('\n')
-  // The mark of a letter read wrongly may also stand in the file itself.
-  const isBroken = (line: string, at: number) => line.includes('\ufffd') && !older[at]!.includes('ï¿½')
-  return text
-    .split('\n')
-    .map((line, at) => (isBroken(line, at) ? older[at] : line))
-    .join('\n')
+  return textOfBytes(bytes, bytes.length === most).replace(/^\ufeff/, '')
 }

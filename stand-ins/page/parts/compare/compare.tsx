@@ -7,6 +7,7 @@ import { type Content, contentOf, NOT_THERE } from '../../state/version-content.
 import { Ghosts, later, useAnswer } from '../loading.tsx'
 import { Unread } from '../notes.tsx'
 import { comparing, type Hue, type Side, SideName } from './compare-ways.tsx'
+import { Film } from './film.tsx'
 import { PictureSide, Pictures } from './pictures.tsx'
 import { LongText, Texts } from './texts.tsx'
 
@@ -110,21 +111,6 @@ function One({ content, side, hue }: { content: Content; side: Side; hue: Hue })
           </button>
         </div>
       )}
-    </div>
-  )
-}
-
-type FilmGiven = { src: string; side: Side; name: string; hue: Hue; onError(): void }
-
-/** A film or a sound, to be played where it stands. */
-function Film({ src, side, name, hue, onError }: FilmGiven) {
-  return (
-    <div class="side">
-      <SideName side={side} hue={hue} />
-      <div class="view pic">
-        {/* biome-ignore lint/a11y/useMediaCaption: a person's own film brings its captions, if it has any */}
-        <video src={src} controls aria-label={`${name}, ${side.title}`} onError={onError} />
-      </div>
     </div>
   )
 }

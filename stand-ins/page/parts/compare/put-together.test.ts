@@ -3,7 +3,7 @@ import { pretendBrowser } from '../../../../test/support/pretended-browser.ts'
 
 test('what was chosen in one file is not taken for chosen in another one, where the same texts meet', async () => {
   pretendBrowser()
-  const { choosePart, left, read, together } = await import('./together.tsx')
+  const { choosePart, left, read, together } = await import('./put-together.tsx')
   const open = (path: string) => {
     together.value = path
     read.value = { parts: [{ was: '\n1.0', theirs: '\n1.1', yours: '\n2.0' }], onPath: '', theirs: '', yours: '' }
