@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { timeAsked, waitMs } from './times.ts'
+import { timeAsked } from './times.ts'
 
 // A Thursday.
 const NOW = new Date(2027, 0, 7, 10, 0)
@@ -15,19 +15,3 @@ test.each([
 test.each(['12', 'main', '2027-02-30', '2027-13-01', ''])('"%s" is no time', text =>
   expect(timeAsked(text, NOW)).toBeNull(),
 )
-
-test.each<[string | number | undefined, number | null]>([
-  ['90s', 90_000],
-  [' 2H ', 7_200_000],
-  ['24h', 86_400_000],
-  ['25h', null],
-  ['0s', null],
-  ['1.5m', null],
-  ['5 min', null],
-  [999, null],
-  [1000, 1000],
-  ['', 7],
-  [undefined, 7],
-])('a wait of %j lasts %j ms', (given, ms) => {
-  expect(waitMs(given, 7)).toBe(ms)
-})

@@ -27,7 +27,7 @@ import {
   serviceLinkState,
   uiAnswer,
 } from '../vault/index.ts'
-import { definitionFile } from '../vault/rules/action-fields.ts'
+import { definitionFile } from '../vault/rules/action-types.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
 import { allows, caught, notAProject } from './wrap-handlers.ts'
 

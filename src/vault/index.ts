@@ -1,8 +1,8 @@
 // The vault's flat public surface: names only, each from the file that owns it.
 
+export { waitMs } from '../base/durations.ts'
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
 export { parseSize } from '../base/sizes.ts'
-export { waitMs } from '../base/times.ts'
 export {
   AGENT_SESSION_NAME,
   agentLabel,
@@ -55,7 +55,7 @@ export { runnerMachine } from './actions/runner-machine.ts'
 export { projectRunLog, projectRunsAll, projectSaveRunLog, projectSaveRuns, runsOfProject } from './actions/runs.ts'
 export { projectActionApprove, projectActionStart } from './actions/start-action.ts'
 export { agentRun, agentSay, agentSessions } from './agents/agents-at-work.ts'
-export { hookDeadline as hookCommandDeadline } from './agents/hook-output.ts'
+export { hookAnswer, runHookCommand } from './agents/hook-answer.ts'
 export { hooksInfo, hooksInstall, hooksRemove, hooksSwitch } from './agents/hooks.ts'
 export {
   chooseMcp,
@@ -65,8 +65,8 @@ export {
   takeMcpConnectedNow,
 } from './agents/mcp-entries.ts'
 export { hookAskCount, hookRing } from './agents/news-feed.ts'
+export { hookDeadline as hookCommandDeadline } from './agents/run-hook.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
-export { hookAnswer, runHookCommand } from './agents/told-to-agents.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { resolveAuthors } from './cloud/account-names.ts'
 export { accountSummary } from './cloud/account-summary.ts'
@@ -266,9 +266,9 @@ export { bundleClone } from './publishing/bundle-clone.ts'
 export { bundleCreate } from './publishing/bundle-create.ts'
 export { bundleWalk } from './publishing/bundle-history.ts'
 export { bundleListHeads, bundleVerify } from './publishing/bundle-verify.ts'
+export { installFromVault } from './publishing/clone-by-name.ts'
 export { deleteFromVault, restoreFromVault } from './publishing/cloud-copy.ts'
 export { disconnectFromCloud } from './publishing/disconnect.ts'
-export { installFromVault } from './publishing/get-a-copy.ts'
 export { previewLink } from './publishing/preview-link.ts'
 export { projectExport } from './publishing/project-export.ts'
 export { publishToHosted, publishToVault } from './publishing/publish.ts'
@@ -293,9 +293,9 @@ export {
   versionDiff,
 } from './read-verbs.ts'
 export { resumeProjects } from './resume-projects.ts'
-export { parseAction, problemLine, RUNS_ON, RUNS_ON_DEFAULT } from './rules/action-definition.ts'
-export { ACTION_EXT, ACTIONS_DIR } from './rules/action-fields.ts'
+export { ACTION_EXT, ACTIONS_DIR } from './rules/action-types.ts'
 export { areaOf, workFor } from './rules/agent-work.ts'
+export { parseAction, problemLine, RUNS_ON, RUNS_ON_DEFAULT } from './rules/check-action.ts'
 export { ignorePresets, withEssentials } from './rules/never-share-presets.ts'
 export { isEssentialPath, isSecretPath, lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'

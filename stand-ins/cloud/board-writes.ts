@@ -1,4 +1,4 @@
-import { LIFETIMES, lifetimeMs } from '../../src/base/times.ts'
+import { LIFETIMES, lifetimeMs } from '../../src/base/durations.ts'
 import { agentNumber, agentWords, giveAgentNumber, noteAgent, tellNumber } from './agents.ts'
 import { branchOnBoard, byBoard, type OnBoard, placeOf, projectOfPlace } from './board.ts'
 import {

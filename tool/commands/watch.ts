@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { waitMs } from '../../src/base/times.ts'
+import { waitMs } from '../../src/base/durations.ts'
 import { watchProject } from '../../src/vault/index.ts'
 import { answer, meanwhile, refuseCall, shown } from '../answer.ts'
 import { inProject } from '../project-named.ts'

@@ -1,7 +1,7 @@
 // The answer to an agent's hook where no background service gives it.
 
-import type { AnswerHere } from '../../src/vault/agents/hook-output.ts'
-import { localHookAnswer } from '../../src/vault/agents/told-to-agents.ts'
+import { localHookAnswer } from '../../src/vault/agents/hook-answer.ts'
+import type { AnswerHere } from '../../src/vault/agents/run-hook.ts'
 import { projectRootOf } from '../../src/vault/projects/project-of-path.ts'
 import { startReading } from '../../src/vault/start-reading.ts'
 import { pointAtLocalCloud } from '../local-cloud.ts'

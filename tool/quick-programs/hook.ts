@@ -1,6 +1,6 @@
 // What AI agents run at each event. It asks the background service; only without one does it load more than itself.
 import { join } from 'node:path'
-import { type AnswerHere, hookDeadline, hookOutput } from '../../src/vault/agents/hook-output.ts'
+import { type AnswerHere, hookDeadline, hookOutput } from '../../src/vault/agents/run-hook.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness.ts'
 import { readStdin } from '../../src/vault/plovertack/hook-event.ts'
 import { wordsAsked } from '../command-list.ts'

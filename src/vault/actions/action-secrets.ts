@@ -4,7 +4,7 @@ import { tryLater } from '../cloud/ask-cloud.ts'
 import { siteAnswer } from '../cloud/ask-site.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
-import { isSecretName, secretNameLike } from '../rules/action-fields.ts'
+import { isSecretName, secretNameLike } from '../rules/action-types.ts'
 import { failureWords } from './runner-cloud.ts'
 import { type AskedPlace, placeQuery, secretPlace } from './runner-place.ts'
 

@@ -7,7 +7,7 @@ import type { Readable } from 'node:stream'
 import { StringDecoder } from 'node:string_decoder'
 import { systemProgram } from '../../base/run-program.ts'
 import { isInFolder, realPlace } from '../../install/path-key.ts'
-import type { ActionShell } from '../rules/action-fields.ts'
+import type { ActionShell } from '../rules/action-types.ts'
 
 /** How long a step's last output is waited for while something that it left running could still write. */
 const LAST_OUTPUT_MS = 2000

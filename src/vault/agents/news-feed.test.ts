@@ -5,8 +5,8 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { commitIdentity } from '../../install/author.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { encodeCursor } from '../team/since-start.ts'
+import { newsFor } from './hook-answer.ts'
 import { hookAskCount, hookFeed, hookRing, hookSince, pumpFeed, resetForTests, savesMadeHere } from './news-feed.ts'
-import { newsFor } from './told-to-agents.ts'
 
 const { projectSince } = vi.hoisted(() => ({ projectSince: vi.fn() }))
 vi.mock('../team/since.ts', () => ({ projectSince }))

@@ -14,7 +14,7 @@ import { linkIdsPath, vaultDir } from '../engine/vault-paths.ts'
 import { removeProject } from '../folders/remove-project.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { folderNameFor, receiveParentFor } from '../projects/new-project-folder.ts'
-import { type Cloned, type CloneOptions, cloneFromVault } from './clone.ts'
+import { type Cloned, type CloneOptions, cloneFromVault } from './clone-by-link.ts'
 
 const VAULT_LINK = /^(vellorans?):\/\/([^/]+)\/([\w.-]+)\/?$/i
 

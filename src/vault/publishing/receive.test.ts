@@ -13,7 +13,7 @@ import { projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { addFromLink, rememberedLink, rememberLink } from './add-from-link.ts'
-import { installFromVault } from './get-a-copy.ts'
+import { installFromVault } from './clone-by-name.ts'
 import { previewLink } from './preview-link.ts'
 
 // The engine's own floor would stop a small disk first.

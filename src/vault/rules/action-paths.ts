@@ -1,4 +1,4 @@
-import { ACTIONS_DIR, type ActionDefinition } from './action-fields.ts'
+import { ACTIONS_DIR, type ActionDefinition } from './action-types.ts'
 
 /** Why a definition can't name this path; nothing when it can. */
 export function pathProblem(path: string, written: boolean): string | null {

@@ -1,12 +1,12 @@
 import { isMap, isScalar, isSeq, type Node } from 'yaml'
+import { pathProblem } from './action-paths.ts'
 import {
   ACTION_KINDS,
   type ActionDefinition,
   type ActionInput,
   type ActionTriggers,
   isActionId,
-} from './action-fields.ts'
-import { pathProblem } from './action-paths.ts'
+} from './action-types.ts'
 import { cronProblem } from './cron.ts'
 import { didYouMean } from './nearest-word.ts'
 import { isBareYes, isNothing, scalarText, type Value, type YamlValues } from './yaml-values.ts'

@@ -1,5 +1,5 @@
 import { isScalar, isSeq, Lexer, type LineCounter, type Node, Parser, type YAMLMap } from 'yaml'
-import type { ActionProblem } from './action-fields.ts'
+import type { ActionProblem } from './action-types.ts'
 
 /** One mapping's value, and the node at which a problem with it is told: a value left empty has none of its own. */
 export type Value = { node: Node | null; at: Node | null }

@@ -11,8 +11,8 @@ import {
   type SessionFiles,
   shaped,
 } from '../agents/agent-event.ts'
-import { hookDeadline } from '../agents/hook-output.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
+import { hookDeadline } from '../agents/run-hook.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { isHarnessId } from '../plovertack/harness.ts'
 import {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { parseDuration } from '../../base/times.ts'
+import { parseDuration } from '../../base/durations.ts'
 import { normalTag, tagList } from '../rules/tag-word.ts'
 import { filterTags, type TagQuery } from './find-tagged-files.ts'
 import { parentCounts, tagCounts, tagsOfPath } from './read-tags.ts'

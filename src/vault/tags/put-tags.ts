@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
+import { LIFETIMES, lifetimeMs, notALifetime, parseDuration } from '../../base/durations.ts'
 import { isHash } from '../../base/ids.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { LIFETIMES, lifetimeMs, notALifetime, parseDuration } from '../../base/times.ts'
 import { threadAuthor } from '../../install/agent-names.ts'
 import { tagSession } from '../../install/detected-agent.ts'
 import { getHistoryWindowQuiet } from '../history/history.ts'

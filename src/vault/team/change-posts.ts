@@ -1,6 +1,6 @@
+import { lifetimeMs, notALifetime } from '../../base/durations.ts'
 import { asFields, asList, words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { lifetimeMs, notALifetime } from '../../base/times.ts'
 import { boardFetch, threadCode, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { type BoardThread, plainThread } from './board-records.ts'

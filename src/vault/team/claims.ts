@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
+import { lifetimeMs } from '../../base/durations.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { lifetimeMs, localTime } from '../../base/times.ts'
+import { localTime } from '../../base/times.ts'
 import {
   type AgentAuthor,
   agentLabel,

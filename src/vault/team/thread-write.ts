@@ -1,6 +1,6 @@
+import { lifetimeMs, notALifetime } from '../../base/durations.ts'
 import { words } from '../../base/json-of.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { lifetimeMs, notALifetime } from '../../base/times.ts'
 import { presenceSessionOf } from '../../install/agent-names.ts'
 import { noteAgentNumbers } from '../../install/agent-numbers.ts'
 import { threadCode } from '../cloud/team-requests.ts'

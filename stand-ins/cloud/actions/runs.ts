@@ -1,4 +1,4 @@
-import type { ActionDefinition } from '../../../src/vault/rules/action-fields.ts'
+import type { ActionDefinition } from '../../../src/vault/rules/action-types.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import type { CloudState } from '../cloud-state.ts'
 import { projectById } from '../projects.ts'

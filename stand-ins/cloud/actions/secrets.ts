@@ -1,4 +1,4 @@
-import { isSecretName } from '../../../src/vault/rules/action-fields.ts'
+import { isSecretName } from '../../../src/vault/rules/action-types.ts'
 import type { Account } from '../accounts.ts'
 import { type Cloud, now } from '../cloud-context.ts'
 import type { CloudState } from '../cloud-state.ts'

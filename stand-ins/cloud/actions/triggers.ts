@@ -1,6 +1,6 @@
 import { asFields } from '../../../src/base/json-of.ts'
 import { SLASHES_AT_END } from '../../../src/base/texts.ts'
-import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-fields.ts'
+import { ACTION_KINDS, type ActionDefinition, type ActionTriggers } from '../../../src/vault/rules/action-types.ts'
 import { nextCron } from '../../../src/vault/rules/cron.ts'
 import { compileGlob, globMatches } from '../../../src/vault/rules/never-share-rules.ts'
 import { type Cloud, now } from '../cloud-context.ts'

@@ -25,7 +25,6 @@ import {
   type SessionFiles,
   shaped,
 } from './agent-event.ts'
-import { hookOutput } from './hook-output.ts'
 import {
   HOOK_WAIT_MS,
   type HookFeed,
@@ -37,6 +36,7 @@ import {
   sessionOfSave,
 } from './news-feed.ts'
 import { pathUnder, projectRelKey, sameRel } from './project-paths.ts'
+import { hookOutput } from './run-hook.ts'
 import { asHeardBy, ownNames, startNews } from './start-news.ts'
 
 const UNSAVED_MOST = 12

@@ -1,4 +1,6 @@
 import { isMap, isScalar, isSeq, LineCounter, type Node, parseDocument, type YAMLMap } from 'yaml'
+import { readTimeout } from './action-timeout.ts'
+import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import {
   ACTION_EXT,
   ACTION_MAX_BYTES,
@@ -12,9 +14,7 @@ import {
   actionIdOf,
   isSecretName,
   secretNameLike,
-} from './action-fields.ts'
-import { readTimeout } from './action-timeout.ts'
-import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
+} from './action-types.ts'
 import { didYouMean } from './nearest-word.ts'
 import { isNestedDeeper, type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 

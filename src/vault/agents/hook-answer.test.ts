@@ -2,8 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since.ts'
 import type { AgentSession } from './agent-event.ts'
+import { hookAnswer } from './hook-answer.ts'
 import { resetForTests } from './news-feed.ts'
-import { hookAnswer } from './told-to-agents.ts'
 
 const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
 vi.mock('../team/since.ts', () => ({ projectSince }))

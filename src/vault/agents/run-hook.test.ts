@@ -4,8 +4,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { serviceFileIn } from '../service-calls/ask-service.ts'
-import { hookDeadline, hookOutput } from './hook-output.ts'
 import { hooksState, saveHooksState } from './hooks-switch.ts'
+import { hookDeadline, hookOutput } from './run-hook.ts'
 
 const cleo = newPerson('Cleo')
 become(cleo)
