@@ -1,17 +1,15 @@
-import { appendFileSync, mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { beginLongLogAnew } from '../base/log-limit.ts'
 import type { PageRules } from '../desktop/desktop.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 
 const HELD_MOST = 2000
-/** From here on the lines go to a new file. */
-const WRITTEN_MOST = 20 * 1024 * 1024
 const LEVELS = { log: 'LOG', warn: 'WAR', error: 'ERR', info: 'INF' } as const
 type Level = keyof typeof LEVELS
 
 /** Lines that wait until it is known whose log this is; absent once it is open. */
 let held: string[] | undefined
-let written = 0
 let echoes = false
 
 /**
@@ -20,7 +18,6 @@ let echoes = false
  */
 export function installMainLog(echo: boolean): void {
   held = []
-  written = 0
   echoes = echo
   try {
     mkdirSync(getBaseDataDir(), { recursive: true })
@@ -65,21 +62,11 @@ function write(word: string, values: unknown[]): void {
     return
   }
   try {
-    if (written > WRITTEN_MOST) beginNextFile()
-    appendFileSync(mainLogFile(), line)
-    written += line.length
+    const file = mainLogFile()
+    const isNew = beginLongLogAnew(file)
+    const head = isNew ? `=== main log goes on ${new Date().toISOString()} (pid=${process.pid}) ===\n` : ''
+    appendFileSync(file, head + line)
   } catch {}
-}
-
-/** Velloran may run for months. The file before this one stays. */
-function beginNextFile(): void {
-  written = 0
-  try {
-    renameSync(mainLogFile(), join(getBaseDataDir(), 'main-before.log'))
-  } catch {
-    // Held open by somebody who reads it, it grows on.
-  }
-  appendFileSync(mainLogFile(), `=== main log goes on ${new Date().toISOString()} (pid=${process.pid}) ===\n`)
 }
 
 function messageOf(values: unknown[]): string {

@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
-import { plainLine } from '../../src/base/plain-text.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
+import { writeServiceLine } from '../../src/vault/service/service-log.ts'
 import { hangsWords } from '../../src/vault/service/service-start.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
@@ -63,9 +63,8 @@ function statusLines({ pid, projects, pushing }: ServiceStatus, isNew = false): 
 /** What the start command and the entries of the sign-in run: the service itself, in this process. */
 async function run(): Promise<void> {
   const env = startEnvironment()
-  const say = (line: string) => console.log(`${new Date().toISOString()} ${plainLine(line)}`)
   try {
-    const running = await serviceRun(say, {
+    const running = await serviceRun(writeServiceLine, {
       run: runCall,
       engine: kelmBinaryPath,
       startedWith: comparedEnvironment(env),
@@ -77,7 +76,7 @@ async function run(): Promise<void> {
   } catch (error) {
     const { message } = error as Error
     // Linux starts it twice at the sign-in, and restarts what has failed.
-    if (message.startsWith('the service is already running')) say(message)
+    if (message.startsWith('the service is already running')) writeServiceLine(message)
     else refuse(message)
   }
 }

@@ -10,6 +10,7 @@ import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/install-identity.ts'
 import { macAppTransient } from '../../install/mac-app-transient.ts'
 import { RUN_AS_SCRIPT } from '../../install/run-as-script.ts'
+import { macServiceLog } from './service-log.ts'
 
 /** The command line that starts the service when the person signs in to the computer. */
 type LoginEntry = {
@@ -116,9 +117,9 @@ async function setLaunchAgent(
   }
   const transient = macAppTransient(entry.command)
   if (transient) return { ok: false, error: transient }
-  const logs = posix.join(home, 'Library/Logs/Velloran')
-  mkdirSync(logs, { recursive: true })
-  const text = launchAgentPlist(entry, label, posix.join(logs, 'engine-service.log'))
+  const log = macServiceLog(home)
+  mkdirSync(posix.dirname(log), { recursive: true })
+  const text = launchAgentPlist(entry, label, log)
   if (readableText(where) === text && (await launchctl('print', target))) {
     await launchctl('kickstart', target)
     return { ok: true, where, loaded: true }

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process'
-import { closeSync, fstatSync, mkdirSync, openSync, readFileSync } from 'node:fs'
-import { basename, join } from 'node:path'
+import { closeSync, fstatSync, readFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
 import { plainText } from '../../base/plain-text.ts'
@@ -23,6 +23,7 @@ import {
 import { withoutCaller } from './call-environment.ts'
 import { engineStamp, serviceAge } from './service-age.ts'
 import { type LoginEntrySet, loginEntryFor, setLoginEntry } from './service-at-login.ts'
+import { openServiceLog } from './service-log.ts'
 
 const LOOK_MS = 250
 const START_MS = 15_000
@@ -111,9 +112,7 @@ type Begun = {
 
 /** Starts the service as a process of its own. */
 function startDetached(folder: string, program: string, script: string): Begun {
-  mkdirSync(folder, { recursive: true })
-  const path = join(folder, 'engine-service.log')
-  const log = openSync(path, 'a', 0o600)
+  const { path, file: log } = openServiceLog(folder)
   const logged = fstatSync(log).size
   let failure: string | undefined
   const env = scriptEnvironment(withoutCaller(startEnvironment()))
