@@ -1,18 +1,14 @@
-import { signal } from '@preact/signals'
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { dayInName, dayOrClock } from '../dates.ts'
+import { dayOrClock } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { ColoursInPicture } from '../parts/colours-in-picture.tsx'
 import { useAnswer } from '../parts/loading.tsx'
 import { Menu } from '../parts/menu.tsx'
 import { Empty, Refusal } from '../parts/notes.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
-import { insideOf, nameOf, onDisk } from '../paths.ts'
-import { action } from '../state/button-action.ts'
+import { nameOf } from '../paths.ts'
 import { entriesOf } from '../state/files.ts'
-import { openProject } from '../state/open-project.ts'
-import { go, project } from '../state/place.ts'
 import { projects } from '../state/projects.ts'
 import {
   addressOf,
@@ -20,9 +16,14 @@ import {
   captures,
   copyCaptures,
   deleteCapture,
+  elsewhere,
   keepWithinLimit,
+  nameOfPicture,
+  putThere,
   refreshCaptures,
+  saveElsewhere,
   showCapture,
+  type Target,
   taken,
   takePicture,
   target,
@@ -70,14 +71,12 @@ export function ScreenPicture() {
 
 /** Makes a picture a file of a project, or something else. */
 function SavePicture({ picture, time }: { picture: string; time: number }) {
-  const [name, setName] = useState(`Screen ${dayInName(time)}`)
+  const [name, setName] = useState(nameOfPicture(time))
   const [isCopied, setCopied] = useState(false)
   const main = useRef<HTMLButtonElement>(null)
   useEffect(() => main.current?.focus(), [])
   const all = projects.value?.projects ?? []
   const to = target.value ?? (all[0] && { project: all[0].path, folder: '' })
-  const plain = name.trim().replace(/\.(png|jpe?g|webp)$/i, '')
-  const fileName = `${plain || 'Screen'}.${/^data:image\/jpeg/.test(picture) ? 'jpg' : /\/(\w+)/.exec(picture)![1]}`
   const copy = async () => {
     await velloran.clipboardWriteImage(picture)
     setCopied(true)
@@ -90,13 +89,13 @@ function SavePicture({ picture, time }: { picture: string; time: number }) {
         class="row foot"
         onSubmit={event => {
           event.preventDefault()
-          if (to) void putThere(picture, fileName, to)
+          if (to) void putThere(picture, name, to)
         }}
       >
         <button type="button" onClick={copy}>
           {isCopied ? 'Copied' : 'Copy'}
         </button>
-        <button type="button" onClick={() => saveElsewhere(picture, fileName)}>
+        <button type="button" onClick={() => saveElsewhere(picture, name)}>
           {elsewhere.value === picture ? 'Saved' : 'Save elsewhere…'}
         </button>
         <span class="grow" />
@@ -113,23 +112,6 @@ function SavePicture({ picture, time }: { picture: string; time: number }) {
     </>
   )
 }
-
-/** The picture that was last saved outside the projects. */
-const elsewhere = signal('')
-
-const saveElsewhere = action(async (picture: string, name: string) => {
-  const { savedPath } = await velloran.saveImageAs(picture, name)
-  if (savedPath) elsewhere.value = picture
-})
-
-type Target = { project: string; folder: string }
-
-/** Shows it where it lies then. */
-const putThere = action(async (picture: string, name: string, to: Target) => {
-  const { savedPath } = await velloran.saveImageToFolder(picture, onDisk(to.project, to.folder), name)
-  if (to.project !== project.peek()) openProject(to.project)
-  go('files', { folder: to.folder, ...(savedPath && { file: insideOf(to.project, savedPath)! }) })
-})
 
 /** The folder that it goes to: those of the project and in this one, and other projects. */
 function Where({ to }: { to: Target }) {

@@ -1,8 +1,11 @@
 import { signal } from '@preact/signals'
 import { frame, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
+import { dayInName } from '../dates.ts'
+import { insideOf, onDisk } from '../paths.ts'
 import { action } from './button-action.ts'
 import { tell } from './just-done.ts'
+import { openProject } from './open-project.ts'
 import { keepOwnSettings, ownSettings } from './own-settings.ts'
 import { folder, go, project, screen } from './place.ts'
 
@@ -16,8 +19,10 @@ type Taken = {
 }
 
 export const taken = signal<Taken | undefined>()
-/** Where it goes: a project, and a folder in it. */
-export const target = signal<{ project: string; folder: string } | undefined>()
+/** A project, and a folder in it. */
+export type Target = { project: string; folder: string }
+/** Where it goes. */
+export const target = signal<Target | undefined>()
 
 export function hearScreen(): void {
   velloran.onColorsPreview(({ full, blur }) => {
@@ -74,6 +79,30 @@ export const takeColour = action(async () => {
   if (!colour) return
   await velloran.clipboardWriteText(colour)
   tell(`${colour} is copied.`)
+})
+
+/** What a picture is called until the person says otherwise. */
+export const nameOfPicture = (time: number): string => `Screen ${dayInName(time)}`
+
+function fileNameOf(picture: string, name: string): string {
+  const plain = name.trim().replace(/\.(png|jpe?g|webp)$/i, '')
+  return `${plain || 'Screen'}.${/^data:image\/jpeg/.test(picture) ? 'jpg' : /\/(\w+)/.exec(picture)![1]}`
+}
+
+/** Makes a picture a file of a project, and shows it where it lies then. */
+export const putThere = action(async (picture: string, name: string, to: Target) => {
+  const place = onDisk(to.project, to.folder)
+  const { savedPath } = await velloran.saveImageToFolder(picture, place, fileNameOf(picture, name))
+  if (to.project !== project.peek()) openProject(to.project)
+  go('files', { folder: to.folder, ...(savedPath && { file: insideOf(to.project, savedPath)! }) })
+})
+
+/** The picture that was last saved outside the projects. */
+export const elsewhere = signal('')
+
+export const saveElsewhere = action(async (picture: string, name: string) => {
+  const { savedPath } = await velloran.saveImageAs(picture, fileNameOf(picture, name))
+  if (savedPath) elsewhere.value = picture
 })
 
 export type Capture = Awaited<ReturnType<typeof velloran.vault.capturesPaginate>>['items'][number]
