@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { isFolder, statAt } from '../base/files-and-folders.ts'
 import { replaceOrOverwrite } from '../base/replace-file.ts'
-import { localSecond } from '../base/times.ts'
+import { formatTimestampForFilename } from '../base/times.ts'
 import type { Person } from '../channels/person.ts'
 import { whenAllowed } from '../guards/write-guard.ts'
 import { managedRoot } from '../vault/projects/new-project-folder.ts'
@@ -60,9 +60,4 @@ function imageOf(channel: string, image: unknown, name: unknown): { bytes: Buffe
   const given = typeof name === 'string' ? name.split(/[\\/]/).at(-1)! : ''
   const usual = `Capture_${formatTimestampForFilename(Date.now())}.${type === 'jpg' ? 'jpeg' : type}`
   return { bytes: Buffer.from(data, 'base64'), fileName: ['', '.', '..'].includes(given) ? usual : given }
-}
-
-/** The local time, as in "2025-03-09_07-05-00". */
-function formatTimestampForFilename(ms: number): string {
-  return localSecond(ms).replace(' ', '_').replaceAll(':', '-')
 }

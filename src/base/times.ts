@@ -12,6 +12,11 @@ export function localSecond(date: string | number): string {
   return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`
 }
 
+/** The same for a file's name: "2026-05-01_09-30-07". */
+export function formatTimestampForFilename(ms: number): string {
+  return localSecond(ms).replace(' ', '_').replaceAll(':', '-')
+}
+
 const DAYS = ['sunday', 'monday', 'tuesday', 'wednesday', 'thursday', 'friday', 'saturday']
 
 /**

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clock, dayInName, minute } from './dates.ts'
+import { clock, minute } from './dates.ts'
 
 test('whoever travels is soon told times as the clocks there show them', () => {
   const before = process.env.TZ
@@ -12,8 +12,4 @@ test('whoever travels is soon told times as the clocks there show them', () => {
   else process.env.TZ = before
   minute.value++
   expect(told).toEqual(['00:00', '09:00'])
-})
-
-test('names with a day sort by it', () => {
-  expect(dayInName(new Date(2026, 11, 3, 9, 2).getTime())).toBe('2026-12-03 09.02')
 })

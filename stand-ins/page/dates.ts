@@ -38,11 +38,6 @@ const withYear = format({ day: 'numeric', month: 'short', year: 'numeric' })
 export const month = format({ month: 'long' })
 export const year = format({ year: 'numeric' })
 export const longDay = format({ weekday: 'short', day: 'numeric', month: 'long' })
-const inFigures = format({ day: '2-digit', month: '2-digit', year: 'numeric' })
-
-/** "2026-12-03 14.02", by which names of files sort. */
-export const dayInName = (time: number): string =>
-  `${inFigures(time).split('/').reverse().join('-')} ${clock(time).replace(':', '.')}`
 
 /** How many midnights ago it was. */
 function daysAgo(time: number, now: number): number {

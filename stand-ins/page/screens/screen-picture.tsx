@@ -14,11 +14,13 @@ import {
   addressOf,
   type Capture,
   captures,
+  copied,
   copyCaptures,
+  copyPicture,
   deleteCapture,
   elsewhere,
+  fileNameOf,
   keepWithinLimit,
-  nameOfPicture,
   putThere,
   refreshCaptures,
   saveElsewhere,
@@ -28,6 +30,7 @@ import {
   takePicture,
   target,
   tooMuch,
+  usualName,
 } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
@@ -71,16 +74,12 @@ export function ScreenPicture() {
 
 /** Makes a picture a file of a project, or something else. */
 function SavePicture({ picture, time }: { picture: string; time: number }) {
-  const [name, setName] = useState(nameOfPicture(time))
-  const [isCopied, setCopied] = useState(false)
+  const [name, setName] = useState(usualName(time))
   const main = useRef<HTMLButtonElement>(null)
   useEffect(() => main.current?.focus(), [])
   const all = projects.value?.projects ?? []
   const to = target.value ?? (all[0] && { project: all[0].path, folder: '' })
-  const copy = async () => {
-    await velloran.clipboardWriteImage(picture)
-    setCopied(true)
-  }
+  const fileName = fileNameOf(picture, name, time)
   return (
     <>
       <Refusal of={putThere} />
@@ -89,13 +88,13 @@ function SavePicture({ picture, time }: { picture: string; time: number }) {
         class="row foot"
         onSubmit={event => {
           event.preventDefault()
-          if (to) void putThere(picture, name, to)
+          if (to) void putThere(picture, fileName, to)
         }}
       >
-        <button type="button" onClick={copy}>
-          {isCopied ? 'Copied' : 'Copy'}
+        <button type="button" onClick={() => copyPicture(picture)}>
+          {copied.value === picture ? 'Copied' : 'Copy'}
         </button>
-        <button type="button" onClick={() => saveElsewhere(picture, name)}>
+        <button type="button" onClick={() => saveElsewhere(picture, fileName)}>
           {elsewhere.value === picture ? 'Saved' : 'Save elsewhere…'}
         </button>
         <span class="grow" />

@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
+import { formatTimestampForFilename } from '../../../src/base/times.ts'
 import { frame, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
-import { dayInName } from '../dates.ts'
 import { insideOf, onDisk } from '../paths.ts'
 import { action } from './button-action.ts'
 import { tell } from './just-done.ts'
@@ -19,10 +19,9 @@ type Taken = {
 }
 
 export const taken = signal<Taken | undefined>()
-/** A project, and a folder in it. */
-export type Target = { project: string; folder: string }
-/** Where it goes. */
+/** Where it goes: a project, and a folder in it. */
 export const target = signal<Target | undefined>()
+export type Target = { project: string; folder: string }
 
 export function hearScreen(): void {
   velloran.onColorsPreview(({ full, blur }) => {
@@ -72,6 +71,37 @@ async function comeBack(wasWhole: boolean): Promise<void> {
   await frame.maximize()
 }
 
+/** "Capture_2027-01-02_15-51-00", which the application, too, calls a picture without a name. */
+export const usualName = (time: number): string => `Capture_${formatTimestampForFilename(time)}`
+
+/** The name that somebody typed, with the ending that fits the picture. */
+export function fileNameOf(picture: string, typed: string, time: number): string {
+  const name = typed.trim().replace(/\.(png|jpe?g|webp)$/i, '') || usualName(time)
+  const kind = /\/(\w+)/.exec(picture)![1]!
+  return `${name}.${kind === 'jpeg' ? 'jpg' : kind}`
+}
+
+/** The pictures that were last copied, and saved outside the projects. */
+export const copied = signal('')
+export const elsewhere = signal('')
+
+export const copyPicture = action(async (picture: string) => {
+  await velloran.clipboardWriteImage(picture)
+  copied.value = picture
+})
+
+export const saveElsewhere = action(async (picture: string, name: string) => {
+  const { savedPath } = await velloran.saveImageAs(picture, name)
+  if (savedPath) elsewhere.value = picture
+})
+
+/** Shows it where it lies then. */
+export const putThere = action(async (picture: string, name: string, to: Target) => {
+  const { savedPath } = await velloran.saveImageToFolder(picture, onDisk(to.project, to.folder), name)
+  if (to.project !== project.peek()) openProject(to.project)
+  go('files', { folder: to.folder, ...(savedPath && { file: insideOf(to.project, savedPath)! }) })
+})
+
 /** A colour from anywhere on the screen; where that can't be asked for, from a picture of it. */
 export const takeColour = action(async () => {
   if (frame.platform !== 'win32') return void takePicture('whole')
@@ -79,30 +109,6 @@ export const takeColour = action(async () => {
   if (!colour) return
   await velloran.clipboardWriteText(colour)
   tell(`${colour} is copied.`)
-})
-
-/** What a picture is called until the person says otherwise. */
-export const nameOfPicture = (time: number): string => `Screen ${dayInName(time)}`
-
-function fileNameOf(picture: string, name: string): string {
-  const plain = name.trim().replace(/\.(png|jpe?g|webp)$/i, '')
-  return `${plain || 'Screen'}.${/^data:image\/jpeg/.test(picture) ? 'jpg' : /\/(\w+)/.exec(picture)![1]}`
-}
-
-/** Makes a picture a file of a project, and shows it where it lies then. */
-export const putThere = action(async (picture: string, name: string, to: Target) => {
-  const place = onDisk(to.project, to.folder)
-  const { savedPath } = await velloran.saveImageToFolder(picture, place, fileNameOf(picture, name))
-  if (to.project !== project.peek()) openProject(to.project)
-  go('files', { folder: to.folder, ...(savedPath && { file: insideOf(to.project, savedPath)! }) })
-})
-
-/** The picture that was last saved outside the projects. */
-export const elsewhere = signal('')
-
-export const saveElsewhere = action(async (picture: string, name: string) => {
-  const { savedPath } = await velloran.saveImageAs(picture, fileNameOf(picture, name))
-  if (savedPath) elsewhere.value = picture
 })
 
 export type Capture = Awaited<ReturnType<typeof velloran.vault.capturesPaginate>>['items'][number]
