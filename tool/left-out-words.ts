@@ -1,7 +1,7 @@
 import { shellWord } from '../src/base/shell-word.ts'
 import { firstFew } from '../src/base/texts.ts'
 import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
-import { type Unheld, unheldAt, unheldWhy } from '../src/vault/engine/output/unsavable.ts'
+import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { leftOutHere } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
 import { filledTest } from '../src/vault/projects/project-links.ts'
@@ -11,7 +11,7 @@ import { shown } from './answer.ts'
 export async function outsideWords(root: string, name: string): Promise<string | undefined> {
   // What no save takes anywhere isn't left out for its place.
   const isNeverShared = neverSharedTest(root)
-  const outside = (await outsideTold(root)).filter(path => !unheldAt(root, path) && !isNeverShared(path, false))
+  const outside = (await outsideTold(root)).filter(path => !unsavableAt(root, path) && !isNeverShared(path, false))
   if (outside.length === 0) return undefined
   const isFilled = await filledTest(root)
   const unsaved = outside.filter(path => !isFilled(path))
@@ -21,9 +21,9 @@ export async function outsideWords(root: string, name: string): Promise<string |
 }
 
 /** Names what no save can hold, beside a save that was made. */
-export function unheldWords(unheld: Unheld[] = []): string | undefined {
-  if (unheld.length === 0) return undefined
-  const named = unheld.map(one => `${shown(one.path)} (${unheldWhy(one)})`)
+export function unsavableWords(unsavable: Unsavable[] = []): string | undefined {
+  if (unsavable.length === 0) return undefined
+  const named = unsavable.map(one => `${shown(one.path)} (${unsavableWhy(one)})`)
   return `left out, since no save can hold it: ${firstFew(named)}`
 }
 

@@ -87,7 +87,7 @@ test('what is not the project’s stays out of saves, and what a save holds stay
   const staged = (await copy.run('status')).out.split('Changes staged for commit:\n')[1]
   expect(staged?.split('\n')).toEqual(['A .quarnignore', 'A deep/file.txt', 'M kept.log', 'A node_modules/keep.me'])
   for (const verb of [['status', '--scan'], ['diff']])
-    expect(await copy.records('fileUnheld', ...verb)).toEqual([
+    expect(await copy.records('fileUnsavable', ...verb)).toEqual([
       { path: 'link', why: 'link' },
       { path: 'other', why: 'project' },
     ])

@@ -5,7 +5,7 @@ import { type ContentRules, contentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { fileOnDisk } from './disk/disk-files.ts'
 import { executableAt } from './disk/file-mode.ts'
-import { type DiskChange, isChanged, keepScan, type Reader, scan, type Unheld } from './disk/scan.ts'
+import { type DiskChange, isChanged, keepScan, type Reader, scan, type Unsavable } from './disk/scan.ts'
 import { Failure } from './output/failure.ts'
 import { workingFiles } from './position.ts'
 import { lastPiece, noteKnownPieces } from './restored-ids.ts'
@@ -15,7 +15,7 @@ import { forgetChanged, noteChanged, stagedRows, stageFile, unstageFile } from '
  * Stages what the disk holds at these paths, `''` being the whole project. Answers what no save can take; when a file that
  * can't be read was asked for by its own name, nothing is staged.
  */
-export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): Unheld[] {
+export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (text: string) => void): Unsavable[] {
   const { store } = copy
   const rules = contentRules(copy)
   const last = lastPiece(store)
@@ -23,7 +23,7 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
   const found = scan(copy, rules, workingFiles(copy), paths, keepingReader(store, intake.keep, tell))
   intake.end()
   const refused = byName
-    ? found.unheld.find(({ path, why }) => (why === 'unreadable' || why === 'name') && paths.includes(path))
+    ? found.unsavable.find(({ path, why }) => (why === 'unreadable' || why === 'name') && paths.includes(path))
     : undefined
   if (refused) throw new Failure(`${refused.path} can't be read: nothing was changed`)
   atomically(store, () => {
@@ -45,7 +45,7 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
       if (clash?.lifted) stageSettled(copy, clash)
     }
   })
-  return found.unheld
+  return found.unsavable
 }
 
 /** What a folder held before a link took its place was staged as deleted then, and is not looked at again. */

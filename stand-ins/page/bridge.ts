@@ -20,7 +20,7 @@ export type ProjectsState = Answer<'vaultProjectsState'>
 export type Project = ProjectsState['projects'][number]
 export type ChangedFile = Good<Answer<'vaultDirty'>>['files'][number]
 /** What lies in the folder and can't be saved. */
-export type Unheld = Good<Answer<'vaultDirty'>>['unheld'][number]
+export type Unsavable = Good<Answer<'vaultDirty'>>['unsavable'][number]
 export type Save = Answer<'vaultHistoryPage'>['rows'][number]
 export type Tally = NonNullable<Answer<'vaultHistoryTally'>>
 export type Clash = Answer<'vaultSuperposed'>['open'][number]

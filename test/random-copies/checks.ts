@@ -130,7 +130,7 @@ async function unsavedAfter(root: string, save: SaveResult): Promise<string | un
   const status = await projectStatus(root)
   if (!status.ok) return `a save, and then: ${status.error}`
   // Which version of an open clash lies at its path is no change to save.
-  const told = [...(save.heldOut ?? []), ...(save.unheld ?? [])].map(({ path }) => path)
+  const told = [...(save.heldOut ?? []), ...(save.unsavable ?? [])].map(({ path }) => path)
   const known = new Set([...told, ...Object.keys(readSuperposed(root).paths)].map(path => path.toLowerCase()))
   // Those with a "~" lie beside it until it is settled.
   const left = status.files.filter(({ rel }) => !rel.includes('~') && !known.has(rel.toLowerCase()))

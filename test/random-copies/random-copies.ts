@@ -146,7 +146,7 @@ async function finish(root: string): Promise<unknown[]> {
   // What somebody wrote where another project fills the folder is in the way of branches that have the folder themselves.
   const clearFilled = async () => {
     const status = await projectStatus(root)
-    const filled = status.ok ? status.unheld.filter(({ why }) => why === 'filled') : []
+    const filled = status.ok ? status.unsavable.filter(({ why }) => why === 'filled') : []
     for (const { path } of filled) rmSync(join(root, path))
   }
   // Kept copies are saved only when they are named.

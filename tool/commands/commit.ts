@@ -8,7 +8,7 @@ import { type GoneBack, goneBack } from '../../src/vault/copy/saves/commit/gone-
 import { stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
 import { readSaves } from '../../src/vault/history/read-saves.ts'
 import { advise, answer, count, shown } from '../answer.ts'
-import { outsideWords, unheldWords } from '../left-out-words.ts'
+import { outsideWords, unsavableWords } from '../left-out-words.ts'
 import { drawProgress } from '../progress.ts'
 import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 import { adviseOn } from '../refusal-advice.ts'
@@ -48,7 +48,7 @@ export function commit(command: Command): void {
             : []),
           saved.notSent,
           saved.heldBack,
-          unheldWords(saved.unheld),
+          unsavableWords(saved.unsavable),
           await outsideWords(asked.root, asked.project.name),
           ...(saved.ok ? (saved.heldOut ?? []) : []).map(
             ({ path, why, how }) => `${shown(path)} was left out: ${why} (${how})`,

@@ -5,7 +5,7 @@ import type { Command } from 'commander'
 import { foldersAbove, statAt } from '../../src/base/files-and-folders.ts'
 import { firstFew } from '../../src/base/texts.ts'
 import { isInFolder, realPlace } from '../../src/install/path-key.ts'
-import type { Unheld } from '../../src/vault/engine/output/unsavable.ts'
+import type { Unsavable } from '../../src/vault/engine/output/unsavable.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import { calledHere } from '../../src/vault/folders/add-folder.ts'
 import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
@@ -29,7 +29,7 @@ import { waitForCycleSlot } from '../../src/vault/turns/holding-copy.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
 import { advise, answer, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
-import { unheldWords } from '../left-out-words.ts'
+import { unsavableWords } from '../left-out-words.ts'
 import { drawProgress } from '../progress.ts'
 
 export function init(command: Command): void {
@@ -46,7 +46,7 @@ export function init(command: Command): void {
         `${shown(name)} is a project now: ${shown(path)}`,
         number ? `its files are in save #${number}` : 'it holds no files yet',
       ])
-      if (made.ok) advise([unheldWords(made.unheld), ignoredWords(made.path)])
+      if (made.ok) advise([unsavableWords(made.unsavable), ignoredWords(made.path)])
       else if (made.error.includes(IS_PROJECT)) advise(projectsAt(realPlace(folder)))
     })
 }
@@ -60,7 +60,7 @@ async function takesHistory(folder: string, yes?: true): Promise<boolean> {
 type Wish = { name?: string; message?: string }
 
 type Made =
-  { ok: true; path: string; name: string; number: number | null; unheld: Unheld[] } | { ok: false; error: string }
+  { ok: true; path: string; name: string; number: number | null; unsavable: Unsavable[] } | { ok: false; error: string }
 
 /** Makes a folder a project, with its first save. One that could not be saved is no project, and as it was. */
 export async function makeProject(path: string, wish: Wish = {}): Promise<Made> {
@@ -100,7 +100,7 @@ async function makeHeld(path: string, wish: Wish): Promise<Made> {
     path,
     name: entry?.name ?? called.name,
     number: position?.revisionNumber || null,
-    unheld: runtime.get(path)?.unheld ?? [],
+    unsavable: runtime.get(path)?.unsavable ?? [],
   }
 }
 

@@ -23,7 +23,7 @@ import { forgetCaller } from '../../src/vault/service/call-environment.ts'
 import { autostartScript } from '../../src/vault/service/service-start.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answer.ts'
-import { unheldWords } from '../left-out-words.ts'
+import { unsavableWords } from '../left-out-words.ts'
 import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { signedInAs, signInWith } from '../sign-in/account.ts'
 import { makeProject } from './init.ts'
@@ -159,8 +159,8 @@ const told = new Map<string, string>()
 /** Says once what keeps a project, or some file of it, from being saved or sent. */
 function tellTroubles(): void {
   for (const { path, name } of projectsNow().projects) {
-    const { status, detail = '', unheld } = runtime.get(path) ?? { status: 'ready' }
-    const trouble = status === 'error' || status === 'conflict' ? detail : (unheldWords(unheld) ?? '')
+    const { status, detail = '', unsavable } = runtime.get(path) ?? { status: 'ready' }
+    const trouble = status === 'error' || status === 'conflict' ? detail : (unsavableWords(unsavable) ?? '')
     if (trouble !== '' && trouble !== told.get(path)) tell(name, trouble)
     told.set(path, trouble)
   }

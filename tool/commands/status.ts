@@ -10,7 +10,7 @@ import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { goneBack } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
-import { unheldWhy } from '../../src/vault/engine/output/unsavable.ts'
+import { unsavableWhy } from '../../src/vault/engine/output/unsavable.ts'
 import { type Freshness, projectFreshness } from '../../src/vault/history/cloud-status.ts'
 import { takeObeyedWords } from '../../src/vault/history/files-programs-obey.ts'
 import { unreadHistory } from '../../src/vault/history/here-else-on-vault.ts'
@@ -154,14 +154,14 @@ function cloudWords({ state, behind, ahead, error }: Freshness): string {
 }
 
 function changed(changes: StagedChanges, heldOut: HeldOut[]): string[] {
-  const { staged, unstaged, unheld } = changes
+  const { staged, unstaged, unsavable } = changes
   const isSaved = ({ rel }: ChangedFile) => !heldOut.some(({ path }) => path === rel)
   const isStill = staged.length + unstaged.length === 0 && !(changes.ok && changes.neverShare)
   return [
     ...(isStill ? ['nothing has changed since that save'] : []),
     ...changedFiles(staged.filter(isSaved), unstaged.filter(isSaved)),
     ...heldOut.map(({ path, why }) => `     ${shown(path)}  (held out of saves: ${why})`),
-    ...unheld.map(one => `     ${shown(one.path)}  (in no save: ${unheldWhy(one)})`),
+    ...unsavable.map(one => `     ${shown(one.path)}  (in no save: ${unsavableWhy(one)})`),
   ]
 }
 

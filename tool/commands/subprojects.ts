@@ -82,7 +82,7 @@ export async function tellOfFilled(root: string): Promise<void> {
 async function ownFilesWords(root: string, folder?: string): Promise<string | undefined> {
   const status = await projectStatus(root)
   const isMeant = (path: string) => folder === undefined || path.startsWith(`${folder}/`)
-  const own = status.ok ? status.unheld.filter(({ path, why }) => why === 'filled' && isMeant(path)) : []
+  const own = status.ok ? status.unsavable.filter(({ path, why }) => why === 'filled' && isMeant(path)) : []
   if (own.length === 0) return undefined
   const named = firstFew(own.map(({ path }) => shown(path)))
   return `in no save, as another project fills their folder: ${named}`

@@ -1,6 +1,6 @@
 import { kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
-import { unheldIn } from './output/unsavable.ts'
+import { unsavableIn } from './output/unsavable.ts'
 import { lacksPiece } from './output/why-stopped.ts'
 import { pathArg } from './path-args.ts'
 import { LONG_WORK_MS } from './time-limits.ts'
@@ -23,7 +23,7 @@ export function stageRun({ ok, out }: KelmResult) {
     files: stagedFileCount(out),
     added: stagedAdditions(out),
     deleted: stagedDeletions(out),
-    unheld: unheldIn(out),
+    unsavable: unsavableIn(out),
   }
 }
 

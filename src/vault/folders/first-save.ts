@@ -151,7 +151,7 @@ async function makeCopy(root: string): Promise<string | undefined> {
 
 async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {
   const staged = await stageAll(root)
-  entry.unheld = staged.unheld
+  entry.unsavable = staged.unsavable
   // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
   if (massDelete(root, staged.deleted, staged.added)) {
     await unstageAll(root)

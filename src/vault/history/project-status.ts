@@ -5,7 +5,7 @@ import { kelmStream, type StreamOptions } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
 import { jsonLine } from '../engine/output/output-lines.ts'
-import { type Unheld, unheldIn } from '../engine/output/unsavable.ts'
+import { type Unsavable, unsavableIn } from '../engine/output/unsavable.ts'
 import { remoteGoneWords, wholeRead } from '../engine/output/why-stopped.ts'
 import { residentDiffJson } from '../engine/residents/resident-call.ts'
 import { DOT_IGNORE } from '../never-share/never-share-list.ts'
@@ -37,7 +37,7 @@ export type ProjectStatus =
       /** The project's never-share list, when it differs: no change of the person's own, and in their next save. */
       neverShare?: ChangedFile
       /** What lies in the folder and can be in no save. */
-      unheld: Unheld[]
+      unsavable: Unsavable[]
       /** Part of the answer may be missing. */
       partial?: true
       /** The project was removed from the cloud. */
@@ -51,7 +51,7 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
   if (!record) return { ok: false, error: 'project not found' }
   const root = record.path
   const found = { partial: false, remoteGone: record.remoteGoneAt !== undefined }
-  if (!existsSync(root)) return { ok: true, files: [], unheld: [], remoteGone: found.remoteGone }
+  if (!existsSync(root)) return { ok: true, files: [], unsavable: [], remoteGone: found.remoteGone }
   const diff = await readDiff(root, found)
   const files: ChangedFile[] = []
   let neverShare: ChangedFile | undefined
@@ -69,13 +69,13 @@ export async function projectStatusQuiet(project: string): Promise<ProjectStatus
     ok: true,
     files,
     ...(neverShare && { neverShare }),
-    unheld: diff.unheld,
+    unsavable: diff.unsavable,
     ...(partial ? { partial: true } : {}),
     remoteGone: found.remoteGone,
   }
 }
 
-type Diff = KelmResult & { files: Unsaved[]; unheld: Unheld[] }
+type Diff = KelmResult & { files: Unsaved[]; unsavable: Unsavable[] }
 
 /** The copy's own diff; when that lacks a piece of a save, the vault may have it. */
 async function readDiff(root: string, found: { partial: boolean; remoteGone: boolean }): Promise<Diff> {
@@ -108,24 +108,24 @@ export async function formerPlaces(root: string, paths: readonly string[]): Prom
 
 /** Streamed, as the changes of a folder of many new files are more than a one-shot run may print. */
 async function runDiff(root: string, offline: boolean, more: StreamOptions = {}): Promise<Diff> {
-  const { files, unheld, hear } = changes()
+  const { files, unsavable, hear } = changes()
   const run = await kelmStream(root, ['--json', 'diff'], { offline, ceilingMs: SHOWN_MS, ...more, onLine: hear })
-  return { ...run, files, unheld }
+  return { ...run, files, unsavable }
 }
 
 async function heardIn(run: KelmResult): Promise<Diff> {
-  const { files, unheld, hear } = changes()
+  const { files, unsavable, hear } = changes()
   await inSteps(run.out.split('\n'), hear)
-  return { ...run, files, unheld }
+  return { ...run, files, unsavable }
 }
 
-function changes(): { files: Unsaved[]; unheld: Unheld[]; hear(line: string): void } {
-  const [files, unheld]: [Unsaved[], Unheld[]] = [[], []]
+function changes(): { files: Unsaved[]; unsavable: Unsavable[]; hear(line: string): void } {
+  const [files, unsavable]: [Unsaved[], Unsavable[]] = [[], []]
   const hear = (line: string) => {
     files.push(...unsavedOf(line))
-    unheld.push(...unheldIn(line))
+    unsavable.push(...unsavableIn(line))
   }
-  return { files, unheld, hear }
+  return { files, unsavable, hear }
 }
 
 /** One file that differs from the save a copy stands on. */

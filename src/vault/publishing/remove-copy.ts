@@ -9,7 +9,7 @@ import { carrySwappedEdits, readSwaps } from '../copy/clashes/beside/swaps-recor
 import { savedHashes } from '../copy/files/file-hashes.ts'
 import { unsavedOutside } from '../copy/view/out-of-view.ts'
 import { copyStatus } from '../engine/copy-status.ts'
-import { type Unheld, unheldWhy } from '../engine/output/unsavable.ts'
+import { type Unsavable, unsavableWhy } from '../engine/output/unsavable.ts'
 import { DOT, repoIdAt } from '../engine/vault-paths.ts'
 import { copyInside } from '../folders/folder-refusal.ts'
 import { removeProject } from '../folders/remove-project.ts'
@@ -125,14 +125,14 @@ async function unsavedWords(root: string): Promise<string | null> {
     return notLookedThrough(status.ok ? 'a part of its saves could not be read' : status.error)
   }
   const { length } = status.files.filter(({ rel }) => !shown[rel]?.at || failed.has(rel))
-  if (length === 0) return unheldLossWords(status.unheld)
+  if (length === 0) return unsavableLossWords(status.unsavable)
   const changed = length === 1 ? '1 file has' : `${length} files have`
   return `${changed} changed since the last save and would be lost. Save and push first, or force to discard.`
 }
 
-function unheldLossWords(unheld: Unheld[]): string | null {
-  if (unheld.length === 0) return null
-  const named = unheld.map(one => `${one.path} (${unheldWhy(one)})`)
+function unsavableLossWords(unsavable: Unsavable[]): string | null {
+  if (unsavable.length === 0) return null
+  const named = unsavable.map(one => `${one.path} (${unsavableWhy(one)})`)
   return `${firstFew(named)} would be lost: no save can hold it. Take out what you need, or force to discard.`
 }
 
@@ -174,9 +174,9 @@ async function keptOutWords(root: string): Promise<string | null> {
  */
 async function keptOutFiles(root: string): Promise<string[] | undefined> {
   const isNeverShared = neverSharedTest(root)
-  const unheld: string[] = []
-  const files = walkFiles(root, '', madeAgainTest(root), path => unheld.push(path))
-  const keptOut = [...files, ...unheld].filter(path => isNeverShared(path, false))
+  const unsavable: string[] = []
+  const files = walkFiles(root, '', madeAgainTest(root), path => unsavable.push(path))
+  const keptOut = [...files, ...unsavable].filter(path => isNeverShared(path, false))
   if (keptOut.length === 0) return []
   // A file that was saved before its rule came stays in every save.
   const saved = await savedHashes(root, undefined, keptOut)

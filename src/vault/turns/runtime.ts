@@ -1,5 +1,5 @@
 import type { SaveRow } from '../engine/history-records.ts'
-import type { Unheld } from '../engine/output/unsavable.ts'
+import type { Unsavable } from '../engine/output/unsavable.ts'
 
 /** What this process knows of a project while it runs. */
 export type ProjectRuntime = {
@@ -33,7 +33,7 @@ export type ProjectRuntime = {
   /** Into how many parts the last commit was split. */
   lastParts?: number
   /** What the last save that looked through the folder found and could not hold. */
-  unheld?: Unheld[]
+  unsavable?: Unsavable[]
   refusal?: { code: 'mass_delete'; deleting: number; of: number | null }
 }
 

@@ -24,7 +24,7 @@ export type DiskFile = { hash: string; size: number; executable: boolean | undef
  * name is no text or one that some system takes for a guarded folder's, it is a link, a project of its own, or lies in a
  * folder that another project fills.
  */
-export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' | 'filled' }
+export type Unsavable = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' | 'filled' }
 
 export type Reader = {
   /** Reads a file's content and answers its hash; staging keeps the content on the way. */
@@ -37,7 +37,7 @@ export const LOOK: Reader = { read: measureFile, mustRead: () => false }
 
 type Scan = {
   changes: DiskChange[]
-  unheld: Unheld[]
+  unsavable: Unsavable[]
   /** Folders that are projects of their own. */
   otherProjects: string[]
   /** To be kept by whoever may write to the store. */
@@ -58,7 +58,7 @@ export function scan(
   reader: Reader = LOOK,
   linksHide = true,
 ): Scan {
-  const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
+  const found: Scan = { changes: [], unsavable: [], otherProjects: [], seen: new Map(), still: new Map() }
   const scanner: Scanner = { copy, rules, rulesHash: hashOf(rules.text), reader, found, linksHide }
   for (const path of paths) scanPath(scanner, files, path)
   return found
@@ -66,7 +66,7 @@ export function scan(
 
 /** Compares a folder that another project fills with what that project has there. */
 export function scanFilled(copy: Copy, rules: ContentRules, folder: string, files: string): Scan {
-  const found: Scan = { changes: [], unheld: [], otherProjects: [], seen: new Map(), still: new Map() }
+  const found: Scan = { changes: [], unsavable: [], otherProjects: [], seen: new Map(), still: new Map() }
   const scanner = { copy, rules, rulesHash: hashOf(rules.text), reader: LOOK, found, linksHide: true }
   scanWholeFolder(scanner, folder, files, VIEW_START)
   return found
@@ -177,21 +177,21 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
       )
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    if (isNoText(folder)) found.unheld.push({ path: folder, why: 'name' })
-    else if (code !== 'ENOENT' && code !== 'ENOTDIR') found.unheld.push({ path: folder, why: 'unreadable' })
+    if (isNoText(folder)) found.unsavable.push({ path: folder, why: 'name' })
+    else if (code !== 'ENOENT' && code !== 'ENOTDIR') found.unsavable.push({ path: folder, why: 'unreadable' })
     else if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
   if (folder !== '' && entries.some(entry => entry.name === DOT)) {
     found.otherProjects.push(folder)
-    if (!rules.ignored(folder, true)) found.unheld.push({ path: folder, why: 'project' })
+    if (!rules.ignored(folder, true)) found.unsavable.push({ path: folder, why: 'project' })
     return
   }
   const print = look?.print && `${files} ${look.print}`
   const isStill = !look || (print !== undefined && print === still)
   if (isStill && !entries.some(entry => entry.isDirectory())) return
   const list = files === undefined ? undefined : readList(store, files)
-  const findings = () => found.changes.length + found.unheld.length
+  const findings = () => found.changes.length + found.unsavable.length
   const foundAbove = findings()
   let foundBelow = 0
   const seen: SeenFolder = isStill ? new Map() : seenFolder(store, folder)
@@ -204,7 +204,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
     if (isStill && !entry.isDirectory()) continue
     const name = savedName(entry.name, list)
     const path = prefix + name
-    if (isMistakable(name) && !rules.ignored(path, entry.isDirectory())) found.unheld.push({ path, why: 'name' })
+    if (isMistakable(name) && !rules.ignored(path, entry.isDirectory())) found.unsavable.push({ path, why: 'name' })
     if (isOwnName(name)) continue
     if (entry.isDirectory()) {
       if (rules.notOurs.has(path)) continue
@@ -231,7 +231,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
     if (viewOf(rules.view, view, path, name, false).excluded) continue
     const stats = (look && lookIn(look.looks, at)) ?? entryAt(copy, path)
     if (!stats || !isFile(stats)) {
-      if (!stats && isNoText(path)) found.unheld.push({ path, why: 'name' })
+      if (!stats && isNoText(path)) found.unsavable.push({ path, why: 'name' })
       filesHere.delete(name)
       continue
     }
@@ -273,7 +273,7 @@ function savedName(name: string, list: FileList | undefined): string {
 /** A link may stand for a folder, so rules for folders keep it out as well. */
 function noteLink({ rules, found }: Scanner, path: string, view: ViewState): void {
   if (view.excluded || rules.notOurs.has(path) || rules.ignored(path, false) || rules.ignored(path, true)) return
-  found.unheld.push({ path, why: 'link' })
+  found.unsavable.push({ path, why: 'link' })
 }
 
 /** A name that is no text cannot be kept, and nothing is found under it; the file or folder is there all the same. */
@@ -311,7 +311,7 @@ function lookAt(
     const { code } = error as NodeJS.ErrnoException
     if (code === undefined || code === 'ENOSPC' || code.startsWith('SQLITE')) throw error
     // A file that has just gone is looked at again by the next run, as one that cannot be read is.
-    if (code !== 'ENOENT') scanner.found.unheld.push({ path, why: 'unreadable' })
+    if (code !== 'ENOENT') scanner.found.unsavable.push({ path, why: 'unreadable' })
     return undefined
   }
 }

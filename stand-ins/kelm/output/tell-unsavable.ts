@@ -1,7 +1,7 @@
-import type { Unheld } from '../disk/scan.ts'
+import type { Unsavable } from '../disk/scan.ts'
 import type { Output } from './output.ts'
 
-const WORDS: Record<Unheld['why'], string> = {
+const WORDS: Record<Unsavable['why'], string> = {
   unreadable: "left as it was, since it can't be read",
   name: 'left out, since no save can hold its name',
   link: 'left out, since it is a link',
@@ -10,9 +10,9 @@ const WORDS: Record<Unheld['why'], string> = {
 }
 
 /** Names what no save takes, so that callers can tell the person, and count it as unsaved. */
-export function tellUnheld(out: Output, unheld: Unheld[]): void {
-  for (const { path, why } of unheld) {
-    if (out.json) out.record('fileUnheld', { path, why })
+export function tellUnsavable(out: Output, unsavable: Unsavable[]): void {
+  for (const { path, why } of unsavable) {
+    if (out.json) out.record('fileUnsavable', { path, why })
     else out.line(`${WORDS[why]}: ${path}`)
   }
 }

@@ -412,11 +412,11 @@ test.each(['before', 'after'])(
     if (order === 'before') await send(mine, both)
     expect((await theirs.online(await vaultToken(cloud, bob, id), 'sync')).status).toBe(0)
     expect([theirs.names('lib'), theirs.read('lib/b.c')]).toEqual([['a.c', 'b.c', 'c.c'], 'edited'])
-    const unheld = [
+    const unsavable = [
       { path: 'lib/b.c', why: 'filled' },
       { path: 'lib/c.c', why: 'filled' },
     ]
-    expect(await theirs.records('fileUnheld', 'diff')).toEqual(unheld)
+    expect(await theirs.records('fileUnsavable', 'diff')).toEqual(unsavable)
   },
 )
 
@@ -435,7 +435,7 @@ test('a linked project fills its folder for those who may open it, and is locked
     'left out, since another project fills its folder: vendor/lib/own.txt\n2 files (0 modified, 1 added, 1 deleted, 0 moved)',
   )
   await mine.run('commit', 'linked')
-  expect(await mine.records('fileUnheld', 'diff')).toEqual([{ path: 'vendor/lib/own.txt', why: 'filled' }])
+  expect(await mine.records('fileUnsavable', 'diff')).toEqual([{ path: 'vendor/lib/own.txt', why: 'filled' }])
   // The vault gives a token for the links that it knows, and this one it has still to learn of.
   const early = await vaultToken(cloud, ann, id)
   expect((await mine.online(early, 'sync')).out).not.toContain('locked')

@@ -11,7 +11,7 @@ import { findSave } from '../find-save.ts'
 import { linkedEdits } from '../linked-edits.ts'
 import { projectPath } from '../named-paths.ts'
 import { Failure } from '../output/failure.ts'
-import { tellUnheld } from '../output/tell-unsavable.ts'
+import { tellUnsavable } from '../output/tell-unsavable.ts'
 import { workingFiles } from '../position.ts'
 import type { Run } from '../run.ts'
 import { pairMoves } from '../staged.ts'
@@ -37,7 +37,7 @@ function wholeCopy({ out }: Run, copy: Copy): void {
     if (out.json) out.record('fileDiff', { path, action, patch: patchOf(change, from) })
     else out.line(`${action} ${path}`)
   }
-  tellUnheld(out, [...found.unheld, ...linkedEdits(copy, rules)])
+  tellUnsavable(out, [...found.unsavable, ...linkedEdits(copy, rules)])
 }
 
 function movesOf(changes: DiskChange[]): ReturnType<typeof pairMoves> {

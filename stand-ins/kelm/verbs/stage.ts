@@ -2,7 +2,7 @@ import { atomically } from '../../store/database.ts'
 import { contentRules } from '../content-rules.ts'
 import { linkedEdits } from '../linked-edits.ts'
 import { namedPaths } from '../named-paths.ts'
-import { tellUnheld } from '../output/tell-unsavable.ts'
+import { tellUnsavable } from '../output/tell-unsavable.ts'
 import type { Run } from '../run.ts'
 import { stagePaths } from '../stage-paths.ts'
 import { changedPaths, noteChanged, stageSummary } from '../staged.ts'
@@ -25,8 +25,8 @@ export async function stage({ call, ...run }: Run): Promise<void> {
     const whole = named.includes('')
     const known = whole && !call.flags.has('--scan') ? changedPaths(copy) : []
     const paths = known.length > 0 ? known : whole ? [''] : named
-    const unheld = stagePaths(copy, paths, !whole, run.out.progress)
-    tellUnheld(run.out, whole ? [...unheld, ...linkedEdits(copy, contentRules(copy))] : unheld)
+    const unsavable = stagePaths(copy, paths, !whole, run.out.progress)
+    tellUnsavable(run.out, whole ? [...unsavable, ...linkedEdits(copy, contentRules(copy))] : unsavable)
     run.out.line(stageSummary(copy))
   })
 }

@@ -4,11 +4,11 @@ import { openClashes } from '../clashes.ts'
 import { contentRules } from '../content-rules.ts'
 import type { Copy } from '../copy.ts'
 import { recover } from '../disk/replace-files.ts'
-import { keepScan, scan, type Unheld } from '../disk/scan.ts'
+import { keepScan, scan, type Unsavable } from '../disk/scan.ts'
 import { tellLeftOut } from '../left-out.ts'
 import { linkedEdits } from '../linked-edits.ts'
 import { asFailure, type Failure } from '../output/failure.ts'
-import { tellUnheld } from '../output/tell-unsavable.ts'
+import { tellUnsavable } from '../output/tell-unsavable.ts'
 import { positionOf, waitingMerge, workingFiles } from '../position.ts'
 import { isOnline, type Run } from '../run.ts'
 import { changedLinks, stagedFiles } from '../staged.ts'
@@ -24,7 +24,7 @@ export async function status(run: Run): Promise<void> {
     if (run.out.json) record(run, copy, heard, remote)
     else lines(run, copy, remote)
     const isWhole = run.call.flags.has('--scan')
-    if (isWhole) tellUnheld(run.out, lookForUnheld(copy))
+    if (isWhole) tellUnsavable(run.out, lookForUnsavable(copy))
     if (isWhole || run.out.json) tellLeftOut(run.out, copy)
     if (heard.isBranchGone && !run.out.json) run.out.line('Remote branch does not exist')
     if (heard.failure) throw heard.failure
@@ -33,11 +33,11 @@ export async function status(run: Run): Promise<void> {
 }
 
 /** Goes through the whole folder, which most callers of `status` have no time for. */
-function lookForUnheld(copy: Copy): Unheld[] {
+function lookForUnsavable(copy: Copy): Unsavable[] {
   const rules = contentRules(copy)
   const found = scan(copy, rules, workingFiles(copy), [''])
   whenFree(copy.store, () => keepScan(copy, found))
-  return [...found.unheld, ...linkedEdits(copy, rules)]
+  return [...found.unsavable, ...linkedEdits(copy, rules)]
 }
 
 type Heard = { available: 0 | 1; authorized: 0 | 1; isBranchGone?: boolean; failure?: Failure }

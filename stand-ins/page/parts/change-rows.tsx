@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals'
-import type { ChangedFile, Clash, Unheld } from '../bridge.ts'
+import type { ChangedFile, Clash, Unsavable } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { Icon } from '../icons/icon.tsx'
 import { folderOf, formerly } from '../paths.ts'
@@ -17,7 +17,7 @@ type Row =
   | { file: ChangedFile }
   /** A saved file that differs from the main line. */
   | { apart: Change }
-  | { unsavable: Unheld }
+  | { unsavable: Unsavable }
   /** Very many files of a folder with the same change. */
   | { group: Group; isOpen: boolean }
 
@@ -30,7 +30,7 @@ const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 export function rowsOf(
   inTwo: Clash[],
   files: ChangedFile[],
-  unheld: Unheld[],
+  unsavable: Unsavable[],
   differing: Change[],
   inPlace: (files: ChangedFile[]) => ChangedFile[],
 ): Row[] {
@@ -43,8 +43,8 @@ export function rowsOf(
   }
   const alone = groups.flatMap(({ files: some, isLarge }) => (isLarge ? [] : some))
   rows.push(...inPlace(alone).map(file => ({ file })))
-  if (rows.length > 0 && unheld.length > 0) rows.push({ part: IN_NO_SAVE })
-  rows.push(...unheld.map(unsavable => ({ unsavable })))
+  if (rows.length > 0 && unsavable.length > 0) rows.push({ part: IN_NO_SAVE })
+  rows.push(...unsavable.map(one => ({ unsavable: one })))
   const waiting = new Set([...files.map(({ rel }) => rel), ...inTwo.map(({ path }) => path)])
   const saved = differing.filter(({ path }) => !waiting.has(path))
   if (rows.length > 0 && saved.length > 0) rows.push({ part: 'Differs from the main line' })
@@ -87,7 +87,7 @@ function foldersAround(path: string): string[] {
 }
 
 export const IN_NO_SAVE = 'Can’t be saved'
-const WHY: Partial<Record<Unheld['why'], string>> = {
+const WHY: Partial<Record<Unsavable['why'], string>> = {
   unreadable: 'another program holds it, or it may not be read',
   filled: 'another project fills this folder: save it there',
   name: 'no save can hold its name',

@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals'
-import { type ChangedFile, type Clash, type Save, type Unheld, velloran } from '../bridge.ts'
+import { type ChangedFile, type Clash, type Save, type Unsavable, velloran } from '../bridge.ts'
 import { isNote, onDisk } from '../paths.ts'
 import { isMe, nameIn } from '../people-names.ts'
 import { asCounted } from '../sort-and-find-names.ts'
@@ -14,7 +14,7 @@ import type { Version } from './version-content.ts'
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
 /** What somebody wrote and no save takes. Links are not missed in one, nor are projects that make saves of their own. */
-export const unsavable = signal<Unheld[]>([])
+export const unsavable = signal<Unsavable[]>([])
 export const clashes = signal<Clash[]>([])
 /** Whether a terminal chose what the next save takes: until then, the project doesn't save by itself. */
 export const isStaging = signal(false)
@@ -64,7 +64,7 @@ export const refreshChanges = onceMore(() =>
       const left = told.filter(({ rel }) => leftOut.peek().has(rel))
       if (left.length < leftOut.peek().size) leaveOut(left.map(({ rel }) => rel))
       const isListed = (rel: string) => projects.peek()?.projects.some(({ path }) => path === onDisk(root, rel))
-      unsavable.value = status.unheld.filter(
+      unsavable.value = status.unsavable.filter(
         ({ path, why }) => why !== 'link' && !(why === 'project' && isListed(path)),
       )
     },

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
-import type { Unheld } from '../../engine/output/unsavable.ts'
-import { unheldAt, unheldWhy } from '../../engine/output/unsavable.ts'
+import type { Unsavable } from '../../engine/output/unsavable.ts'
+import { unsavableAt, unsavableWhy } from '../../engine/output/unsavable.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
@@ -45,7 +45,7 @@ export type SaveResult = {
   heldBack?: string
   heldOut?: HeldOut[]
   /** What lies in the folder and can be in no save. */
-  unheld?: Unheld[]
+  unsavable?: Unsavable[]
   code?: 'not_changed' | 'mass_delete' | 'already_saved'
   /** Names that selected nothing. */
   unknown?: string[]
@@ -86,10 +86,10 @@ export async function commitPaths(
   const { unknown } = named
   if (unknown.length > 0) {
     const paths = unknown.map(name => inRoot(root, resolve(root, name)))
-    const unheld = paths.flatMap(path => unheldAt(root, path) ?? named.unheld.filter(one => one.path === path))
+    const unsavable = paths.flatMap(path => unsavableAt(root, path) ?? named.unsavable.filter(one => one.path === path))
     const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
-    const why = unheld[0]
-      ? `no save can hold ${unheld[0].path}: ${unheldWhy(unheld[0])}`
+    const why = unsavable[0]
+      ? `no save can hold ${unsavable[0].path}: ${unsavableWhy(unsavable[0])}`
       : outside !== undefined
         ? `this copy does not keep ${outside}, so its saves leave it out`
         : `not changed, so nothing to save: ${unknown.join(', ')}`
@@ -225,7 +225,7 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
       readPick(root).filter(path => !done.has(path)),
     )
   }
-  const { unheld } = cycle
+  const { unsavable } = cycle
   return {
     ok: true,
     saved: isSaved,
@@ -234,7 +234,7 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
     ...(isSaved && cycle.save),
     ...(isSaved && cycle.notSent !== undefined && { notSent: cycle.notSent }),
     heldBack,
-    ...(unheld.length > 0 && { unheld }),
+    ...(unsavable.length > 0 && { unsavable }),
   }
 }
 

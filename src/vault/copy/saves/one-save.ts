@@ -4,7 +4,7 @@ import { kelm, kelmTransfer } from '../../engine/kelm.ts'
 import { type KelmResult, notRun } from '../../engine/kelm-result.ts'
 import type { CommitRun, SaveMade } from '../../engine/output/commit-output.ts'
 import { pushRun } from '../../engine/output/push-output.ts'
-import type { Unheld } from '../../engine/output/unsavable.ts'
+import type { Unsavable } from '../../engine/output/unsavable.ts'
 import { isListable, withPathList } from '../../engine/path-args.ts'
 import { type StageRun, stageAll, stageRun, unstageAll } from '../../engine/stage.ts'
 import { LONG_WORK_MS } from '../../engine/time-limits.ts'
@@ -55,13 +55,13 @@ export type CycleOutcome =
       save?: SaveMade | undefined
       /** Into how many saves it was cut. */
       parts: number
-      unheld: Unheld[]
+      unsavable: Unsavable[]
       /** Why a push that the project wants did not go through. */
       notSent?: string | undefined
       /** What the push after it met. */
       clash?: WaitingClash | undefined
     }
-  | { outcome: 'nothing'; unheld: Unheld[] }
+  | { outcome: 'nothing'; unsavable: Unsavable[] }
   | MassDeleteRefused
   /** Nothing was saved before the clash is settled. */
   | { outcome: 'clash'; clash: WaitingClash }
@@ -103,11 +103,11 @@ export async function versionCycleHeld(root: string, project: ProjectRuntime, to
         : await commitMaybeInParts(root, message, staged.files, tellPart(root, project))
     const commit = await commitAgain(root, project, { ...toSave, namedPaths: paths }, first)
     if ('outcome' in commit) return commit
-    const { unheld } = staged
-    if (commit.ok) return { outcome: 'saved', unheld, ...(await sendSave(root, project, vault, startedAt, commit)) }
+    const { unsavable } = staged
+    if (commit.ok) return { outcome: 'saved', unsavable, ...(await sendSave(root, project, vault, startedAt, commit)) }
     if (commit.noSave !== 'nothing new') return failed(await commitFailDetail(root, commit))
     // Nothing was staged because staging failed: that is no "nothing to save".
-    return staged.ok ? { outcome: 'nothing', unheld } : couldNotSave(staged)
+    return staged.ok ? { outcome: 'nothing', unsavable } : couldNotSave(staged)
   }
 
   forgetHeldBack(root)
@@ -274,7 +274,7 @@ export function noteOutcome(project: ProjectRuntime, cycle: CycleOutcome): void 
   const isSaved = outcome === 'saved'
   project.lastSave = isSaved ? cycle.save : undefined
   project.lastParts = isSaved && cycle.parts > 1 ? cycle.parts : undefined
-  project.unheld = isSaved || outcome === 'nothing' ? cycle.unheld : undefined
+  project.unsavable = isSaved || outcome === 'nothing' ? cycle.unsavable : undefined
   project.refusal = outcome === 'refused' ? { code: 'mass_delete', deleting: cycle.deleting, of: cycle.of } : undefined
   if (isSaved && !cycle.clash) notePush(project, cycle.notSent)
   if (isAllSaved(cycle)) noteStatus(project, 'ready', project.pushPending ? project.detail : undefined)

@@ -87,8 +87,8 @@ export async function pastUnshared<Sync extends { run: SyncRun & { aside?: strin
 async function unshared(root: string, paths: readonly string[] = []): Promise<string[]> {
   if (paths.length === 0) return []
   const status = await projectStatusQuiet(root)
-  const unheld = status.ok ? status.unheld : []
-  const filled = new Set(unheld.flatMap(({ path, why }) => (why === 'filled' ? [path] : [])))
+  const unsavable = status.ok ? status.unsavable : []
+  const filled = new Set(unsavable.flatMap(({ path, why }) => (why === 'filled' ? [path] : [])))
   const isNeverShared = neverSharedTest(root)
   const here = await localRevision(root)
   const found: string[] = []
@@ -118,12 +118,12 @@ export async function saveFirstWords(root: string, paths: string[] | undefined):
   const marked = paths.filter(path => views.some(({ at }) => at === path))
   if (marked.length > 0) return `${settleMarkedFirst(marked)}, which the incoming version also changes`
   const status = await projectStatusQuiet(root)
-  const unheld = status.ok ? status.unheld.map(({ path }) => path) : []
+  const unsavable = status.ok ? status.unsavable.map(({ path }) => path) : []
   // What is left out of what is shared stays on this disk, and other saves may hold it.
   const isNeverShared = neverSharedTest(root)
   const changed = new Set(status.ok ? status.files.map(({ rel }) => rel) : paths)
   const inNoSave = [
-    ...unheld.filter(path => paths.some(other => other === path || other.startsWith(`${path}/`))),
+    ...unsavable.filter(path => paths.some(other => other === path || other.startsWith(`${path}/`))),
     ...paths.filter(path => !changed.has(path) && isNeverShared(path, false)),
   ]
   if (inNoSave.length > 0)

@@ -118,7 +118,7 @@ type Entering = {
   /** Folders that are copies of projects of their own; what lies in them is not looked at. */
   copies: string[]
   /** Links, and folders that can't be read. */
-  unheld: string[]
+  unsavable: string[]
   /** Not every file could be looked at. */
   capped: boolean
 }
@@ -132,7 +132,7 @@ type States = { from: ViewState; to: ViewState }
  * holds every path that a rule names, when all rules name plain paths: folders with none inside are decided whole.
  */
 export async function walkEntering(root: string, views: ViewPair, scope?: string[]): Promise<Entering> {
-  const found: Entering = { files: [], copies: [], unheld: [], capped: false }
+  const found: Entering = { files: [], copies: [], unsavable: [], capped: false }
   const named = scope && new Set(scope.flatMap(foldersAbove))
   const folders: Folder[] = [{ rel: '', depth: 0, states: { from: VIEW_START, to: VIEW_START } }]
   let seen = 0
@@ -141,7 +141,7 @@ export async function walkEntering(root: string, views: ViewPair, scope?: string
     const folder = folders.pop() as Folder
     const entries = entriesRead(join(root, folder.rel))
     if (!entries) {
-      found.unheld.push(folder.rel)
+      found.unsavable.push(folder.rel)
       continue
     }
     if (folder.rel !== '' && entries.some(entry => entry.isDirectory() && entry.name.toLowerCase() === '.quarn')) {
@@ -157,7 +157,7 @@ export async function walkEntering(root: string, views: ViewPair, scope?: string
         if (next) folders.push(next)
       } else if (entry.isFile() || entry.isSymbolicLink()) {
         const states = folder.states && step(folder.states, folder.depth, rel, entry.name, false, views)
-        if (!states || enters(states)) (entry.isFile() ? found.files : found.unheld).push(rel)
+        if (!states || enters(states)) (entry.isFile() ? found.files : found.unsavable).push(rel)
       }
     }
   }

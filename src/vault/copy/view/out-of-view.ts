@@ -160,8 +160,8 @@ export async function unsavedOutside(root: string): Promise<Outside> {
   const { files, copies, capped } = walked
   if (capped) return { ok: false, error: 'too many files lie out of view to tell which of them are saved' }
   const isMade = madeAgainTest(root)
-  const unheld = walked.unheld.filter(path => !isMade(path, false))
-  if (files.length === 0) return { ok: true, replaceable: [], unsaved: [...copies, ...unheld].sort() }
+  const unsavable = walked.unsavable.filter(path => !isMade(path, false))
+  if (files.length === 0) return { ok: true, replaceable: [], unsaved: [...copies, ...unsavable].sort() }
   // The engine knows without reading them which files differ from the save.
   const whole = await withPathList([], file => viewSyncDry(root, save, file))
   if (whole.status !== DONE && whole.status !== STOPPED_BY_FILES) return { ok: false, ...viewSyncRefusal(whole) }
@@ -175,9 +175,9 @@ export async function unsavedOutside(root: string): Promise<Outside> {
   const unsaved = new Set([...twins, ...open.filter(file => !unedited.has(file))])
   const replaceable = [
     ...files.filter(file => !unsaved.has(file)),
-    ...walked.unheld.filter(path => isMade(path, false)),
+    ...walked.unsavable.filter(path => isMade(path, false)),
   ]
-  return { ok: true, replaceable, unsaved: [...copies, ...unheld, ...unsaved].sort() }
+  return { ok: true, replaceable, unsaved: [...copies, ...unsavable, ...unsaved].sort() }
 }
 
 /** Files whose names differ by letter case alone: the engine's answers don't tell them apart. */
@@ -200,7 +200,7 @@ export async function outsideTold(root: string): Promise<string[]> {
   const view = viewRulesOf(root)
   if (!view.ok || view.mode === 'whole') return []
   const { files, ...others } = await walkEntering(root, { from: compileView(view.rules), to: [] })
-  if (files.length + others.copies.length + others.unheld.length === 0) return []
+  if (files.length + others.copies.length + others.unsavable.length === 0) return []
   const save = (await readPosition(root))?.revision
   const about = [save, view.rules, neverShareLines(root), others, files.map(file => [file, stampOf(join(root, file))])]
   const state = createHash('sha256').update(JSON.stringify(about)).digest('hex')

@@ -9,10 +9,10 @@ import { kelmRows } from './output-lines.ts'
  * one that some system takes for a folder which no save may bring, it is a link, a project of its own,
  * or lies in a folder that another project fills. Whoever removes the folder around it removes the only one there is.
  */
-export type Unheld = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' | 'filled' }
+export type Unsavable = { path: string; why: 'unreadable' | 'name' | 'link' | 'project' | 'filled' }
 
 /** What the engine prints of them where its output is for people. */
-const PRINTED: [string, Unheld['why']][] = [
+const PRINTED: [string, Unsavable['why']][] = [
   ["left as it was, since it can't be read: ", 'unreadable'],
   ['left out, since no save can hold its name: ', 'name'],
   ['left out, since it is a link: ', 'link'],
@@ -20,7 +20,7 @@ const PRINTED: [string, Unheld['why']][] = [
   ['left out, since another project fills its folder: ', 'filled'],
 ]
 
-const WORDS: Record<Unheld['why'], string> = {
+const WORDS: Record<Unsavable['why'], string> = {
   unreadable: "it can't be read",
   name: 'no save can hold its name',
   link: 'it is a link',
@@ -29,16 +29,16 @@ const WORDS: Record<Unheld['why'], string> = {
 }
 
 /** Those that a run of the engine names, whichever way it prints. */
-export function unheldIn(out: string): Unheld[] {
+export function unsavableIn(out: string): Unsavable[] {
   const printed = out.split('\n').flatMap(line => {
     const begun = PRINTED.find(([words]) => line.startsWith(words))
     return begun ? [{ path: line.slice(begun[0].length).trimEnd(), why: begun[1] }] : []
   })
-  return [...kelmRows<Unheld>(out, 'fileUnheld'), ...printed]
+  return [...kelmRows<Unsavable>(out, 'fileUnsavable'), ...printed]
 }
 
 /** Looks at one path of a copy itself. */
-export function unheldAt(root: string, path: string): Unheld | undefined {
+export function unsavableAt(root: string, path: string): Unsavable | undefined {
   const project = [...foldersAbove(path), path].find(folder => folder !== '' && hasDot(join(root, folder)))
   if (project) return { path: project, why: 'project' }
   const found = lstatAt(join(root, path))
@@ -52,6 +52,6 @@ export function unheldAt(root: string, path: string): Unheld | undefined {
   }
 }
 
-export function unheldWhy({ why }: Unheld): string {
+export function unsavableWhy({ why }: Unsavable): string {
   return WORDS[why]
 }

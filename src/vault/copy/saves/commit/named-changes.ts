@@ -1,23 +1,23 @@
 import { isAbsolute, resolve, sep } from 'node:path'
 import { inSteps, pause } from '../../../../base/pause.ts'
-import type { Unheld } from '../../../engine/output/unsavable.ts'
+import type { Unsavable } from '../../../engine/output/unsavable.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../../history/project-status.ts'
 
 /** The paths selected in each project folder, and the names that select nothing. */
 type SelectedChanges = { byRoot: Map<string, string[]>; unknown: string[] }
 
 type NamedChanges =
-  | ({ ok: true; unheld: Unheld[] } & SelectedChanges)
+  | ({ ok: true; unsavable: Unsavable[] } & SelectedChanges)
   | { ok: false; byRoot: Map<string, string[]>; unknown: []; error: string }
 
 /** The changed files of a project that a person's names select. */
 export async function namedChanges(root: string, names: readonly string[]): Promise<NamedChanges> {
   const status = await projectStatusQuiet(root)
   if (status.ok) {
-    const { unheld, files, neverShare } = status
+    const { unsavable, files, neverShare } = status
     // The never-share list is among the changes of whoever names it.
     const isNamed = neverShare && names.some(name => nameKey(name).endsWith(nameKey(neverShare.rel)))
-    return { ok: true, unheld, ...(await selectChanges(isNamed ? [...files, neverShare] : files, names)) }
+    return { ok: true, unsavable, ...(await selectChanges(isNamed ? [...files, neverShare] : files, names)) }
   }
   return { ok: false, byRoot: new Map(), unknown: [], error: status.error || 'could not read what changed' }
 }

@@ -3,7 +3,7 @@ import { statAt } from '../../../../base/files-and-folders.ts'
 import { shellWord } from '../../../../base/shell-word.ts'
 import { kelm } from '../../../engine/kelm.ts'
 import { kelmRows } from '../../../engine/output/output-lines.ts'
-import { unheldAt, unheldWhy } from '../../../engine/output/unsavable.ts'
+import { unsavableAt, unsavableWhy } from '../../../engine/output/unsavable.ts'
 import { pathArg } from '../../../engine/path-args.ts'
 import { fileHistoryQuiet } from '../../../history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../../history/files-at-saves/file-in-save.ts'
@@ -43,7 +43,7 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
     holdsSecrets,
     words:
       openedWords(root, path) ??
-      ((!ruledOut && !inHistory && (unheldWords(root, path) ?? (await heldOutWords(root, path)))) ||
+      ((!ruledOut && !inHistory && (unsavableWords(root, path) ?? (await heldOutWords(root, path)))) ||
         verdictWords(holdsSecrets, ruledOut, inHistory, isSaved)),
   }
 }
@@ -56,9 +56,9 @@ function openedWords(root: string, path: string): string | undefined {
   )
 }
 
-function unheldWords(root: string, path: string): string | undefined {
-  const unheld = unheldAt(root, path)
-  return unheld && `never shared: ${unheldWhy(unheld)}, so no save can hold it`
+function unsavableWords(root: string, path: string): string | undefined {
+  const unsavable = unsavableAt(root, path)
+  return unsavable && `never shared: ${unsavableWhy(unsavable)}, so no save can hold it`
 }
 
 async function heldOutWords(root: string, path: string): Promise<string | undefined> {

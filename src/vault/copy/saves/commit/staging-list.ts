@@ -6,7 +6,7 @@ import { inSteps } from '../../../../base/pause.ts'
 import { replaceFile } from '../../../../base/replace-file.ts'
 import { tellOthers } from '../../../engine/copy-memos.ts'
 import { copyStatus } from '../../../engine/copy-status.ts'
-import type { Unheld } from '../../../engine/output/unsavable.ts'
+import type { Unsavable } from '../../../engine/output/unsavable.ts'
 import type { WhyStopped } from '../../../engine/output/why-stopped.ts'
 import { unstageAll } from '../../../engine/stage.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
@@ -81,17 +81,17 @@ export type StagedChanges =
       ok: true
       staged: ChangedFile[]
       unstaged: ChangedFile[]
-      unheld: Unheld[]
+      unsavable: Unsavable[]
       partial?: true
       neverShare?: ChangedFile
     }
-  | { ok: false; staged: []; unstaged: []; unheld: []; error: string }
+  | { ok: false; staged: []; unstaged: []; unsavable: []; error: string }
 
 /** The changed files, split by whether the staging list holds them. What is changed no more leaves the list. */
 export async function stagedChanges(root: string): Promise<StagedChanges> {
   const status = await projectStatusQuiet(root)
   if (!status.ok)
-    return { ok: false, staged: [], unstaged: [], unheld: [], error: status.error || 'could not read what changed' }
+    return { ok: false, staged: [], unstaged: [], unsavable: [], error: status.error || 'could not read what changed' }
   const picks = new Map([[resolve(root), new Set(readPick(root))]])
   const isPicked = ({ root: folder, rel }: ChangedFile) => {
     if (!picks.has(folder)) picks.set(folder, new Set(readPick(folder)))
@@ -107,7 +107,7 @@ export async function stagedChanges(root: string): Promise<StagedChanges> {
     ok: true,
     staged,
     unstaged,
-    unheld: status.unheld,
+    unsavable: status.unsavable,
     ...(status.partial && { partial: true }),
     ...(neverShare && { neverShare }),
   }
