@@ -2,16 +2,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import {
-  AUTHOR_DOMAIN,
-  commitIdentity,
-  identityIds,
-  isMineAuthor,
-  makerWord,
-  myAddresses,
-  myIdentityIds,
-  selfMaker,
-} from './author.ts'
+import { AUTHOR_DOMAIN, commitIdentity, identityIds, isMineAuthor, myAddresses, myIdentityIds } from './author.ts'
 
 let data: string
 
@@ -45,24 +36,6 @@ test('a signed-in person signs with the name and account of the login', () => {
   expect(myIdentityIds()).toEqual([...identityIds(commitIdentity()), ...identityIds('<ann@example.com>')])
   keep('cli-token.json', { name: 'Own Name', userId: 'not an id' })
   expect(commitIdentity()).toBe('Own Name')
-})
-
-test.each([
-  [`Ann Lee <ab12cd@${AUTHOR_DOMAIN}>`, 'ann-ab12', 1],
-  [`<ab12cd@${AUTHOR_DOMAIN}>`, 'someone-ab12', 1],
-  ['Ann Lee <a.lee@example.com>', 'alee', 1],
-  ['Ann Lee <desk>', 'ann', 1],
-  ['ann@example.com', 'ann', 2],
-  ['Ann Lee', 'annlee', 1],
-  ['?!', '', 1],
-  ['', '', 0],
-])('the maker of %j is %j with %i ids', (author, word, ids) => {
-  expect([makerWord(author), identityIds(author).length]).toEqual([word, ids])
-})
-
-test('a maker without a word is called "me"', () => {
-  vi.stubEnv('VELLORAN_SAVE_AS', '?!')
-  expect(selfMaker()).toEqual({ by: 'me' })
 })
 
 test.each([

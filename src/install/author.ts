@@ -10,9 +10,6 @@ export const AUTHOR_DOMAIN = 'people.velloran.example'
 const ADDRESS = new RegExp(`<([A-Za-z0-9_-]{1,128})@${AUTHOR_DOMAIN.replaceAll('.', '\\.')}>`, 'i')
 const ACCOUNT_ID = /^[A-Za-z0-9_-]{1,128}$/
 
-/** Who made a version: a word that file names can carry, and an id that tells people of one name apart. */
-export type Maker = { by: string; whoId?: string }
-
 type Login = { name?: unknown; email?: unknown; userId?: unknown; serverName?: unknown }
 
 /** The author line of this user's saves: a name and, when signed in, the account's author address. */
@@ -73,27 +70,6 @@ export function isMineAuthor(author: string | null | undefined, me: string, addr
   return domain !== undefined && theirs.endsWith(domain)
 }
 
-/** This user as the maker of a version. */
-export function selfMaker(): Maker {
-  const line = commitIdentity()
-  const by = makerWord(line)
-  const whoId = idOfMaker(line)
-  if (by === '') return { by: 'me' }
-  return whoId ? { by, whoId } : { by }
-}
-
-/** A short word for an author line, safe in a file name; it may come out empty. */
-export function makerWord(author: string): string {
-  const account = authorAccountId(author)
-  if (account) {
-    const name = wordOf(firstWord(author)) || 'someone'
-    return `${name}-${wordOf(account).slice(0, 4)}`.slice(0, 32)
-  }
-  const local = /<([^<>@]*)@[^<>]*>/.exec(author)?.[1]
-  const word = local ?? (author.includes('<') ? firstWord(author) : author.split('@', 1)[0]!)
-  return wordOf(word).slice(0, 32)
-}
-
 /** The ids of the person an author line names: one from its address, else from its name and the whole line. */
 export function identityIds(author: string): string[] {
   const line = author.trim().toLowerCase()
@@ -102,10 +78,6 @@ export function identityIds(author: string): string[] {
   if (address !== undefined) return [idOf(`email:${address}`)]
   const name = line.split(/[<@]/, 1)[0]!.trim()
   return [...(name ? [idOf(`name:${name}`)] : []), ...(line.includes('@') ? [idOf(`id:${line}`)] : [])]
-}
-
-export function idOfMaker(author: string): string | undefined {
-  return identityIds(author)[0]
 }
 
 /** Every id under which this user's versions are known. */
@@ -154,14 +126,6 @@ function nameOfLogin(login: Login): string {
 
 function readRecord(name: string): Record<string, unknown> {
   return readFields(join(getBaseDataDir(), name))
-}
-
-function firstWord(author: string): string {
-  return author.split('<', 1)[0]!.trim().split(/\s+/, 1)[0]!
-}
-
-function wordOf(text: string): string {
-  return text.toLowerCase().replace(/[^a-z0-9-]/g, '')
 }
 
 function idOf(seed: string): string {

@@ -20,7 +20,6 @@ export {
   authorName,
   identityIds,
   isMineAuthor,
-  makerWord,
   myAddresses,
   myIdentityIds,
   whoAmI,
@@ -232,6 +231,7 @@ export { ensureNumberIndex } from './history/number-index.ts'
 export { outgoing, unsentRange } from './history/outgoing.ts'
 export { saveCount, vaultPosition } from './history/position.ts'
 export { unsavedOf } from './history/project-status.ts'
+export { makerWord } from './history/save-maker.ts'
 export { saveAt } from './history/save-named.ts'
 export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
 export { savesHeld } from './history/saves-here.ts'

@@ -3,8 +3,8 @@ import { dirname, join } from 'node:path'
 import { withHeldFileLock } from '../../base/file-lock.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { isDriveFull } from '../engine/free-space.ts'
-import { timeoutOf } from '../rules/action-timeout.ts'
 import type { ActionStep } from '../rules/action-types.ts'
+import { timeoutOf } from '../rules/run-timeout.ts'
 import {
   beatRun,
   claimRun,

@@ -1,7 +1,7 @@
 import { asFields } from '../../base/json-of.ts'
 import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
-import { timeoutOf } from '../rules/action-timeout.ts'
 import type { ActionDefinition, ActionKind, ActionOs } from '../rules/action-types.ts'
+import { timeoutOf } from '../rules/run-timeout.ts'
 import { askVault, type CloudAnswer, type CloudRefusal } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
 import { machineOf } from './runner-machine.ts'

@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { idOfMaker, type Maker, makerWord } from '../../install/author.ts'
+import { authorAccountId, commitIdentity, identityIds } from '../../install/author.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
@@ -7,6 +7,9 @@ import { hereElseOnVault } from './here-else-on-vault.ts'
 const AUTHOR_KEYS = ['created-by', 'creator', 'author', 'user', 'identity', 'committed-by', 'committer', 'owner']
 
 type Metadata = { key?: unknown; value?: { data?: unknown } }
+
+/** Who made a version: a word that file names can carry, and an id that tells people of one name apart. */
+export type Maker = { by: string; whoId?: string }
 
 /** Who made a save, as the short word and identity id that the superposition record carries. */
 export async function makerOf(root: string, save: string): Promise<Maker> {
@@ -27,14 +30,44 @@ function makerIn(out: string): Maker | undefined {
   const metadata = kelmRows<Metadata>(out, 'metadata')
   for (const key of AUTHOR_KEYS)
     for (const { value } of metadata.filter(row => row.key === key)) {
-      const line = typeof value?.data === 'string' ? value.data.trim() : ''
-      const by = makerWord(line)
-      const whoId = idOfMaker(line)
-      if (by !== '') return whoId ? { by, whoId } : { by }
+      const maker = makerNamed(typeof value?.data === 'string' ? value.data.trim() : '')
+      if (maker) return maker
     }
   return undefined
 }
 
 export function unknownMaker(save: string): Maker {
   return { by: `save-${save.slice(0, 8)}` }
+}
+
+/** This user as the maker of a version. */
+export function selfMaker(): Maker {
+  return makerNamed(commitIdentity()) ?? { by: 'me' }
+}
+
+function makerNamed(author: string): Maker | undefined {
+  const by = makerWord(author)
+  const [whoId] = identityIds(author)
+  if (by === '') return undefined
+  return whoId ? { by, whoId } : { by }
+}
+
+/** A short word for an author line, safe in a file name; it may come out empty. */
+export function makerWord(author: string): string {
+  const account = authorAccountId(author)
+  if (account) {
+    const name = wordOf(firstWord(author)) || 'someone'
+    return `${name}-${wordOf(account).slice(0, 4)}`.slice(0, 32)
+  }
+  const local = /<([^<>@]*)@[^<>]*>/.exec(author)?.[1]
+  const word = local ?? (author.includes('<') ? firstWord(author) : author.split('@', 1)[0]!)
+  return wordOf(word).slice(0, 32)
+}
+
+function firstWord(author: string): string {
+  return author.split('<', 1)[0]!.trim().split(/\s+/, 1)[0]!
+}
+
+function wordOf(text: string): string {
+  return text.toLowerCase().replace(/[^a-z0-9-]/g, '')
 }

@@ -1,5 +1,4 @@
 import { isMap, isScalar, isSeq, LineCounter, type Node, parseDocument, type YAMLMap } from 'yaml'
-import { readTimeout } from './action-timeout.ts'
 import { readPaths, readTriggers, readYesOrNo } from './action-triggers.ts'
 import {
   ACTION_EXT,
@@ -16,6 +15,7 @@ import {
   secretNameLike,
 } from './action-types.ts'
 import { didYouMean } from './nearest-word.ts'
+import { readTimeout } from './run-timeout.ts'
 import { isNestedDeeper, type Value, type YamlValues, yamlValues } from './yaml-values.ts'
 
 const ROOT_KEYS = ['name', 'on', 'runs-on', 'os', 'shell', 'needs', 'steps', 'save', 'timeout', 'required']
