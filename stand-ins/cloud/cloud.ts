@@ -7,7 +7,7 @@ import { accountByEmail, makeAccount } from './accounts.ts'
 import { makeEnrollCode } from './actions/runners.ts'
 import { type CloudState, openCloudState } from './cloud-state.ts'
 import { publishInterface, retireInterfaceKey } from './interfaces.ts'
-import { invite } from './invite.ts'
+import { invite, letOut } from './invite.ts'
 import { type Project, projectAt, projectsCalled, shareProject } from './projects.ts'
 import { serveCloud } from './serve.ts'
 import { newCredential } from './sign-in.ts'
@@ -87,6 +87,17 @@ program
     change(options.data, state =>
       invite(state, projectNamed(state, named), email, { ...options, may: roleNamed(role ?? 'write') }),
     )
+  })
+
+program
+  .command('uninvite <project> <email>')
+  .description("takes somebody off a project's team, and off all projects of that")
+  .option('--data <folder>', DATA, USUAL_DATA)
+  .action((named: string, email: string, options: { data: string }) => {
+    change(options.data, state => {
+      if (!letOut(state, projectNamed(state, named).team, email)) throw new Error('the owner of a team stays on it')
+      return `${email} is on it no more; what they have already stays with them`
+    })
   })
 
 program

@@ -2,11 +2,14 @@ import { hostname } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { isMailAddress } from '../../src/base/texts.ts'
 import { userName } from '../../src/base/user-name.ts'
-import { type Account, makeAccount } from './accounts.ts'
+import { type Account, accountByEmail, makeAccount } from './accounts.ts'
 import { type CloudState, readSetting } from './cloud-state.ts'
-import { type Project, shareProject } from './projects.ts'
-import { newCredential } from './sign-in.ts'
-import { addMember, badgeOf } from './teams.ts'
+import { type Project, projectsOfTeam, shareProject, unshareProject } from './projects.ts'
+import { credentialId, credentialsOf, endCredential, newCredential } from './sign-in.ts'
+import { addMember, badgeOf, dropInvitation, removeMember } from './teams.ts'
+
+/** The label of a key that came with a place on the team. */
+const FIRST_KEY = 'an invitation'
 
 type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 
@@ -15,11 +18,34 @@ export function invite(state: CloudState, project: Project, email: string, { nam
   if (!isMailAddress(email)) throw new Error(`${email} is no e-mail address`)
   const account = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
-  const isNew = badgeOf(state, project.team, account.id) === undefined
-  if (team && isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
+  const isNew = team && badgeOf(state, project.team, account.id) === undefined
+  if (isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
   // It stays good until somebody ends it, like every sign-in.
-  const key = newCredential(state, account.id)
+  const key = newCredential(state, account.id, { kind: 'session', label: isNew ? FIRST_KEY : 'a further invitation' })
   return invitation(Number(readSetting(state, 'port')), { account, project: project.displayName, key })
+}
+
+/** Ends the key in the lines that somebody was to get. Whoever was on the team before them stays there. */
+export function takeLinesBack(state: CloudState, team: string, email: string, lines: string): void {
+  const account = accountByEmail(state, email)
+  const [, key] = /^ +\d+-(\w+)$/m.exec(lines) ?? []
+  if (!account || !key) return
+  const isFirst = credentialsOf(state, account.id).some(
+    ({ id, label }) => id === credentialId(key) && label === FIRST_KEY,
+  )
+  endCredential(state, account.id, credentialId(key))
+  if (isFirst) letOut(state, team, email)
+}
+
+/** Takes somebody off a team and all its projects, whether they came in already or not. Its owner stays. */
+export function letOut(state: CloudState, team: string, email: string): boolean {
+  dropInvitation(state, team, email)
+  const guest = accountByEmail(state, email)
+  if (!guest) return true
+  if (badgeOf(state, team, guest.id) === 'owner') return false
+  removeMember(state, team, guest.id)
+  for (const { id } of projectsOfTeam(state, team)) unshareProject(state, id, guest.id)
+  return true
 }
 
 type Invited = { account: Pick<Account, 'id' | 'name'>; project: string; key: string }

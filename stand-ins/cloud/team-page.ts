@@ -3,18 +3,9 @@ import { type Account, accountByEmail } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import { byAccount, type Route } from './http/routes.ts'
-import { projectsOfTeam, unshareProject } from './projects.ts'
-import {
-  addMember,
-  badgeOf,
-  dropInvitation,
-  invitationsOf,
-  inviteToTeam,
-  removeMember,
-  setSwarm,
-  teamById,
-  teamsOf,
-} from './teams.ts'
+import { letOut, takeLinesBack } from './invite.ts'
+import { projectsOfTeam } from './projects.ts'
+import { addMember, badgeOf, invitationsOf, inviteToTeam, setSwarm, teamById, teamsOf } from './teams.ts'
 
 /** What people see and change of their teams. */
 export const teamPage: Route[] = [
@@ -70,19 +61,16 @@ function listInvited(cloud: Cloud, ask: Ask, account: Account): Answer {
   return managerRefusal(cloud, ask, account) ?? ok({ invited: invitationsOf(cloud.state, ask.params.team!) })
 }
 
-/** Also of somebody who came in already. */
+/** With the lines that somebody was to get, it takes back those alone; else all that lets them in, or did so already. */
 function takeBack(cloud: Cloud, ask: Ask, account: Account): Answer {
   const refusal = managerRefusal(cloud, ask, account)
   if (refusal) return refusal
   const team = ask.params.team!
   const email = text(ask.body.email)
-  dropInvitation(cloud.state, team, email)
-  const guest = accountByEmail(cloud.state, email)
-  if (guest && badgeOf(cloud.state, team, guest.id) !== 'owner') {
-    removeMember(cloud.state, team, guest.id)
-    for (const { id } of projectsOfTeam(cloud.state, team)) unshareProject(cloud.state, id, guest.id)
-    cloud.bells.review()
-  }
+  const lines = text(ask.body.lines)
+  if (lines !== '') takeLinesBack(cloud.state, team, email, lines)
+  else if (!letOut(cloud.state, team, email)) return refuse(403, 'owner', 'the owner of a team stays on it')
+  cloud.bells.review()
   return ok()
 }
 

@@ -77,6 +77,13 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.sees('Nobody has signed in with this address yet.')
   await ann.page.click('Take it back')
   await expect.poll(() => ann.page.text()).not.toContain('iva@example.com')
+  cloud.account('Eve')
+  await ann.page.click("Somebody's e-mail address")
+  await ann.page.type('eve@example.com')
+  await ann.page.press('Enter')
+  await ann.page.click('[aria-label="Eve"] button')
+  await ann.page.click('Take them out')
+  await expect.poll(() => ann.page.text()).not.toContain('eve@example.com')
   await ann.page.press('Escape')
 
   const { page } = bob

@@ -8,6 +8,7 @@ import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
 import { account } from '../state/sign-in.ts'
 import { CopyButton, Option, ProgramText, Switch } from './option.tsx'
 
@@ -46,8 +47,18 @@ export function People({ name }: { name: string }) {
           about={email}
         >
           <span class="soft">{badge === 'owner' ? 'owner' : (ROLES[role ?? ''] ?? role)}</span>
+          {mayLetIn && email && email !== mine && badge !== 'owner' && (
+            <button
+              type="button"
+              disabled={takeOut.busy.value}
+              onClick={() => takeOut(email, who ?? email).then(again)}
+            >
+              Take out
+            </button>
+          )}
         </Option>
       ))}
+      <Refusal of={takeOut} />
       {mayLetIn && (
         <LetIn {...{ name, invited }} site={link && !isOnlyHere ? new URL(link).host : undefined} done={again} />
       )}
@@ -203,10 +214,19 @@ const letIn = action(async (email: string, isIn: () => void) => {
 })
 
 const takeBack = action(async (email: string) => {
-  const answer = await ofTeam(project.peek()!, 'invited', { method: 'DELETE', body: { email } })
-  if (answer.ok && lines.value?.email === email) lines.value = undefined
+  const shown = lines.peek()?.email === email ? lines.peek() : undefined
+  const answer = await ofTeam(project.peek()!, 'invited', { method: 'DELETE', body: { email, lines: shown?.text } })
+  if (answer.ok && shown) lines.value = undefined
   return answer
 })
+
+const takeOut = action(
+  (email: string, _name: string) => ofTeam(project.peek()!, 'invited', { method: 'DELETE', body: { email } }),
+  (_email, name) => {
+    const text = 'They can open no project of your team any more. What they have already stays with them.'
+    return sure(`Take ${name} out?`, text, 'Take them out')
+  },
+)
 
 /** Who was let in and has not come yet. Other clouds may not tell. */
 async function invitedNow(root: string): Promise<string[]> {
