@@ -3,7 +3,8 @@
 import { join } from 'node:path'
 import { COMMANDS, type ListedCommand, wordsAsked } from '../command-list.ts'
 import { importProgram, loadProgram } from '../load-program.ts'
-import { askService, THROUGH_SERVICE } from '../run-in-service.ts'
+import { THROUGH_SERVICE } from '../run-in-service.ts'
+import type * as InService from './in-service.ts'
 
 /** The script that this is a part of, whichever program has loaded it. */
 process.argv[1] = join(__dirname, 'share-cli.js')
@@ -16,19 +17,8 @@ else if (asked?.quick && words[0] === asked.name && process.env[THROUGH_SERVICE]
 else runHere(asked)
 
 async function throughService(command: ListedCommand): Promise<void> {
-  const done = await askService(words).catch(() => undefined)
-  if (!done) return runHere(command)
-  // Ending by itself, with everything cleared away, takes the platform a while.
-  const end = () => process.exit(done.code)
-  // The write itself is told what went wrong.
-  process.stdout.on('error', () => {})
-  process.stdout.write(done.stdout, error => {
-    // Whoever reads the output may stop before its end.
-    const notWritten = error && (error as NodeJS.ErrnoException).code !== 'EPIPE'
-    if (notWritten) process.stderr.write(`the answer could not be written: ${error.message}\n`, () => process.exit(1))
-    else if (done.stderr) process.stderr.write(done.stderr, end)
-    else end()
-  })
+  const { runInService }: typeof InService = require(join(__dirname, 'in-service.cjs'))
+  if (!(await runInService(words))) runHere(command)
 }
 
 function runHere(command: ListedCommand | undefined): void {
