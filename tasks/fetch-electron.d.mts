@@ -1,0 +1,1 @@
+export function fetchElectron(env?: NodeJS.ProcessEnv): Promise<void>
