@@ -10,6 +10,7 @@ const FIRST_WAIT_MS = 1000
 /** After a change of its list, the agent has taken it over by then. */
 const AGENT_MS = 2600
 
+/** For a page that sets none. Ours does at each start, in its `screen-keys.ts`. */
 const GLOBAL_ACCELERATORS: Record<CaptureVerb, string> = {
   screenshot: 'CommandOrControl+Shift+A',
   snip: 'CommandOrControl+Shift+S',

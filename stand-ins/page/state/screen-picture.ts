@@ -58,8 +58,14 @@ export const takePicture = action(async (way: 'part' | 'whole') => {
   const asked = performance.now()
   const found = await take().finally(() => comeBack(isWhole))
   const isGivenUp = way === 'part' && performance.now() - asked > SOON_MS
-  return found || isGivenUp ? undefined : { ok: false, error: 'the screen could not be read' }
+  return found || isGivenUp ? undefined : { ok: false, error: `the screen could not be read${whatToAllow()}` }
 })
+
+/** Whom the person has not allowed it, macOS gives no picture, and a program hears of a change only when it starts. */
+function whatToAllow(): string {
+  if (frame.platform !== 'darwin') return ''
+  return ': allow it in System Settings, Privacy and Security, Screen Recording, and start Velloran again'
+}
 
 /** Only filling the screen brings a window back that was put away. */
 async function comeBack(wasWhole: boolean): Promise<void> {
