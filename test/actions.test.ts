@@ -6,7 +6,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { processAlive } from '../src/base/process-alive.ts'
 import { startCloud } from './support/cloud.ts'
 import { writeAt } from './support/folder-with.ts'
-import { atTerminal, killAll, type Terminal } from './support/quarn.ts'
+import { atTerminal, ended, killAll, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 const ann = atTerminal('Ann', cloud.account('Ann').env)
@@ -53,6 +53,11 @@ test("a push has a colleague's machine build, and the result comes back", async 
   const runner = startRunner(bob, `runner start ${id} --name bob-box --enroll ${cloud.enroll('bob@example.com')}`)
   await runner.says(/Ctrl\+C ends it/)
 
+  write('.velloran/actions/build.yml', BUILD.replace('runs-on', 'run-on'))
+  expect(await ended(ann.begin('runs pump'))).toMatchObject({
+    out: 'no run yet\n',
+    err: expect.stringContaining('nothing runs .velloran/actions/build.yml as it is: `quarn actions check` tells why'),
+  })
   write('.velloran/actions/build.yml', BUILD)
   write('src/b.txt', 'two\n')
   expect(await ann.quarn('actions pump')).toContain('a save on main touching src; by hand  (runs on team)')

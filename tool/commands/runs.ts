@@ -1,9 +1,10 @@
 import type { Command } from 'commander'
 import { plainText } from '../../src/base/plain-text.ts'
+import { firstFew } from '../../src/base/texts.ts'
 import { localTime } from '../../src/base/times.ts'
 import { isGoing, type RunRow } from '../../src/vault/actions/runs.ts'
 import { commandsOfRun } from '../../src/vault/actions/start-action.ts'
-import { projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
+import { projectActionsList, projectRunLog, projectRunsAll } from '../../src/vault/index.ts'
 import { advise, answer, refuseCall, rows, shown } from '../answer.ts'
 import { cutAtVerb, inActionProject } from '../project-named.ts'
 
@@ -32,6 +33,8 @@ async function list(project: string): Promise<void> {
   const all = await projectRunsAll(project)
   const takers = all.ok ? await Promise.all(all.runs.map(row => takerOf(all.project, row))) : []
   answer(all, ({ runs }) => (runs.length === 0 ? 'no run yet' : rows(runs.map((row, at) => runLine(row, takers[at])))))
+  const wrong = projectActionsList(project).actions.flatMap(({ ok, file }) => (ok ? [] : shown(file)))
+  if (wrong.length > 0) advise(`nothing runs ${firstFew(wrong)} as it is: \`quarn actions check\` tells why`)
   if (!all.ok) return
   if (all.history_error) advise(`earlier runs are missing here: ${all.history_error}`)
   if (all.live_error)
