@@ -13,6 +13,7 @@ export const adding = signal<string | undefined>()
 /** Keeps the history of folders, and shows them; without any, lets the person choose one. */
 export const addFolder = action(async (folders?: string[]) => {
   if (folders?.length === 0) return { ok: false, error: 'a project is a folder: drop the one that holds the file' }
+  const from = place.peek()
   const known = new Set(projects.peek()?.projects.map(({ path }) => path))
   let refused: { ok: false; error: string } | undefined
   for (const folder of folders ?? [undefined]) {
@@ -22,7 +23,7 @@ export const addFolder = action(async (folders?: string[]) => {
   }
   await refreshProjects()
   const wanted = projects.peek()?.projects.filter(({ path }) => !known.has(path) || folders?.includes(path)) ?? []
-  if (wanted.length === 1 && !refused) openProject(wanted[0]!.path)
+  if (wanted.length === 1 && !refused) await openCopy({ path: wanted[0]!.path }, from)
   else if (wanted.length > 0) go('projects')
   return refused
 })
@@ -65,11 +66,12 @@ export const getNewCopy = action(async () => {
 
 /** Shows a copy that was just made, unless the person went on elsewhere meanwhile. It may have come without files. */
 export async function openCopy({ path, accessOnly }: { path: string; accessOnly?: true }, from: typeof place.value) {
-  const isWaiting = place.peek() === from || project.peek() === path || /start|projects/.test(screen.peek()!)
-  if (!isWaiting) {
+  const isWaiting = place.peek() === from || /start|projects/.test(screen.peek()!)
+  if (isWaiting) openProject(path)
+  // The list of projects may have led there first, and the person has gone on from there.
+  else if (project.peek() !== path) {
     const { name = path } = projects.peek()?.projects.find(one => one.path === path) ?? {}
     return tell(`${name} is here now.`)
   }
-  openProject(path)
   if (accessOnly) await getFiles()
 }
