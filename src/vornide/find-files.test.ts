@@ -79,9 +79,13 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
   test('in a folder that no index holds, such as one on another drive', async () => {
     const drive = mkdtempSync(join(tmpdir(), 'velloran-drive-'))
     writeFileSync(join(drive, 'heron.nef'), '')
+    writeFileSync(join(drive, 'report.txt'), '')
     const rows = await findFilesOSRaw({ query: 'heron', scope: drive })
+    const inBoth = await findFilesOSRaw({ query: 'report', scope: [join(home, 'docs'), drive] })
     rmSync(drive, { recursive: true })
     expect(rows).toMatchObject([{ path: join(drive, 'heron.nef') }])
+    // The better one comes first, wherever it lies.
+    expect(inBoth).toMatchObject([{ path: join(drive, 'report.txt') }, { path: join(home, 'docs/Report[1].pdf') }])
   })
 
   test('by kind, size and order', async () => {

@@ -48,7 +48,6 @@ export async function searchPosix(
   const sorted = sortBy !== undefined && sortBy !== 'relevance'
   const most = limit * (kind || type || scope || excludeScope || filtered || sorted ? 10 : 3)
 
-  const within = normalizeScopeParam(scope)
   const without = normalizeScopeParam(excludeScope)
   const ending = kind ? undefined : type
   const [matches, hasType] = [matchesAllQueryWords(query), hasExtensionOf(ending)]
@@ -56,16 +55,18 @@ export async function searchPosix(
   const folders = [scope ?? []].flat()
   const below = (path: string) => path.slice(folders.find(folder => path.startsWith(folder))?.length)
   const fits = (path: string) =>
-    hasType(path) &&
-    matches(path) &&
-    !isSkipped(below(path)) &&
-    (!within || isInScope(path, within)) &&
-    !(without && isInScope(path, without))
+    hasType(path) && matches(path) && !isSkipped(below(path)) && !(without && isInScope(path, without))
   const words = lookupWords(query)
+  const look = (scope: FileSearchQuery['scope'], folders?: string[]) => {
+    const within = normalizeScopeParam(scope)
+    const isWanted = (path: string) => (!within || isInScope(path, within)) && fits(path)
+    const wanted = { words: words.length > 0 ? words : [''], fits: isWanted, most: 3 * most }
+    return find({ ...wanted, ...(folders && { folders }) }, ending)
+  }
   const isNamed = folders.length > 0 && folders.every(folder => isAbsolute(folder))
-  const wanted = { words: words.length > 0 ? words : [''], fits, most: 3 * most, ...(isNamed && { folders }) }
-  const found = await find(wanted, ending)
-  const candidates = found
+  // In each by itself: what an index has of one says nothing of another, which may lie on a drive that it leaves out.
+  const found = await Promise.all(isNamed ? folders.map(folder => look(folder, [folder])) : [look(scope)])
+  const candidates = [...new Set(found.flat())]
     .map(path => ({ path, score: scoreMatch(path, query) }))
     .sort((a, b) => b.score - a.score)
     .map(({ path }) => path)

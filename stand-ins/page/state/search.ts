@@ -56,17 +56,11 @@ export async function find(wanted: string): Promise<Finds> {
 
 const isOwn = (path: string) => /[/\\]\.(quarn|velloran|kelm)[/\\]/.test(path)
 
-async function namedSo(wanted: string, type: string | undefined, roots: string[]): Promise<Finds['files']> {
-  if (where.peek() === 'computer') return (await velloran.quickSearchTimed(wanted, type, MOST)).rows
-  const found = await Promise.all(
-    roots.map(root =>
-      velloran.quickSearchTimed(wanted, type, MOST, undefined, root).then(
-        ({ rows }): Found[] => rows,
-        (): Found[] => [],
-      ),
-    ),
-  )
-  return found.flat()
+/** The best fit first, over all projects: so one search in all of them, and not one in each. */
+async function namedSo(wanted: string, type: string | undefined, roots: string[]): Promise<Found[]> {
+  const inside = where.peek() === 'computer' ? undefined : roots
+  if (inside?.length === 0) return []
+  return (await velloran.quickSearchTimed(wanted, type, MOST, undefined, inside)).rows
 }
 
 async function taggedSo(root: string, wanted: string): Promise<Finds['files']> {
