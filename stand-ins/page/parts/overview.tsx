@@ -117,8 +117,8 @@ function Tile({ change, save, base }: { change: Change; save: Save | undefined; 
           <span class={change.change === 'D' ? 'pair gone' : 'pair'}>
             {answer?.pages?.map((src, side) => <SmallPicture key={side} src={src} />) ?? (
               <>
-                {earlier && !(failed && later) && <Thumbnail of={earlier} size={512} />}
-                {later && <Thumbnail of={later} size={512} stamp={stamp} />}
+                {earlier && !(failed && later) && <Thumbnail of={earlier} size="overview" />}
+                {later && <Thumbnail of={later} size="overview" stamp={stamp} />}
               </>
             )}
           </span>

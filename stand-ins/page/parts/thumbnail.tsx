@@ -8,12 +8,16 @@ import { useAnswer } from './loading.tsx'
 
 type Small = { src: string } | { film: string } | { text: string }
 /** Given is either a version in the project, or a file's place on the disk. */
-type Given = { of: Version | string; size?: number; stamp?: unknown }
+type Given = { of: Version | string; size?: Size; stamp?: unknown }
+
+/** How large the pictures are that are asked for, in pixels along the longer side. */
+const PIXELS = { line: 96, card: 320, overview: 512 }
+type Size = keyof typeof PIXELS
 
 const TEXT_SHOWN = 600
 
 /** A small picture of a file: what it shows, how its text begins, or a sheet. */
-export function Thumbnail({ of, size = 96, stamp }: Given) {
+export function Thumbnail({ of, size = 'line', stamp }: Given) {
   /** Nothing until it is known, and null where there is nothing to show. */
   const [seen, setSeen] = useState<{ small: Small | null; path: string; save: string | undefined }>()
   const path = typeof of === 'string' ? of : of.path
@@ -26,7 +30,7 @@ export function Thumbnail({ of, size = 96, stamp }: Given) {
     let isWanted = true
     const load = async () => {
       const place = typeof of === 'string' ? of : await placeForLook(of)
-      return place === undefined ? undefined : smallOf(place, size)
+      return place === undefined ? undefined : smallOf(place, PIXELS[size])
     }
     inTurn(load, () => isWanted).then(
       found => isWanted && setSmall(found ?? null),
@@ -85,7 +89,7 @@ const FOLDERS = 3
 const DEEP = 3
 
 /** What a folder looks like: its newest pictures, or else how its newest text begins. */
-export function FolderPicture({ folder, many = 1, size = 96 }: { folder: string; many?: number; size?: number }) {
+export function FolderPicture({ folder, many = 1, size = 'line' }: { folder: string; many?: number; size?: Size }) {
   const { answer } = useAnswer(() => inTurn(() => facesOf(folder, many)), [folder, many])
   if (!answer || answer.length === 0) {
     return (

@@ -238,8 +238,8 @@ function Face({ entry, isComing }: { entry: Entry; isComing: boolean }) {
       </>
     )
   }
-  if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size={320} />
-  return <Thumbnail of={{ path: inside }} size={320} stamp={mtime} />
+  if (isDir) return <FolderPicture folder={onDisk(project.value!, inside)} many={2} size="card" />
+  return <Thumbnail of={{ path: inside }} size="card" stamp={mtime} />
 }
 
 /** What can be done in a folder: also what comes into it from the screen. */

@@ -105,7 +105,7 @@ function Here({ project }: { project: Project }) {
     <li data-place={project.path}>
       <button type="button" class="card" onClick={() => openProject(project.path)}>
         <span class="shot">
-          <FolderPicture folder={project.path} many={3} size={320} />
+          <FolderPicture folder={project.path} many={3} size="card" />
         </span>
         <b class="cut">{project.name}</b>
         <small class="cut">{stateOf(project)}</small>

@@ -82,7 +82,7 @@ export function Search() {
                 <li key={row.path} data-place={row.path}>
                   <button type="button" class="card" title={row.path} onClick={() => show(row)}>
                     <span class={row.isFar ? 'shot far' : 'shot'}>
-                      {row.isFar ? <Icon name="cloud" /> : <Thumbnail of={row.path} size={320} />}
+                      {row.isFar ? <Icon name="cloud" /> : <Thumbnail of={row.path} size="card" />}
                     </span>
                     <b class="cut">
                       <Marked text={nameOf(row.path)} />
