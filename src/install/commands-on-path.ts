@@ -1,7 +1,7 @@
 import { chmodSync, copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
 import { basename, delimiter, dirname, join } from 'node:path'
 import { entriesOf } from '../base/files-and-folders.ts'
+import { xdgFolder } from '../base/program-folders.ts'
 import { readableText } from '../base/readable-text.ts'
 import { renameOver, replaceFile } from '../base/replace-file.ts'
 import { powerShell, powerShellText, type RunCommand, runHidden } from '../base/run-program.ts'
@@ -34,7 +34,7 @@ export function posixCliDir(): string {
 
 function placeTools(resources: string, shareCli: string | null): void {
   const bin = posixCliDir()
-  const links = process.env.XDG_BIN_HOME || join(homedir(), '.local', 'bin')
+  const links = xdgFolder('BIN')
   for (const folder of [bin, links]) mkdirSync(folder, { recursive: true })
   const mcpScript = mcpScriptNear(resources)
   const placed = TOOLS.filter(tool => {

@@ -1,11 +1,11 @@
 import { execFile } from 'node:child_process'
 import { lstatSync, mkdirSync, statSync, writeFileSync } from 'node:fs'
 import { cp, lstat, rename, rm } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { fittedName } from '../../base/file-names.ts'
 import { lstatAt } from '../../base/files-and-folders.ts'
+import { xdgFolder } from '../../base/program-folders.ts'
 import { powerShell } from '../../base/run-program.ts'
 import { localSecond } from '../../base/times.ts'
 
@@ -41,8 +41,7 @@ export async function moveToTrash(path: string, platform = process.platform): Pr
 type Trash = { folder: string; from?: string }
 
 async function moveToFreedesktopTrash(path: string): Promise<void> {
-  const data = process.env.XDG_DATA_HOME || join(homedir(), '.local', 'share')
-  const own: Trash = { folder: join(data, 'Trash') }
+  const own: Trash = { folder: join(xdgFolder('DATA'), 'Trash') }
   mkdirSync(own.folder, { recursive: true, mode: 0o700 })
   const drive = statSync(dirname(path)).dev
   const trash = statSync(own.folder).dev === drive ? own : (trashOfDrive(path, drive) ?? own)

@@ -3,6 +3,7 @@ import { mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { posix, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
+import { xdgFolder } from '../../base/program-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { systemProgram, windowsFolder } from '../../base/run-program.ts'
@@ -137,7 +138,7 @@ async function setLaunchAgent(
 }
 
 async function setAutostart(entry: LoginEntry | null, run: RunToEnd, home: string): Promise<LoginEntrySet> {
-  const config = process.env.XDG_CONFIG_HOME || posix.join(home, '.config')
+  const config = xdgFolder('CONFIG', process.env, home)
   const autostart = posix.join(config, 'autostart/velloran-engine.desktop')
   const unit = posix.join(config, 'systemd/user', UNIT)
   const systemctl = async (...args: string[]) => (await run('systemctl', ['--user', ...args])).status === 0

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
+import { xdgFolder } from '../../base/program-folders.ts'
 import { within } from '../../base/time-limit.ts'
 import { isRecent } from '../../base/times.ts'
 import { isInFolder } from '../../install/path-key.ts'
@@ -133,7 +134,7 @@ async function build(file: string): Promise<boolean> {
   return false
 }
 
-const indexFile = () => join(process.env.XDG_CACHE_HOME || join(homedir(), '.cache'), 'velloran', 'locate.db')
+const indexFile = () => join(xdgFolder('CACHE'), 'velloran', 'locate.db')
 
 export function resetForTests(): void {
   warnedNoIndex = false
