@@ -1,11 +1,20 @@
+import { basename } from 'node:path'
 import { within } from '../../../base/time-limit.ts'
 import { accountSummary } from '../../cloud/account-summary.ts'
 import { currentShareCredential } from '../../cloud/credential.ts'
-import { REMOTE_GONE, SIGNED_OUT, SIGNED_OUT_WORDS, UNREACHABLE, VAULT_BUSY } from '../../cloud/no-cloud-words.ts'
+import {
+  notOnItWords,
+  REMOTE_GONE,
+  SIGNED_OUT,
+  SIGNED_OUT_WORDS,
+  UNREACHABLE,
+  VAULT_BUSY,
+} from '../../cloud/no-cloud-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { cutKelm } from '../../engine/output/error-words.ts'
 import type { PushRun } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { myRung, type Rung } from '../../projects/access.ts'
 import { goneOnVault, markRemoteGone, takenDownReason, whyGone } from '../../projects/gone-on-vault.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../../projects/wait-for-cloud.ts'
@@ -64,9 +73,20 @@ const KEY_ONLY_READS =
 const BADGE_ONLY_READS =
   'You can read this project but not push to it: your badge in its team only reads. Your saves stay on this machine; an admin of the team can change your badge.'
 
-/** What a push that failed means, and what to do. */
-export async function pushFailure(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
-  // First, as a file that stands in the way may be called like any words of the vault.
+/** What a push that failed means, and what to do. `known`: what the person may do on the project, as far as is known. */
+export async function pushFailure(
+  root: string,
+  runtime: ProjectRuntime,
+  push: PushResult,
+  known: Rung,
+): Promise<PushOutcome> {
+  const mayNot = await refusedPerson(root, known)
+  if (mayNot) return mayNot
+  if (push.clash) {
+    const { files, words } = push.clash
+    return { ok: false, changed: false, outcome: 'conflict', conflictFiles: files, error: words }
+  }
+  // Before the vault's words, as a file that stands in the way may be called like any of them.
   const first = (await saveFirstWords(root, push.edits)) ?? push.parentStays
   if (first) {
     runtime.pushPending = true
@@ -86,6 +106,20 @@ export async function pushFailure(root: string, runtime: ProjectRuntime, push: P
   const wall = await pushFailedAtWall(root, push)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
   return { ok: false, changed: false, outcome: 'failed', error: cutKelm(push.out, -240) || 'push failed' }
+}
+
+/** Whether the push failed because this person, or their account, may not push at all. */
+async function refusedPerson(root: string, known: Rung): Promise<PushOutcome | undefined> {
+  const role = known.local || known.live ? known : await myRung(root)
+  const refused = { ok: false, changed: false, outcome: 'refused' } as const
+  if (role.live && !role.local && role.rung !== 'write') {
+    const { rung, manages } = role
+    const name = basename(root)
+    const reader = `push needs write on ${name}, and you are a reader${manages ? ' who manages it' : ''}. Nothing was attempted; ask whoever runs the project.`
+    return { ...refused, code: 'rung_too_low', rung, manages, error: rung === null ? notOnItWords(name) : reader }
+  }
+  const wall = await wallRefusal(root)
+  return wall ? { ...refused, error: wall } : undefined
 }
 
 /** The answer to a push without a way to the vault. */
@@ -162,7 +196,7 @@ function refusedWords(why: string): string {
 const ACCOUNT_WAIT_MS = 8000
 
 /** The account's own sentence when it may not push now, or null. Never throws. */
-export async function wallRefusal(root: string): Promise<string | null> {
+async function wallRefusal(root: string): Promise<string | null> {
   try {
     const account = await within(accountSummary(0, repoIdAt(root) ?? undefined), ACCOUNT_WAIT_MS)
     if (!account?.ok || !account.signedIn || account.push?.allow !== false) return null

@@ -1,12 +1,11 @@
 import { basename } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
-import { notOnItWords } from '../../cloud/no-cloud-words.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { kelmTransfer } from '../../engine/kelm.ts'
 import { bringingBack } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
-import { myRung, projectProtect, RUNG_KEPT_MS, type Rung } from '../../projects/access.ts'
+import { myRung, projectProtect, RUNG_KEPT_MS } from '../../projects/access.ts'
 import { clearRemoteGone, goneOnVault } from '../../projects/gone-on-vault.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
@@ -15,7 +14,7 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { afterPush } from './auto-push.ts'
-import { type PushOutcome, pushFailure, unreachablePush, wallRefusal } from './push-failure.ts'
+import { type PushOutcome, pushFailure, unreachablePush } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
@@ -41,7 +40,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
       ...(push.aside && { aside: push.aside }),
     }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
-    return { ...counted, ...((await refusedPerson(root, await rung)) ?? (await failedOutcome(root, runtime, push))) }
+    return { ...counted, ...(await pushFailure(root, runtime, push, await rung)) }
   })
   return outcome ?? { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
 }
@@ -65,26 +64,6 @@ async function hearOfAccess(root: string): Promise<void> {
   if (!repository || !mintRefused(repository)) return
   const { live, rung } = await myRung(root)
   if (live && rung) forgetVaultJwt(repository)
-}
-
-/** Whether the push failed because this person, or their account, may not push at all. */
-async function refusedPerson(root: string, known: Rung): Promise<PushOutcome | undefined> {
-  const role = known.local || known.live ? known : await myRung(root)
-  const refused = { ok: false, changed: false, outcome: 'refused' } as const
-  if (role.live && !role.local && role.rung !== 'write') {
-    const { rung, manages } = role
-    const name = basename(root)
-    const reader = `push needs write on ${name}, and you are a reader${manages ? ' who manages it' : ''}. Nothing was attempted; ask whoever runs the project.`
-    return { ...refused, code: 'rung_too_low', rung, manages, error: rung === null ? notOnItWords(name) : reader }
-  }
-  const wall = await wallRefusal(root)
-  return wall ? { ...refused, error: wall } : undefined
-}
-
-async function failedOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
-  if (!push.clash) return pushFailure(root, runtime, push)
-  const { files, words } = push.clash
-  return { ok: false, changed: false, outcome: 'conflict', conflictFiles: files, error: words }
 }
 
 async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
