@@ -28,8 +28,8 @@ test.each<[string, string, string, string]>([
 })
 
 test('looking rules up answers as trying every rule in turn does', () => {
-  const globs = ['a', 'b', 'ab', '*', '**', 'a*', '*b', '?', '[ab]', '{a,b}', 'a**b']
-  const names = ['a', 'b', 'ab', 'B', 'ba']
+  const globs = ['a', 'b', 'ab', '*', '**', 'a*', '*b', '?', '[ab]', '{a,b}', 'a**b', '*a*b*', '{a,ab}*{b,ba}?']
+  const names = ['a', 'b', 'ab', 'B', 'ba', 'abba']
   let seed = 1
   const below = (most: number) => (seed = (seed * 48_271) % 2_147_483_647) % most
   const path = (parts: string[]) => Array.from({ length: 1 + below(3) }, () => parts[below(parts.length)]).join('/')
@@ -59,6 +59,13 @@ function oneByOne(rules: ViewRule[], path: string, isDir: boolean): boolean {
   }
   return !state.excluded
 }
+
+test('a pattern made to backtrack holds nobody up', () => {
+  const rules = compileViewLines([`${'*a'.repeat(12)}*b*a`, `/${'{a,aa}'.repeat(60)}b`])
+  expect(inViewUnder(rules, 'a'.repeat(200))).toBe(true)
+  expect(inViewUnder(rules, `${'a'.repeat(200)}b`)).toBe(true)
+  expect(inViewUnder(rules, `${'a'.repeat(100)}b`)).toBe(false)
+})
 
 test('the probe name is decided by wide rules only', () => {
   expect(inViewUnder(compileViewLines(['**', '!/a/']), PROBE_CHILD)).toBe(false)

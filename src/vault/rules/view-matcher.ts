@@ -74,7 +74,7 @@ type RuleSet = {
 }
 
 /** A rule with an expression, and how all that it matches begins and ends: few paths have to be put to the test. */
-type Pattern = { at: number; rx: RegExp; start: string; end: string }
+type Pattern = { at: number; isMatch: (text: string) => boolean; start: string; end: string }
 
 type RuleIndex = { excludes: RuleSet; putBacks: RuleSet }
 
@@ -95,8 +95,8 @@ function nextMatch(rules: ViewRule[], set: RuleSet, from: number, asked: Asked):
   return first
 }
 
-function matches({ rx, start, end }: Pattern, text: string): boolean {
-  return text.endsWith(end) && text.startsWith(start) && rx.test(text)
+function matches({ isMatch, start, end }: Pattern, text: string): boolean {
+  return text.endsWith(end) && text.startsWith(start) && isMatch(text)
 }
 
 /** The first of these places, in order, that applies and lies before `first`; else `first`. */
@@ -151,7 +151,7 @@ function patternOf(glob: string, rx: RegExp, at: number): Pattern {
   const start = /^[^*?[{]*/.exec(glob)?.[0] ?? ''
   // A "/" after "**" may stand for nothing.
   const end = /[^*?\]}]*$/.exec(glob)?.[0].replace(/^\//, '') ?? ''
-  return { at, rx, start, end }
+  return { at, isMatch: viewGlobTest(glob, rx), start, end }
 }
 
 function emptySet(): RuleSet {
@@ -271,28 +271,74 @@ function ruleOf(glob: string, negated: boolean, directory: boolean, filename: bo
   return rule
 }
 
-// The patterns of a view or of a never-share list.
+// The patterns of a view.
 /** The anchored expression of a glob, matched against lower-case text. */
-export function viewGlobToRegExp(glob: string): RegExp {
-  if (glob === '**') return /^.+$/s
-  let source = ''
-  let at = 0
-  while (at < glob.length) {
-    const rest = glob.slice(at)
-    const piece = spanningPiece(rest, at) ?? bracketPiece(rest) ?? bracePiece(rest) ?? onePiece(rest)
-    source += piece.source
-    at += piece.length
-  }
-  return new RegExp(`^${source}$`, 's')
+function viewGlobToRegExp(glob: string): RegExp {
+  return new RegExp(`^${stepsOf(glob).map(sourceOf).join('')}$`, 's')
 }
 
-type Piece = { source: string; length: number }
+/**
+ * The test of a glob. A view may come with a folder that somebody sent, and an expression with many wildcards would be tried
+ * without end on a long name: such a glob is taken step by step, from all places at once that the steps before it reach.
+ */
+export function viewGlobTest(glob: string, rx = viewGlobToRegExp(glob)): (text: string) => boolean {
+  if ((glob.match(/\*+|\{/g) ?? []).length <= MOST_TRIED) return text => rx.test(text)
+  const steps = stepsOf(glob)
+  return text => {
+    let places = Uint8Array.of(1, ...new Uint8Array(text.length))
+    for (const step of steps) places = placesAfter(step, text, places)
+    return places[text.length] === 1
+  }
+}
+
+const MOST_TRIED = 2
+
+/** One of some texts, one character, any of a name, any characters, or any number of whole folders. */
+type Step = string[] | RegExp | '*' | '**' | '**/'
+
+function sourceOf(step: Step): string {
+  if (step === '*') return '[^/]*'
+  if (step === '**') return '.*'
+  if (step === '**/') return '(?:.*/)?'
+  return step instanceof RegExp ? step.source : `(?:${step.map(escaped).join('|')})`
+}
+
+function placesAfter(step: Step, text: string, places: Uint8Array<ArrayBuffer>): Uint8Array<ArrayBuffer> {
+  const next = new Uint8Array(places.length)
+  let isOpen = false
+  for (let at = 0; at < places.length; at++) {
+    const isHere = places[at] === 1
+    if (typeof step === 'string') {
+      isOpen ||= isHere
+      if (isHere || (isOpen && (step !== '**/' || text[at - 1] === '/'))) next[at] = 1
+      if (step === '*' && text[at] === '/') isOpen = false
+    } else if (!isHere) continue
+    else if (step instanceof RegExp) {
+      if (step.test(text.charAt(at))) next[at + 1] = 1
+    } else for (const one of step) if (text.startsWith(one, at)) next[at + one.length] = 1
+  }
+  return next
+}
+
+function stepsOf(glob: string): Step[] {
+  if (glob === '**') return [/./s, '**']
+  const steps: Step[] = []
+  for (let at = 0; at < glob.length; ) {
+    const rest = glob.slice(at)
+    const piece = spanningPiece(rest, at) ?? bracketPiece(rest) ?? bracePiece(rest) ?? onePiece(rest)
+    steps.push(...piece.steps)
+    at += piece.length
+  }
+  return steps
+}
+
+type Piece = { steps: Step[]; length: number }
 
 function spanningPiece(rest: string, at: number): Piece | undefined {
-  if (at === 0 && rest.startsWith('**/')) return { source: '(?:.*/)?', length: 3 }
-  if (rest === '/**') return { source: '/.+', length: 3 }
-  if (rest.startsWith('/**/')) return { source: '/(?:.*/)?', length: 4 }
-  if (rest.startsWith('**')) return { source: '.*', length: 2 }
+  if (at === 0 && rest.startsWith('**/')) return { steps: ['**/'], length: 3 }
+  if (rest === '/**') return { steps: [['/'], /./s, '**'], length: 3 }
+  if (rest.startsWith('/**/')) return { steps: [['/'], '**/'], length: 4 }
+  if (rest.startsWith('**')) return { steps: ['**'], length: 2 }
   return undefined
 }
 
@@ -301,21 +347,17 @@ function bracketPiece(rest: string): Piece | undefined {
   if (end < 0) return undefined
   const inside = rest.slice(1, end).replaceAll('\\', '\\\\').replace(/^!/, '^')
   // An impossible class such as [z-a] stands for its own characters, as a "[" without a partner does.
-  return compiles(`[${inside}]`) ? { source: `[${inside}]`, length: end + 1 } : undefined
+  return compiles(`[${inside}]`) ? { steps: [new RegExp(`[${inside}]`)], length: end + 1 } : undefined
 }
 
 function bracePiece(rest: string): Piece | undefined {
   const end = rest.startsWith('{') ? rest.indexOf('}') : -1
-  if (end < 0) return undefined
-  const choices = rest.slice(1, end).split(',').map(escaped)
-  return { source: `(?:${choices.join('|')})`, length: end + 1 }
+  return end < 0 ? undefined : { steps: [rest.slice(1, end).split(',')], length: end + 1 }
 }
 
 function onePiece(rest: string): Piece {
   const character = rest.slice(0, 1)
-  if (character === '*') return { source: '[^/]*', length: 1 }
-  if (character === '?') return { source: '[^/]', length: 1 }
-  return { source: escaped(character), length: 1 }
+  return { steps: [character === '*' ? '*' : character === '?' ? /[^/]/ : [character]], length: 1 }
 }
 
 function escaped(text: string): string {

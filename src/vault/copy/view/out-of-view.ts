@@ -14,7 +14,7 @@ import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
 import { madeAgainTest } from '../../never-share/is-never-shared.ts'
 import { neverShareLines } from '../../never-share/never-share-list.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
-import { compileView, inViewUnder, type ViewRule, viewGlobToRegExp } from '../../rules/view-matcher.ts'
+import { compileView, inViewUnder, type ViewRule, viewGlobTest } from '../../rules/view-matcher.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { uneditedSince, walkEntering } from './leftovers.ts'
 import { viewSyncDry, viewSyncRefusal } from './view-judgement.ts'
@@ -103,7 +103,7 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
 function reachesUnder(rule: ViewRule, name: string): boolean {
   const [first = ''] = rule.glob.split('/', 1)
   if (rule.filename || first.includes('**') || first === name) return true
-  return /[*?[{]/.test(first) && viewGlobToRegExp(first).test(name)
+  return /[*?[{]/.test(first) && viewGlobTest(first)(name)
 }
 
 function topLevel(root: string): string[] {
