@@ -6,9 +6,6 @@ export type Piece = { text: string; marked?: boolean }
 export type Pair = { was?: Piece[]; is?: Piece[] }
 export type Part = { same: string[] } | { changed: Pair[] }
 
-/** How many bytes a text may have to be shown and compared. */
-export const TEXT_MOST = 5_000_000
-
 /** The page stands still meanwhile. Lines that are left by then stay unpaired, and their words unmarked. */
 const TIME_MS = 1500
 const WORDS_MOST = 20_000

@@ -66,12 +66,6 @@ export function when(time: number, now = present()): string {
   return ago > 0 && ago < 7 ? `${weekday(time)} ${clock(time)}` : day(time, now)
 }
 
-/** The same with its time, however long ago it was: "3 Dec 14:02" */
-export function exactly(time: number, now = present()): string {
-  const told = when(time, now)
-  return told.includes(':') ? told : `${told} ${clock(time)}`
-}
-
 /** "5 minutes ago", "yesterday", "on Monday", "on 3 Dec" */
 export function since(time: number, now = present()): string {
   const minutes = Math.max(0, Math.round((now - time) / 60_000))

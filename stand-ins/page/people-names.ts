@@ -1,5 +1,5 @@
 import { signal } from '@preact/signals'
-import { type Save, velloran } from './bridge.ts'
+import { type Claim, type Entry, type Save, velloran } from './bridge.ts'
 
 /** The name in an author line such as "Ben Ode <ben@example.org>". */
 export function nameIn(author: string | undefined): string {
@@ -24,6 +24,19 @@ export function agentOf(name = '', whose?: string): string {
   const plain = lastingName(name)
   const article = plain ? 'the' : 'an'
   return [whose === 'you' ? 'your' : whose ? `${whose}'s` : article, 'AI agent', plain].filter(Boolean).join(' ')
+}
+
+/** Who wrote a post. */
+export function nameOfAuthor({ author: { kind, name = '', of } }: Entry): string {
+  if (kind === 'agent') return capital(agentOf(name, of))
+  const person = name.split('<', 1)[0]!.trim()
+  return isMe(person) ? 'You' : person || 'Somebody'
+}
+
+/** Who is on a file. */
+export const nameOfClaim = ({ kind, name, mine, of }: Claim): string => {
+  if (mine) return 'You'
+  return kind === 'agent' ? capital(agentOf(name, of)) : (name ?? 'Somebody')
 }
 
 /**

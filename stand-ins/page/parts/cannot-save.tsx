@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact'
-import { velloran } from '../bridge.ts'
+import { type Unsavable, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
 import { addFolder, getNewCopy } from '../state/add-project.ts'
@@ -71,6 +71,15 @@ function Lost({ text, children }: { text: string; children?: ComponentChildren }
 async function lookAgain(): Promise<void> {
   await refreshProjects()
   await refreshChanges()
+}
+
+/** Single files that no save takes, and why. */
+export const IN_NO_SAVE = 'Can’t be saved'
+export const WHY_IN_NONE: Partial<Record<Unsavable['why'], string>> = {
+  unreadable: 'another program holds it, or it may not be read',
+  filled: 'another project fills this folder: save it there',
+  name: 'no save can hold its name',
+  project: 'a project of its own: move it out',
 }
 
 /** What others changed, too, and Velloran could not keep in two versions: until somebody chooses, nothing can be saved. */

@@ -9,6 +9,7 @@ import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
 import { newest } from '../state/time-line.ts'
 import { apart } from './apart.tsx'
+import { IN_NO_SAVE, WHY_IN_NONE } from './cannot-save.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
 
 type Row =
@@ -86,14 +87,6 @@ function foldersAround(path: string): string[] {
   return names.map((_, at) => names.slice(0, at + 1).join('/'))
 }
 
-export const IN_NO_SAVE = 'Can’t be saved'
-const WHY: Partial<Record<Unsavable['why'], string>> = {
-  unreadable: 'another program holds it, or it may not be read',
-  filled: 'another project fills this folder: save it there',
-  name: 'no save can hold its name',
-  project: 'a project of its own: move it out',
-}
-
 export function pathIn(row: Row): string | undefined {
   if ('unsavable' in row) return row.unsavable.path
   if ('clash' in row) return row.clash.path
@@ -115,7 +108,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
   }
   if ('unsavable' in row) {
     const { path, why } = row.unsavable
-    return <FileRow path={path} thumb={{ path }} about={WHY[why]} isDoor={door === path} />
+    return <FileRow path={path} thumb={{ path }} about={WHY_IN_NONE[why]} isDoor={door === path} />
   }
   if ('apart' in row) return <ApartRow change={row.apart} isDoor={door === row.apart.path} />
   const { rel, change, from } = row.file

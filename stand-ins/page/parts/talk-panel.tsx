@@ -1,11 +1,11 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
-import type { Claim, Entry, Unsent } from '../bridge.ts'
+import type { Entry, Unsent } from '../bridge.ts'
 import { clock, when } from '../dates.ts'
 import { focusSoon } from '../focus.ts'
 import { Icon } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { nameOf } from '../paths.ts'
-import { agentOf, capital, isMe } from '../people-names.ts'
+import { agentOf, capital, nameOfAuthor, nameOfClaim } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { draft, writeDraft } from '../state/drafts.ts'
 import { send } from '../state/get-and-send.ts'
@@ -120,11 +120,6 @@ function Claims({ path }: { path: string }) {
   )
 }
 
-export const nameOfClaim = ({ kind, name, mine, of }: Claim): string => {
-  if (mine) return 'You'
-  return kind === 'agent' ? capital(agentOf(name, of)) : (name ?? 'Somebody')
-}
-
 /** What was said about a file, or about the whole project. */
 function TalkPosts({ path }: { path: string | undefined }) {
   const [pages, setPages] = useState(1)
@@ -184,11 +179,6 @@ function TalkPosts({ path }: { path: string | undefined }) {
     </>
   )
 }
-
-export const nameOfAuthor = ({ author: { kind, name, of } }: Entry): string =>
-  kind === 'agent' ? capital(agentOf(name, of)) : personal(name?.split('<', 1)[0]?.trim()) || 'Somebody'
-
-const personal = (name = '') => (isMe(name) ? 'You' : name)
 
 function One({ entry }: { entry: Entry }) {
   return (

@@ -1,7 +1,7 @@
 import { useMemo, useRef } from 'preact/hooks'
 import type { Save, Tally } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
-import { day, exactly, minute, month, present, year } from '../dates.ts'
+import { clock, day, minute, month, present, when, year } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { nameOf } from '../paths.ts'
 import { inOwnOrder, makerOf } from '../people-names.ts'
@@ -96,6 +96,12 @@ function about(): string {
   }
   const last = newest.value!
   return `after save ${last.version}, ${makerOf(last)}, ${exactly(timeOf(last))}`
+}
+
+/** With its time, however long ago it was: "3 Dec 14:02" */
+function exactly(time: number, now = present()): string {
+  const told = when(time, now)
+  return told.includes(':') ? told : `${told} ${clock(time)}`
 }
 
 const FINE = 1000

@@ -1,6 +1,5 @@
 import { textOfBytes } from '../../../src/base/text-of-bytes.ts'
 import { velloran } from '../bridge.ts'
-import { TEXT_MOST } from '../compare-texts.ts'
 import { isDrawn, isPdf, isPicture, isPlayed } from '../file-kinds.ts'
 import { onDisk } from '../paths.ts'
 import { project } from './place.ts'
@@ -21,6 +20,8 @@ export const NOT_THERE = 'not in that version'
 
 const PICTURE_MOST = 50_000_000
 const PDF_MOST = 200_000_000
+/** How many bytes a text may have to be shown and compared. */
+const TEXT_MOST = 5_000_000
 const FIRST_BYTES = 4096
 const PICTURE_SIDE = 1536
 
