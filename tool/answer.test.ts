@@ -1,5 +1,8 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { fullDiskPlain, jsonText, projectShown, rows, shown } from './answer.ts'
+import { tempFolder } from '../test/support/temp-folder.ts'
+import { answer, jsonText, projectShown, rows, shown, systemPlain } from './answer.ts'
 
 test.each([
   ['notes/ü "new".txt', 'notes/ü "new".txt'],
@@ -33,8 +36,24 @@ test.each([
   ["ENOSPC: no space left on device, open '/a, b/c.txt'", 'the disk is full: make room there'],
   ['could not save: no space left on this disk', 'could not save: the disk is full: make room there'],
   ['no space left for words', 'no space left for words'],
+  ["EACCES: permission denied, mkdir '/a, b/c'", "the system does not let you use '/a, b/c'"],
 ])('%s', (said, plain) => {
-  expect(fullDiskPlain(said)).toBe(plain)
+  expect(systemPlain(said)).toBe(plain)
+})
+
+// Only the system's own user can give the folder to root.
+test.runIf(process.getuid?.() === 0)('whoever used sudo once hears how to take back what is in their home', () => {
+  const home = tempFolder('ann')
+  mkdirSync(join(home, '.local'))
+  vi.stubEnv('HOME', home)
+  vi.spyOn(process, 'getuid').mockReturnValue(1000)
+  const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  answer({ ok: false, error: `EACCES: permission denied, mkdir '${home}/.local/share'` }, () => [])
+  const said = told.mock.calls.join('')
+  vi.restoreAllMocks()
+  vi.unstubAllEnvs()
+  process.exitCode = 0
+  expect(said).toContain(`sudo chown -R "$(id -un)" ${home}/.local\n`)
 })
 
 test('a terminal gets the newest rows, cut to its width, and another program all of them', () => {

@@ -1,4 +1,6 @@
-import { statfsSync } from 'node:fs'
+import { statfsSync, statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { foldersAbove } from '../src/base/files-and-folders.ts'
 import { isHash } from '../src/base/ids.ts'
 import { inCodes, plainText, visibleText } from '../src/base/plain-text.ts'
 import { shellWord } from '../src/base/shell-word.ts'
@@ -76,6 +78,9 @@ function withCommonNames(value: unknown): unknown {
 
 /** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
 function wayOn(error: string): string {
+  const roots = /EACCES|EPERM/.test(error) && rootsInHome(error)
+  if (roots)
+    return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
     return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
@@ -88,6 +93,22 @@ function wayOn(error: string): string {
   return isOn
     ? '  if `quarn auth status` says that you are, your account is not on the project'
     : '  sign in with: quarn auth login'
+}
+
+/** What belongs to the system's own user in the home of another one, on the way to a path that a refusal names. */
+function rootsInHome(error: string): string | undefined {
+  const home = `${homedir()}/`
+  const at = error.indexOf(home)
+  if (at < 0 || !process.getuid?.()) return undefined
+  const path = error.slice(at).split(/'| cannot be /, 1)[0]!
+  const isRoots = (place: string) => {
+    try {
+      return place.startsWith(home) && statSync(place).uid === 0
+    } catch {
+      return false
+    }
+  }
+  return [...foldersAbove(path), path].find(isRoots)
 }
 
 /** Refuses what the tool itself cannot do. */
@@ -116,19 +137,18 @@ function aside(text: string): void {
 
 /** Prints beside the answer, but not what was printed there last: the vault notes what it then refuses for. */
 export function noteOnce(text: string, print: (text: string) => void): void {
-  const note = fullDiskPlain(text)
+  const note = systemPlain(text)
   if (note !== lastNote) print(note)
   lastNote = note
 }
 
+const DENIED = /(?:EACCES|EPERM): [^,]*, \w+ ('[^']*')/g
 const FULL = /(?:ENOSPC|EDQUOT): [^,]*(?:, \w+)?(?: '[^']*')?|no space left on this disk/g
 
-/** A text in which the system's words for a full disk are a person's, with what to do. */
-export function fullDiskPlain(text: string): string {
-  return text.replace(
-    FULL,
-    () => `the disk${isDataFull() ? ` that holds ${dataFolder()}` : ''} is full: make room there`,
-  )
+/** A text in which the system's own refusals are in a person's words. */
+export function systemPlain(text: string): string {
+  const full = () => `the disk${isDataFull() ? ` that holds ${dataFolder()}` : ''} is full: make room there`
+  return text.replace(FULL, full).replace(DENIED, 'the system does not let you use $1')
 }
 
 /** Whether the disk is meant that keeps what we know of the projects, which people don't think of. */

@@ -16,6 +16,8 @@ test.skipIf(process.platform === 'win32')('a pipe under the name of a file is no
 test.skipIf(process.platform === 'win32')('a place where others may put a program is not only ours', () => {
   const folder = join(tempFolder('ours'), 'bin')
   expect(isOnlyOurs(folder)).toBe(false)
+  // Nobody can look there.
+  expect(isOnlyOurs('/dev/null/bin')).toBe(false)
   mkdirSync(folder)
   for (const [mode, ours] of [
     [0o755, true],

@@ -117,7 +117,7 @@ const MAC_ADMINS = 80
 export function isOnlyOurs(path: string, running?: string): boolean {
   const user = process.getuid?.()
   if (user === undefined) return true
-  const found = statSync(path, { throwIfNoEntry: false })
+  const found = attempt(() => statSync(path))
   if (!found || ![user, 0, running === undefined ? user : statSync(running).uid].includes(found.uid)) return false
   const isGroupOurs = found.uid === 0 || found.gid === process.getgid?.() || found.gid === MAC_ADMINS
   return (found.mode & 0o002) === 0 && (isGroupOurs || (found.mode & 0o020) === 0)
