@@ -94,7 +94,7 @@ test('a file called like words of the vault does not pass for them', async () =>
 })
 
 test('a pull tells what others took off the never-share list, and once what they have programs do here', async () => {
-  await send(ann, { '.quarnignore': 'dist/\n', '.claude/settings.json': '{}' })
+  await send(ann, { '.quarnignore': 'dist/\n', '.claude/settings.json': '{}', '.velloran.json': '{"name":"News"}' })
   expect(await pull(bob)).toEqual({ ok: true, changed: true, droppedNeverShare: ['build/'] })
   expect(takeObeyedWords(bob.root)).toMatch(/: \.claude\/settings\.json$/)
   expect(takeObeyedWords(bob.root)).toBeUndefined()

@@ -89,6 +89,8 @@ test('somebody makes a folder another project: who sends work in it keeps it, an
   const { err } = await ended(ida.begin('push plans'))
   expect(err).toContain('in no save, as another project fills their folder: isles/b.txt')
   expect(read(ida, 'plans/isles/b.txt')).toBe('two\n')
+  // She has no copy of it.
+  expect(await ida.quarn('subprojects plans')).toContain('isles  from plans-isles')
 })
 
 test('a name that a save has nothing of is no file that does not differ', async () => {

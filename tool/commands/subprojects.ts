@@ -3,7 +3,13 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
 import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
-import { addProjectLink, createSubproject, projectLinks, removeProjectLink } from '../../src/vault/index.ts'
+import {
+  addProjectLink,
+  createSubproject,
+  getProjectsState,
+  projectLinks,
+  removeProjectLink,
+} from '../../src/vault/index.ts'
 import { linkedHere, type ProjectLink } from '../../src/vault/projects/project-links.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
@@ -55,8 +61,10 @@ export function subprojects(command: Command): void {
       return inProject(place, async asked => {
         const work = ACTIONS[verb]
         if (!work) {
-          return answer(await projectLinks(asked.root), ({ links }) =>
-            links.length > 0 ? links.map(line) : 'no folder of it is filled from another project',
+          const listed = await projectLinks(asked.root)
+          const names = listed.ok ? await namesOf(listed.links) : new Map<string, string>()
+          return answer(listed, ({ links }) =>
+            links.length > 0 ? links.map(link => line(link, names)) : 'no folder of it is filled from another project',
           )
         }
         const [folder] = projectPaths(asked, rest.slice(0, 1))
@@ -66,9 +74,18 @@ export function subprojects(command: Command): void {
     })
 }
 
-function line({ path, project, source, pin, locked }: ProjectLink): string {
-  const known = projectsNow().projects.find(({ path }) => repoIdAt(path) === project)
-  const name = known ? projectShown(known.name) : project
+/** The names of the projects that fill folders, by their ids. The cloud is asked for those without a copy here. */
+async function namesOf(links: readonly ProjectLink[]): Promise<Map<string, string>> {
+  const names = new Map(projectsNow().projects.map(({ path, name }) => [repoIdAt(path) ?? '', name]))
+  if (links.every(({ project }) => names.has(project))) return names
+  const { cloudOnly } = await getProjectsState({ cloud: 'cached' })
+  for (const { id, name } of cloudOnly ?? []) names.set(id, name)
+  return names
+}
+
+function line({ path, project, source, pin, locked }: ProjectLink, names: ReadonlyMap<string, string>): string {
+  const known = names.get(project)
+  const name = known === undefined ? project : projectShown(known)
   const from = source === '/' ? name : `${name} ${shown(source)}`
   return `${shown(path)}  from ${from}${pin ? ` at ${pin.slice(0, 12)}` : ''}${locked ? '  (no access: nothing new comes)' : ''}`
 }

@@ -9,7 +9,8 @@ import { readPosition, readPositionNow } from './position.ts'
 import { versionDiffQuiet } from './version-diff.ts'
 
 /** Hidden names in which no program finds what to do. Any other may hold a command, such as an AI agent's hook. */
-const HARMLESS = /^\.(?:.*ignore|git(?:attributes|keep)|keep|editorconfig|DS_Store|nojekyll|obsidian|velloran)$/i
+const HARMLESS =
+  /^\.(?:.*ignore|git(?:attributes|keep)|keep|editorconfig|DS_Store|nojekyll|obsidian|velloran(?:\.json)?)$/i
 /** What AI agents obey under names that are not hidden. */
 const IN_SIGHT = /^(?:(?:agents|claude|gemini)(?:\.\w+)?\.md|(?:mcp|mcporter|opencode|openclaw\.config)\.jsonc?)$/i
 const NAMED_MOST = 10
