@@ -66,4 +66,16 @@ test('what somebody else sets off is shown with its script, and runs on this com
   await page.sees('staged count.txt')
   await page.press('Escape')
   await page.sees("Ann's action count")
+
+  // A terminal that ran them once, and has ended, leaves nothing on.
+  const isOn = () => page.run(`document.querySelector('.scroll [type=checkbox]')?.checked`)
+  await page.press('Ctrl+,')
+  await page.click('What runs by itself')
+  await expect.poll(isOn).toBe(true)
+  await page.click('Run them here')
+  await expect.poll(isOn).toBe(false)
+  await quarn(`runner start ${marsh} --once --enroll ${cloud.enroll('ann@example.com')}`)
+  await page.click('Never saved')
+  await page.click('What runs by itself')
+  await expect.poll(isOn).toBe(false)
 })

@@ -34,7 +34,8 @@ export function Actions() {
       actions,
       may,
       runs: told.ok ? [...told.runs].sort((a, b) => endOf(b) - endOf(a)) : [],
-      here: here.here === true,
+      // A terminal that carried them out once leaves this computer on the list, and nobody at work.
+      here: here.listening === true,
       error: told.ok ? undefined : told.error,
     }
   }, [root, newest.value?.signature])
