@@ -51,6 +51,11 @@ test.each([
   expect([join(outside, 'a.txt'), join(copy.root, '.quarn/a.txt')].filter(existsSync)).toEqual([])
 })
 
+test('a file list that is none ends a run', async () => {
+  const copy = await forged("update list set entries = 'null', size = null, base = null")
+  expect((await kelm(copy.root, ['stage', '.'], { env: {} })).status).toBe(1)
+})
+
 test.each(['.git', 'GIT~1', '.git. ', '.g\u200Cit'])(
   'a copy takes no folder %j of a version-control program from others',
   async name => {

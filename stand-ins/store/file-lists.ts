@@ -276,7 +276,7 @@ type Near = (hash: string) => Row[] | undefined
 export function readRows(store: Store, hash: string, near: Near = () => undefined): Row[] {
   const edits: RowEdits[] = []
   let rows: Row[] | undefined
-  for (let at = hash; !rows; ) {
+  for (let at = hash; rows === undefined; ) {
     rows = at === EMPTY_LIST ? [] : near(at)
     if (rows) break
     const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(at)
