@@ -1,4 +1,4 @@
-import { chmodSync, closeSync, openSync, readFileSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, closeSync, openSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -19,10 +19,12 @@ test('whoever reads a file while it is replaced goes on in the old one', () => {
 })
 
 test.each([
-  ['ENOSPC', 'old'],
-  ['EACCES', 'new'],
-])('after %s for the new file beside it, the file holds the %s text', (code, held) => {
+  ['ENOSPC', 'old', false],
+  ['EACCES', 'new', false],
+  ['EACCES', 'old', true],
+])('after %s for the new file beside it, the file holds the %s text (behind a link: %s)', (code, held, isLink) => {
   const file = join(tempFolder(), 'pins.json')
+  if (isLink) symlinkSync(join(tempFolder(), 'precious'), file)
   writeFileSync(file, 'old')
   vi.mocked(writeFileSync).mockImplementationOnce(() => {
     throw Object.assign(new Error(code), { code })

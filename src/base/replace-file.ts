@@ -1,4 +1,4 @@
-import { chmodSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { rename } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
@@ -44,7 +44,8 @@ export function replaceOrOverwrite(file: string, content: string | Uint8Array, o
   try {
     replaceFile(file, content, options)
   } catch (error) {
-    if (isDiskFull(error)) throw error
+    // In a folder that somebody sent, a link would lead to any file of the person's.
+    if (isDiskFull(error) || lstatSync(file, { throwIfNoEntry: false })?.isSymbolicLink()) throw error
     writeFileSync(file, content, { mode: options.mode })
   }
 }

@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
@@ -31,4 +31,14 @@ test("what a killed process left goes after a day, but not what may be a person'
   for (const file of [lost!, precious!]) writeFileSync(file, 'text')
   tmpIn(root, 'next')
   expect([lost!, precious!].map(existsSync)).toEqual([false, true])
+})
+
+test('nothing is swept where a link in a folder that somebody sent leads', () => {
+  const [root, own] = [tempFolder(), tempFolder()]
+  const precious = join(own, 'notes-1700000000000-a')
+  writeFileSync(precious, 'mine')
+  mkdirSync(join(root, '.quarn'))
+  symlinkSync(own, join(root, '.quarn/velloran-tmp'))
+  expect(() => tmpIn(root, 'any')).toThrow('a link to somewhere outside')
+  expect(existsSync(precious)).toBe(true)
 })

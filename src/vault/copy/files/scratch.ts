@@ -5,6 +5,7 @@ import { entriesOf } from '../../../base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { recordedPidAlive } from '../../../base/process-alive.ts'
 import { renameOver } from '../../../base/replace-file.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
 import { isRecent } from '../../../base/times.ts'
 
 const SCRATCH = '.quarn/velloran-tmp'
@@ -21,8 +22,9 @@ export function tmpIn(root: string, tag: string): string {
   const folder = join(root, SCRATCH)
   const isOld = mkdirSync(folder, { recursive: true }) === undefined
   if (isOld && !isRecent(sweptAt.get(folder) ?? 0, SWEEP_EVERY_MS)) {
+    // In a folder that somebody sent, a link there could lead to anything of the person's.
+    sweep(savedPlace(root, SCRATCH))
     sweptAt.set(folder, Date.now())
-    sweep(folder)
   }
   return join(folder, `${tag}-${process.pid}-${Date.now()}-${randomBytes(6).toString('hex')}`)
 }
