@@ -23,6 +23,8 @@ import type { VaultBranch } from './vault-types.ts'
 export const board: Route[] = [byBoard('GET', readBoard)]
 
 const NAME_MOST = 80
+/** How many threads one page of the list holds, and how many entries one answer to what is new. */
+const PAGE = 200
 
 /** A route that takes the token of the team's board. */
 export function byBoard(method: string, answer: (cloud: Cloud, ask: Ask, on: OnBoard) => Answer): Route {
@@ -79,7 +81,7 @@ function listThreads(cloud: Cloud, ask: Ask, team: string): Answer {
   const restarted = cloud.switches.boardRestarts > 0
   if (restarted) cloud.switches.boardRestarts--
   const after = restarted ? 0 : count(ask.query.get('after'), 0, 0, Number.MAX_SAFE_INTEGER)
-  const length = cloud.switches.boardPage
+  const length = cloud.switches.boardPage ?? PAGE
   const found = threadsOf(cloud.state, team, after, length + 1, now(cloud))
   const page = found.slice(0, length)
   const next = found.length > length ? { next: String(page.at(-1)!.place) } : {}
@@ -89,7 +91,7 @@ function listThreads(cloud: Cloud, ask: Ask, team: string): Answer {
 /** What was written on the whole board after a batch, and which threads got another end. */
 function readSince(cloud: Cloud, ask: Ask, team: string): Answer {
   const since = count(ask.query.get('since'), 0, 0, Number.MAX_SAFE_INTEGER)
-  const length = cloud.switches.boardPage
+  const length = cloud.switches.boardPage ?? PAGE
   const between = { since, upTo: readableVersion(cloud, team), limit: length + 1, now: now(cloud) }
   const found = entriesSince(cloud.state, team, between)
   const more = found.length > length

@@ -55,6 +55,9 @@ function toldChanges(changes: VaultChange[]): { path: string; action: string }[]
   })
 }
 
+/** How many entries one page of a folder lists. */
+const FOLDER_PAGE = 5000
+
 /** One level of a save, a page at a time. */
 function readFolder(cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
   const save = saves.save(ask.query.get('signature') ?? '')
@@ -65,7 +68,7 @@ function readFolder(cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
     ...folders.map(({ path, size }) => ({ path, size, kind: 'dir' })),
     ...files.map(({ path, size }) => ({ path, size, kind: 'file' })),
   ]
-  const length = cloud.switches.treePage
+  const length = cloud.switches.treePage ?? FOLDER_PAGE
   const pages = Math.max(1, Math.ceil(nodes.length / length))
   const page = count(ask.query.get('page'), 0, 0, pages)
   return ok({ header: { pages, page }, nodes: nodes.slice(page * length, (page + 1) * length) })

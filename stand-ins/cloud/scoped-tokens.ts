@@ -97,6 +97,8 @@ function linksOf(cloud: Cloud, project: string): string[] {
   return newest.flatMap(save => saves.links(save).map(link => link.project))
 }
 
+const LIFE_S = 3600
+
 function minted(
   cloud: Cloud,
   account: Account,
@@ -107,7 +109,7 @@ function minted(
 ): Answer {
   const { tokenLifeS, tokensWithoutTeam } = cloud.switches
   const iat = Math.floor(now(cloud) / 1000)
-  const exp = iat + tokenLifeS
+  const exp = iat + (tokenLifeS ?? LIFE_S)
   const scopes = Object.fromEntries(projects.map(project => [project.id, project.scope]))
   const ofTeam = team === undefined || tokensWithoutTeam ? {} : { team }
   const token = signToken(cloud.state, { ...scope, sub: account.id, ...ofTeam, scopes, iat, exp })

@@ -118,6 +118,8 @@ function wayToCopy(cloud: Cloud, address: string): string {
 }
 
 const HISTORY_LENGTH = 200
+/** How many files one answer lists. */
+const FILES_LISTED = 50_000
 
 function readIndex(cloud: Cloud, ask: Ask): Answer {
   const found = linkedSave(cloud, ask, ask.query.get('at'))
@@ -131,7 +133,7 @@ function readIndex(cloud: Cloud, ask: Ask): Answer {
     return ok({ files: files.map(listed), folders: folders.map(listed), bytes: sum([...files, ...folders]), ...about })
   }
   const files = saves.files(save.id).filter(file => prefix === '' || file.path.startsWith(`${prefix}/`))
-  if (files.length > cloud.switches.listingMost) {
+  if (files.length > (cloud.switches.listingMost ?? FILES_LISTED)) {
     return refuse(413, 'too_big', 'this project is too big to list in one answer: read it a folder at a time')
   }
   return ok({ files: files.map(listed), bytes: sum(files), ...about })

@@ -65,12 +65,12 @@ function fits(rule: Rule, { service, method, path }: Logged): boolean {
   )
 }
 
-/** What tests may force. Without a test nothing ever changes these values. */
+/** What tests may force. Without a test nothing ever changes these values; for those that are null, the cloud has its own. */
 export type Switches = {
   clockOffsetMs: number
   clientFloor: { minimum: string | null; message: string | null; how: string | null }
 
-  tokenLifeS: number
+  tokenLifeS: number | null
   /** The next so many uses of a scoped token are refused as stale. */
   staleTokens: { times: number; changed: boolean; retryAfterS: number | null }
   tokensWithoutTeam: boolean
@@ -84,10 +84,9 @@ export type Switches = {
   deletedForGood: boolean
   /** Whether the vault can weigh its saves. */
   indexed: boolean
-  /** How many entries one page of a folder lists. */
-  treePage: number
-  /** How many files a share link lists in one answer, and how many readings it lags behind. */
-  listingMost: number
+  treePage: number | null
+  listingMost: number | null
+  /** How many readings a share link lags behind. */
   listingLag: number
   /** How often an archive is still being planned. */
   archivePlanning: number
@@ -101,11 +100,9 @@ export type Switches = {
   /** The next so many readings of a board miss its newest change, and pages of its list that begin again. */
   boardLag: number
   boardRestarts: number
-  /** How many threads one page of a board's list holds, and how many entries one answer to what is new there. */
-  boardPage: number
+  boardPage: number | null
 
-  /** After how long a run's machine that says nothing counts as gone; it says something every 30 seconds. */
-  runSilenceMs: number
+  runSilenceMs: number | null
 
   /** Sockets that answer no ping, that close after a time, and whose news of a save leave out its number. */
   bells: { silent: boolean; closeAfterMs: number | null; headWithoutSave: boolean }
@@ -115,15 +112,15 @@ export function defaultSwitches(): Switches {
   return {
     clockOffsetMs: 0,
     clientFloor: { minimum: null, message: null, how: null },
-    tokenLifeS: 3600,
+    tokenLifeS: null,
     staleTokens: { times: 0, changed: false, retryAfterS: null },
     tokensWithoutTeam: false,
     pushes: { times: 0 },
     landAfterMs: 0,
     deletedForGood: false,
     indexed: true,
-    treePage: 5000,
-    listingMost: 50_000,
+    treePage: null,
+    listingMost: null,
     listingLag: 0,
     archivePlanning: 0,
     madeFiles: [],
@@ -131,8 +128,8 @@ export function defaultSwitches(): Switches {
     tagsWhole: false,
     boardLag: 0,
     boardRestarts: 0,
-    boardPage: 200,
-    runSilenceMs: 120_000,
+    boardPage: null,
+    runSilenceMs: null,
     bells: { silent: false, closeAfterMs: null, headWithoutSave: false },
   }
 }

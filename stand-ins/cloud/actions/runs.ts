@@ -219,6 +219,8 @@ export function endRun(cloud: Cloud, run: Run, end: RunEnd): void {
 
 const ATTEMPTS_MOST = 3
 const OFFERED_MOST_MS = 7 * 24 * 60 * 60 * 1000
+/** After so long, a machine that says nothing counts as gone: it says something every 30 seconds. */
+const SILENCE_MS = 120_000
 
 /** Takes runs off machines that are gone, and ends those that no machine took. */
 export function endLostRuns(cloud: Cloud): void {
@@ -235,7 +237,7 @@ function fateOf(cloud: Cloud, run: Run): RunEnd | 'offer again' | undefined {
   if (isForgotten) return { outcome: 'expired', why: 'no machine took it' }
   if (!lease || (state !== 'claimed' && state !== 'saved')) return undefined
   const isLate = lease.ends < now(cloud)
-  if (!isLate && lease.heard + cloud.switches.runSilenceMs >= now(cloud)) return undefined
+  if (!isLate && lease.heard + (cloud.switches.runSilenceMs ?? SILENCE_MS) >= now(cloud)) return undefined
   // Its save has landed: only the report is missing.
   if (state === 'saved') return { outcome: 'ok', why: `${lease.name} sent no log` }
   if (isLate) return { outcome: 'expired', why: `${lease.name} ran out of time` }
