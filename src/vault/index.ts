@@ -135,6 +135,7 @@ export { commitRefusal, refusalLine } from './copy/saves/commit/commit.ts'
 export { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
 export { globRegex } from './copy/saves/commit/named-changes.ts'
 export { neverShareVerdict } from './copy/saves/commit/never-share-verdict.ts'
+export { heldBackWords } from './copy/saves/commit/private-keys.ts'
 export {
   addToTree,
   BYTES_PER_SAVE,
@@ -237,7 +238,6 @@ export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
 export { savesHeld } from './history/saves-here.ts'
 export { viewOf, viewRulesOf, viewVerdict } from './history/view-rules-file.ts'
 export { ignoreRulesOf, setIgnoreRules } from './never-share/edit-never-share.ts'
-export { heldBackWords } from './never-share/held-keys.ts'
 export { neverSharedTest } from './never-share/is-never-shared.ts'
 export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { DOT_IGNORE } from './never-share/never-share-list.ts'

@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, readSync, rmSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { openToRead } from '../../base/files-and-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -85,40 +85,6 @@ export function contentLocksOf(root: string, nothingMarked: boolean): string[] {
 /** A rule that names one path from the project's root. What has a meaning in rules, or ends a line, becomes a "?". */
 export function exactLine(path: string): string {
   return `/${path.replace(/[*?[\]\\!#\s]/g, '?')}`
-}
-
-/** What the running save of a project held out: private keys, and files that could not be read to tell. */
-type HeldBack = { keys: string[]; unread: string[] }
-
-const keysHeldBack = new Map<string, HeldBack>()
-
-export function heldBackOf(root: string): HeldBack | undefined {
-  return keysHeldBack.get(resolve(root))
-}
-
-export function addHeldBack(root: string, held: HeldBack): void {
-  const before = heldBackOf(root)
-  keysHeldBack.set(resolve(root), {
-    keys: [...new Set([...(before?.keys ?? []), ...held.keys])],
-    unread: [...new Set([...(before?.unread ?? []), ...held.unread])],
-  })
-}
-
-/** A version cycle begins: what the save before held out is told no more. */
-export function forgetHeldBack(root: string): void {
-  keysHeldBack.delete(resolve(root))
-}
-
-export function heldBackWords(held: HeldBack | undefined): string | undefined {
-  const words = [
-    ...(held?.keys.length ? [`never shared, a private key: ${held.keys.join(', ')}`] : []),
-    ...(held?.unread.length
-      ? [
-          `held out of this save, its first bytes could not be read to tell whether it is a private key (read again at the next save): ${held.unread.join(', ')}`,
-        ]
-      : []),
-  ]
-  return words.length > 0 ? words.join('; ') : undefined
 }
 
 /** Writes what a save holds out as it could not be read: it may be a private key. An empty list removes it. */

@@ -1,11 +1,11 @@
 import { existsSync } from 'node:fs'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { lastLine } from '../../../../base/texts.ts'
 import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../../engine/copy-status.ts'
 import { kelmStream } from '../../../engine/kelm.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
-import { addHeldBack, heldKeysOf, keyHeadAt, setUnreadHeld, writeHeldKeys } from '../../../never-share/held-keys.ts'
+import { heldKeysOf, keyHeadAt, setUnreadHeld, writeHeldKeys } from '../../../never-share/held-keys.ts'
 import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { walkFiles } from '../../../never-share/local-walk.ts'
@@ -127,4 +127,38 @@ async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) |
     }
   const stagedFolders = folders.flatMap(folder => (folder.list === names.staged ? [folder.path] : []))
   return { ok: true, staged: [...names.staged], folders: stagedFolders, further: [...names.further] }
+}
+
+/** What the running save of a project held out: private keys, and files that could not be read to tell. */
+type HeldBack = { keys: string[]; unread: string[] }
+
+const keysHeldBack = new Map<string, HeldBack>()
+
+export function heldBackOf(root: string): HeldBack | undefined {
+  return keysHeldBack.get(resolve(root))
+}
+
+function addHeldBack(root: string, held: HeldBack): void {
+  const before = heldBackOf(root)
+  keysHeldBack.set(resolve(root), {
+    keys: [...new Set([...(before?.keys ?? []), ...held.keys])],
+    unread: [...new Set([...(before?.unread ?? []), ...held.unread])],
+  })
+}
+
+/** A version cycle begins: what the save before held out is told no more. */
+export function forgetHeldBack(root: string): void {
+  keysHeldBack.delete(resolve(root))
+}
+
+export function heldBackWords(held: HeldBack | undefined): string | undefined {
+  const words = [
+    ...(held?.keys.length ? [`never shared, a private key: ${held.keys.join(', ')}`] : []),
+    ...(held?.unread.length
+      ? [
+          `held out of this save, its first bytes could not be read to tell whether it is a private key (read again at the next save): ${held.unread.join(', ')}`,
+        ]
+      : []),
+  ]
+  return words.length > 0 ? words.join('; ') : undefined
 }
