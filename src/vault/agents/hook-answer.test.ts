@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { agentName } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since.ts'
 import type { AgentSession } from './agent-event.ts'
-import { hookAnswer } from './hook-answer.ts'
+import { capped, hookAnswer } from './hook-answer.ts'
 import { resetForTests } from './news-feed.ts'
 
 const { projectSince, claims } = vi.hoisted(() => ({ projectSince: vi.fn(), claims: [] as object[] }))
@@ -123,5 +123,19 @@ test('the tags of each file are told once, also where the news told them before'
     undefined,
     '- its tags changed: draft',
     '- its tags changed: draft',
+  ])
+})
+
+test('an answer holds as many lines as the agent takes, and says how many it left out', () => {
+  expect(capped('head', [], 'more')).toBe('')
+  const lines = Array.from({ length: 100 }, (_, n) => `${n} ${'x'.repeat(200)}`)
+  const told = capped('head', lines, 'run `quarn since`').split('\n')
+  expect(told.slice(0, -1)).toEqual(['head', ...lines.slice(0, 45)])
+  expect(told.at(-1)).toBe('(55 more not shown: run `quarn since`)')
+  const endless = `- tags on ${'x'.repeat(10_000)}: none now`
+  expect(capped('head', ['one', endless, 'two'], 'more')).toBe('head\none\ntwo\n(1 more not shown: more)')
+  expect(capped('head', lines, 'more', ['a warning']).split('\n').slice(-2)).toEqual([
+    'a warning',
+    '(55 more not shown: more)',
   ])
 })

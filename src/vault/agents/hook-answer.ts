@@ -8,8 +8,8 @@ import { heldOutOfSaves } from '../copy/clashes/beside/held-out-of-saves.ts'
 import { waitingMerge } from '../copy/clashes/merging/waiting-merge.ts'
 import { pathArg } from '../engine/path-args.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
-import type { HookAnswer } from '../plovertack/answer-form.ts'
-import { filesOf } from '../plovertack/hook-event.ts'
+import { DEFAULT_CAP, type HookAnswer, shape } from '../plovertack/answer-form.ts'
+import { filesOf, type HookEvent } from '../plovertack/hook-event.ts'
 import { projectRootOf } from '../projects/project-of-path.ts'
 import type { PostedEntry } from '../team/board-records.ts'
 import { claimLine } from '../team/claims.ts'
@@ -17,14 +17,7 @@ import { postsInOrder } from '../team/news-first.ts'
 import { quotedEntry, saidName, saveWho, sinceLines, tagLine } from '../team/news-lines.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { threadsUphill } from '../team/thread-read.ts'
-import {
-  type AgentEvent,
-  type AgentSession,
-  capped,
-  type HookContext,
-  type SessionFiles,
-  shaped,
-} from './agent-event.ts'
+import type { AgentEvent, AgentSession, HookContext, SessionFiles } from './agent-event.ts'
 import {
   HOOK_WAIT_MS,
   type HookFeed,
@@ -275,6 +268,37 @@ function gistOf(line: string): string {
 
 function noteTold({ own }: HookContext, lines: string[]): void {
   if (own) own.told = [...(own.told ?? []), ...lines].slice(-TOLD_MOST)
+}
+
+/** The answer as that agent reads it. */
+export function shaped(event: HookEvent, answer: HookAnswer): string {
+  return shape(event, answer, { cap: HOOK_TEXT_CAP })
+}
+
+/** The most characters of context in one answer. */
+export const HOOK_TEXT_CAP = DEFAULT_CAP
+
+/** Kept free for the line that tells what was left out. */
+const REST = 200
+
+/**
+ * A head and the lines below it, as many as an answer takes; `more` tells how to read the others. The `fresh` ones stand
+ * last, and have room first from the last one on: no long thread hides a warning. A line may hold names of any length
+ * that others gave: one that is too long hides none of those after it.
+ */
+export function capped(head: string, lines: string[], more: string, fresh: string[] = []): string {
+  const count = lines.length + fresh.length
+  if (count === 0) return ''
+  let room = HOOK_TEXT_CAP - REST - head.length - 1
+  const fits = ({ length }: string) => {
+    if (length + 1 > room) return false
+    room -= length + 1
+    return true
+  }
+  const last = fresh.toReversed().filter(fits).toReversed()
+  const taken = [...lines.filter(fits), ...last]
+  const left = count - taken.length
+  return [head, ...taken, ...(left > 0 ? [`(${left} more not shown: ${more})`] : [])].join('\n')
 }
 
 /** What an agent's hook prints when no background service answers: only what can be told without its memory. */

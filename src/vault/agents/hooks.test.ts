@@ -5,7 +5,7 @@ import { writeAt } from '../../../test/support/folder-with.ts'
 import { newPerson, type Person } from '../../../test/support/person.ts'
 import { serviceHooks } from '../service/run-service.ts'
 import { hookCommand, hooksInfo, hooksInstall, hooksRemove, hooksSwitch, httpRefused } from './hooks.ts'
-import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-switch.ts'
+import { HOOKS_FILE, hooksState, saveHooksState } from './hooks-state.ts'
 
 let person: Person
 beforeEach(() => {

@@ -19,7 +19,7 @@ import {
   status,
 } from '../plovertack/index.ts'
 import { serviceRescan } from '../service-calls/ask-service.ts'
-import { hooksState, saveHooksState } from './hooks-switch.ts'
+import { hooksState, saveHooksState } from './hooks-state.ts'
 
 type HooksOptions = { home?: string; port?: number }
 

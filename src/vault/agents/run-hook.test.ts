@@ -4,7 +4,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { type FakeService, fakeService } from '../../../test/support/fake-service.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { serviceFileIn } from '../service-calls/ask-service.ts'
-import { hooksState, saveHooksState } from './hooks-switch.ts'
+import { hooksState, saveHooksState } from './hooks-state.ts'
 import { hookDeadline, hookOutput } from './run-hook.ts'
 
 const cleo = newPerson('Cleo')

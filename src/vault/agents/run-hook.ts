@@ -3,7 +3,7 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { eventNamed, traitsById } from '../plovertack/harness.ts'
 import { askPatiently, quickPost, quickTell, readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
 import { type AgentEvent, normalize, readsAnswer } from './agent-event.ts'
-import { hooksAreOff } from './hooks-switch.ts'
+import { hooksAreOff } from './hooks-state.ts'
 
 const ROUTE = '/v1/hook-cmd'
 /** So much sooner than the hook's end the service is waited for no longer. */

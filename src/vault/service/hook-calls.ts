@@ -5,12 +5,11 @@ import {
   type AgentEvent,
   type AgentSession,
   carriesContext,
-  HOOK_TEXT_CAP,
   type HookContext,
   normalize,
   type SessionFiles,
-  shaped,
 } from '../agents/agent-event.ts'
+import { HOOK_TEXT_CAP, shaped } from '../agents/hook-answer.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
 import { hookDeadline } from '../agents/run-hook.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
