@@ -46,8 +46,9 @@ test('on Linux the entries name the program, quoted for each, and go when it is 
       'X-GNOME-Autostart-enabled=true\n',
     ].join('\n'),
   )
+  // Without its script, the program would fail and be started again for ever.
   expect(readFileSync(unit, 'utf8')).toContain(
-    'ExecStart="/opt/my 100%%/node" "/x/$$a.js" service run\nRestart=on-fail',
+    'ConditionPathExists=/opt/my 100%%/node\nConditionPathExists=/x/$a.js\n\n[Service]\nExecStart="/opt/my 100%%/node" "/x/$$a.js" service run\nRestart=on-fail',
   )
   expect(await setLoginEntry(null, run, home, 'linux')).toEqual({ ok: true, where: autostart })
   expect([existsSync(autostart), existsSync(unit)]).toEqual([false, false])

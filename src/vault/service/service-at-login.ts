@@ -149,10 +149,9 @@ async function setAutostart(entry: LoginEntry | null, run: RunToEnd, home: strin
     await systemctl('daemon-reload')
     return { ok: true, where: autostart }
   }
-  const { command, args } = entry
-  const program = command === '/usr/bin/env' ? (args.find(word => word.startsWith('/')) ?? command) : command
-  writeFileAtomic(autostart, autostartEntry(entry, program))
-  writeFileAtomic(unit, userUnit(entry, program))
+  const files = [entry.command, ...entry.args].filter(word => word.startsWith('/') && word !== '/usr/bin/env')
+  writeFileAtomic(autostart, autostartEntry(entry, files[0] ?? entry.command))
+  writeFileAtomic(unit, userUnit(entry, files))
   const enabled = (await systemctl('daemon-reload')) && (await systemctl('enable', UNIT))
   const how = enabled ? 'enabled' : 'systemd --user not reachable: written, not enabled'
   return { ok: true, where: `${autostart}; ${unit} (${how})` }
@@ -208,11 +207,12 @@ function autostartEntry(entry: LoginEntry, program: string): string {
   )
 }
 
-function userUnit(entry: LoginEntry, program: string): string {
+/** `files` are the program and its script: whoever deletes Velloran's folder alone would have it tried for ever. */
+function userUnit(entry: LoginEntry, files: string[]): string {
   return lines(
     '[Unit]',
     'Description=Velloran engine (the resident service)',
-    `ConditionPathExists=${unitSpecifiers(program)}`,
+    ...files.map(file => `ConditionPathExists=${unitSpecifiers(file)}`),
     '',
     '[Service]',
     `ExecStart=${unitExec(entry)}`,
