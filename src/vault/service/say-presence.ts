@@ -1,7 +1,8 @@
 import { join } from 'node:path'
 import { isId } from '../../base/ids.ts'
+import { userName } from '../../base/user-name.ts'
 import { agentName, presenceSessionOf, sessionKeyOf } from '../../install/agent-names.ts'
-import { machineId, personName } from '../../install/machine-id.ts'
+import { machineId } from '../../install/machine-id.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import type { AgentSession } from '../agents/agent-event.ts'
 import { pathUnder } from '../agents/project-paths.ts'
@@ -182,6 +183,11 @@ export async function presencePost(
     const post = { v: 1, kind: 'presence', machine: machineId(), ...(name && { name }), sessions: latest }
     if (count === 1 || Buffer.byteLength(JSON.stringify(post)) <= most) return post
   }
+}
+
+/** The name said with this machine's presence, or null when there is none. */
+function personName(): string | null {
+  return (process.env.VELLORAN_PERSON_NAME ?? userName())?.slice(0, 120) || null
 }
 
 function whoOf({ client, session, model, status, at }: SaidSession): object {
