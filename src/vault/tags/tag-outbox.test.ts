@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
@@ -59,6 +59,17 @@ test('a call that came with a folder names no place for its answer', async () =>
   writeFileSync(join(root, 'mine.answer.json'), 'mine')
   await drainTagSpool(io)
   expect(readFileSync(join(root, 'mine.answer.json'), 'utf8')).toBe('mine')
+})
+
+test('where a link leads from a folder that somebody sent, nothing is swept', async () => {
+  const { io, root } = scripted()
+  const own = tempFolder()
+  writeFileSync(join(own, 'draft.tmp'), 'mine')
+  utimesSync(join(own, 'draft.tmp'), 1000, 1000)
+  mkdirSync(join(root, '.quarn'), { recursive: true })
+  symlinkSync(own, join(root, '.quarn', SPOOL))
+  await expect(batchedTagCall(io, call('one'), 0)).rejects.toThrow('a link to somewhere outside')
+  expect(existsSync(join(own, 'draft.tmp'))).toBe(true)
 })
 
 test('of calls made at once each is sent once', async () => {

@@ -9,6 +9,7 @@ import { jsonOf } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
 import type { Refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
+import { savedPlace } from '../../base/stored-path.ts'
 import { byText } from '../../base/texts.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { DOT } from '../engine/vault-paths.ts'
@@ -174,7 +175,8 @@ async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
   const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
   // After a change of the clock the last batch may lie in the future.
   await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
-  sweepUnread(spool)
+  // In a folder that somebody sent, a link there could lead to anything of the person's.
+  sweepUnread(savedPlace(io.root, `${DOT}/${SPOOL}`))
   const waiting = callsToSend(io.root)
   const calls = firstBatch(waiting)
   if (calls.length === 0) return false

@@ -6,6 +6,7 @@ import {
   openSync,
   readdirSync,
   readFileSync,
+  symlinkSync,
   writeFileSync,
   writeSync,
 } from 'node:fs'
@@ -97,23 +98,27 @@ test('where a process is killed while the copy moves to the newest save, the nex
 })
 
 test('what a folder from somebody else tells of a killed process moves nothing out of it, and nothing of others in', async () => {
-  const { root } = realCopy(ann, 'sent')
+  const { root } = copyGoneBack('sent')
   const around = dirname(root)
   const noteOf = (tag: string) => join(root, `.quarn/velloran-tmp/${tag}-999999-1700000000000-a`)
   const files = [
     { rel: '../login.sh', kept: 'bad.sh' },
     { rel: 'taken.txt', kept: '../../../../own.txt' },
+    { rel: 'good.txt', kept: 'good' },
   ]
   writeAt(join(around, 'own.txt'), 'own')
   writeAt(join(root, 'bad/login.sh'), 'bad')
   writeAt(noteOf('unplaced'), JSON.stringify({ at: '../autostart', kept: 'bad' }))
   writeAt(join(noteOf('rewound'), 'bad.sh'), 'bad')
+  writeAt(join(noteOf('rewound'), 'good'), 'good')
+  symlinkSync(join(around, 'own.txt'), join(noteOf('rewound'), 'good-replaced'))
   writeAt(join(noteOf('rewound'), 'files.json'), JSON.stringify({ from: '', files }))
   const before = readdirSync(around)
   putBackUnplaced(root)
   await restoreRewound(root)
   expect(readdirSync(around)).toEqual(before)
   expect(existsSync(join(root, 'taken.txt'))).toBe(false)
+  expect(readFileSync(join(root, 'good.txt'), 'utf8')).toBe('good')
 })
 
 test('what a program writes just as the newest save takes the place of its file is put back, too', async () => {

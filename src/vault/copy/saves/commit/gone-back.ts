@@ -115,8 +115,8 @@ const replacedOf = (kept: string) => `${kept}-replaced`
 
 /** The text to put back: the copy, or what was typed since that was made. */
 function lastText(file: string, kept: string): string {
-  const replaced = idAt(replacedOf(kept))
-  const isReplaced = replaced !== undefined && replaced !== idAt(file)
+  // A link would lead to another file of the person's, in a folder that somebody sent.
+  const isReplaced = lstatAt(replacedOf(kept))?.isFile() === true && idAt(replacedOf(kept)) !== idAt(file)
   return isReplaced && !sameBytes(replacedOf(kept), kept) ? replacedOf(kept) : kept
 }
 
