@@ -1,7 +1,6 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { paced } from '../base/pace.ts'
-import { getVaultKeyFromService, type VaultKeyAnswer } from '../vornide/service/capture-key.ts'
-import { isVornideReady } from '../vornide/service/request-pipe.ts'
+import { isVornideReady, vornideSend } from '../vornide/service/request-pipe.ts'
 
 const PATIENCE_MS = 90_000
 const LOOK_MS = 500
@@ -63,4 +62,13 @@ function isKeyHeld(): boolean {
 export function forgetCachedKey(): void {
   key?.fill(0)
   key = undefined
+}
+
+/** The key of the capture library as 64 hex digits, or why the search service, which keeps it, has none to give. */
+type VaultKeyAnswer = { ok: true; key: string } | { ok: false; corrupt?: true; notReady?: true }
+
+export async function getVaultKeyFromService(createIfMissing: boolean): Promise<VaultKeyAnswer | undefined> {
+  const answer = await vornideSend({ cmd: 'vault_key_get', createIfMissing }, 8000).catch(() => undefined)
+  if (typeof answer?.ok === 'boolean') return answer as VaultKeyAnswer
+  return answer?.error === 'not_ready' ? { ok: false, notReady: true } : undefined
 }

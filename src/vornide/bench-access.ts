@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { identity } from '../install/install-identity.ts'
-import { getVornideExePath } from './service/engine-program.ts'
+import { getVornideExePath } from './service/service-control.ts'
 import { surroundings } from './service/surroundings.ts'
 
 const BENCH_PROBE = 'velloran'

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { loadProjects, saveProjects } from '../vault/projects/projects-file.ts'
-import { findFilesOS, findFilesOSRaw } from './find-files.ts'
+import { findFilesOS, findFilesOSRaw, searchPosix } from './find-files.ts'
 import {
   resetForTests as forgetLinux,
   refreshUserFileIndex,
@@ -12,7 +12,6 @@ import {
   setMaintainOwnIndex,
 } from './platform-tools/linux-search.ts'
 import { findFilesRawWindows } from './platform-tools/windows-search.ts'
-import { searchPosix } from './search-posix.ts'
 
 // With the real plocate, updatedb and fd. Not below /tmp, where no search looks.
 describe.runIf(process.platform === 'linux')('finding files on Linux', () => {

@@ -3,7 +3,7 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { withheldNote } from './find-files.ts'
+import { searchPosix, withheldNote } from './find-files.ts'
 import {
   accessFile,
   allowFolders,
@@ -20,7 +20,6 @@ import {
   writeAccess,
 } from './macos-access.ts'
 import { macHomeWalk, spotlightPredicate } from './platform-tools/macos-search.ts'
-import { searchPosix } from './search-posix.ts'
 
 const HOME = '/Users/ann'
 const gateWith = (...folders: string[]) =>

@@ -1,7 +1,7 @@
 import { paced } from '../base/pace.ts'
 import { joinRecentFiles } from '../vault/folders/suggestions.ts'
+import { vornideFindRecent } from './find-files.ts'
 import { refreshUserFileIndex, setMaintainOwnIndex } from './platform-tools/linux-search.ts'
-import { vornideFindRecent } from './service/find-recent.ts'
 import { startVornide, stopVornide, type VornideStart } from './service/start-vornide.ts'
 import { startCensusLoop, stopCensusLoop } from './service/usage-census.ts'
 import { reportPhase } from './service/vornide-status.ts'

@@ -1,8 +1,8 @@
 import type { Dirent } from 'node:fs'
 import { readdir, stat } from 'node:fs/promises'
 import { join, sep } from 'node:path'
-import { byLetters } from '../by-letters.ts'
 import { liveGate } from '../macos-access.ts'
+import { byLetters } from '../matching/filter-and-sort.ts'
 
 /** A folder on the overview map. */
 export type TreeNode = { name: string; path: string; children: TreeNode[] }

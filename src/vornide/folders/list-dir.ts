@@ -1,9 +1,9 @@
 import { lstatSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { recordsWith, words } from '../../base/json-of.ts'
 import { inSteps } from '../../base/pause.ts'
-import { type ChildListing, vornideListChildren } from '../service/list-children.ts'
-import { isVornideReady } from '../service/request-pipe.ts'
+import { isVornideReady, vornideSend } from '../service/request-pipe.ts'
 
 /** A page of a folder: from the search service's index where there is one, else from the disk. */
 export async function listDir(folder: string, offset = 0, limit?: number): Promise<ChildListing> {
@@ -63,4 +63,35 @@ export async function childWeights(
     }
   } catch {}
   return { ok: true, ready: false, entries: [], total: 0 }
+}
+
+type IndexedChild = {
+  name: string
+  path: string
+  size: number
+  isDir: boolean
+  modified?: number
+  created?: number
+}
+type ChildListing = { entries: IndexedChild[]; totalChildren: number }
+
+/** What lies in a folder, from the search service's index. Throws the service's refusal. */
+async function vornideListChildren(
+  path: string,
+  sortBy?: string,
+  offset?: number,
+  limit?: number,
+): Promise<ChildListing> {
+  // What is undefined is not sent.
+  const answer = await vornideSend({ cmd: 'listChildren', path, sortBy: words(sortBy), offset, limit })
+  if (answer.error) throw new Error(String(answer.error))
+  const entries = recordsWith<IndexedChild>(answer.children, 'name', 'path').map(child => ({
+    name: child.name,
+    path: child.path,
+    size: child.size ?? 0,
+    isDir: child.isDir ?? false,
+    ...(child.modified ? { modified: child.modified } : {}),
+    ...(child.created ? { created: child.created } : {}),
+  }))
+  return { entries, totalChildren: Number(answer.totalChildren) || 0 }
 }

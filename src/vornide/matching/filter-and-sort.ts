@@ -1,6 +1,5 @@
 import { existsSync, lstatSync, type Stats, statSync } from 'node:fs'
 import { extname, join } from 'node:path'
-import { byLetters } from '../by-letters.ts'
 import { fileName, norm, queryWords } from './matches-query.ts'
 
 /** A file or folder that was found. A folder's size is -1, and so is one that cannot be read; times are in seconds. */
@@ -152,3 +151,6 @@ export function scoreMatch(path: string, query: string): number {
   score += Math.max(0, 15 - Math.floor(name.length / 5))
   return score - Math.min(10, path.split(/[\\/]/).length)
 }
+
+/** Compares texts by their base letters: case and accents do not count. */
+export const byLetters = new Intl.Collator(undefined, { sensitivity: 'base' }).compare

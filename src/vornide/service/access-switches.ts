@@ -1,6 +1,5 @@
 import { asFields } from '../../base/json-of.ts'
-import type { Answer } from './answer-queue.ts'
-import type { Request } from './pipe.ts'
+import type { Answer, Request } from './pipe.ts'
 import { vornideSend } from './request-pipe.ts'
 
 const SWITCHES = ['mcp', 'cli', 'pipe', 'census'] as const

@@ -4,12 +4,11 @@ import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { type PretendedWindows, pretendedWindows, type TestVornide, vornideOf } from '../../../test/support/vornide.ts'
+import { getVaultKeyFromService } from '../../captures/library-key.ts'
 import { findFilesOSRaw } from '../find-files.ts'
 import { listDir } from '../folders/list-dir.ts'
 import { accessSetCommand, getAccessConfig, setAccessConfig } from './access-switches.ts'
-import { getVaultKeyFromService } from './capture-key.ts'
 import { getHobnarlStatus } from './content-index.ts'
-import { resetForTests as resetContentPipe } from './content-pipe.ts'
 import { findInFiles, resetForTests as resetContentSearch } from './find-in-files.ts'
 import { onVornideReady, resetForTests as resetPhases, type VornidePhase } from './phases.ts'
 import { isVornideReady, resetForTests as resetPipe, vornideSend } from './request-pipe.ts'
@@ -42,7 +41,7 @@ beforeEach(() => {
   setSurroundings({ platform: 'win32', pipe: vornide.pipe, run: windows.run })
 })
 afterEach(async () => {
-  for (const reset of [resetPipe, resetStart, resetContentPipe, resetContentSearch, resetPhases]) reset()
+  for (const reset of [resetPipe, resetStart, resetContentSearch, resetPhases]) reset()
   await vornide.kill()
   setSurroundings({})
   vi.unstubAllEnvs()

@@ -1,4 +1,4 @@
-import type { Answer } from './answer-queue.ts'
+import type { Answer } from './pipe.ts'
 import { isVornideReady, vornideSend } from './request-pipe.ts'
 
 /** The index of what stands in files. What follows `ngramCount` is the service's own, as it tells it. */

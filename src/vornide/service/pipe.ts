@@ -2,7 +2,6 @@ import { connect } from 'node:net'
 import { isRecord } from '../../base/json-of.ts'
 import { lineCutter } from '../../base/line-cutter.ts'
 import { paced } from '../../base/pace.ts'
-import { type Answer, answerQueue, pipeLooksDead } from './answer-queue.ts'
 import { surroundings } from './surroundings.ts'
 
 const VORNIDE_ZOMBIE_MS = 15_000
@@ -233,4 +232,68 @@ function lineOf(text: string): Answer | string {
 /** The beginning of a line for the log. The key of the capture library comes this way, too: long rows of hex digits go. */
 export function shown(line: string): string {
   return line.replace(/[0-9a-f]{8,}/gi, '...').slice(0, 200)
+}
+
+/** Takes the answer, or nothing when the line that stood in its place was no JSON. */
+type TakeAnswer = (answer: Answer | undefined) => void
+export type Answer = Record<string, unknown>
+
+/** A request's place; whoever gives up on the request keeps it, for its answer still comes. */
+type Place = { take: TakeAnswer; limitMs: number }
+
+/** The requests of one connection. The service answers in their order, so the place alone tells whose an answer is. */
+type AnswerQueue = {
+  readonly size: number
+  /** When the queue last became filled. */
+  readonly waitingSince: number
+  /** How long the oldest request may take. */
+  readonly limitMs: number
+  add(take: TakeAnswer, limitMs: number): Place
+  /** Hands an answer to the oldest request; false when nobody waits. */
+  answer(answer: Answer | undefined): boolean
+  /** Gives all that wait the same answer, the oldest first. */
+  answerAll(answer: Answer): void
+}
+
+function answerQueue(): AnswerQueue {
+  let places: Place[] = []
+  let waitingSince = 0
+  return {
+    get size() {
+      return places.length
+    },
+    get waitingSince() {
+      return waitingSince
+    },
+    get limitMs() {
+      return places[0]?.limitMs ?? 0
+    },
+    add(take, limitMs) {
+      if (places.length === 0) waitingSince = Date.now()
+      const place = { take, limitMs }
+      places.push(place)
+      return place
+    },
+    answer(answer) {
+      const place = places.shift()
+      place?.take(answer)
+      return place !== undefined
+    },
+    answerAll(answer) {
+      const waiting = places
+      places = []
+      for (const place of waiting) place.take(answer)
+    },
+  }
+}
+
+/** Whether a connection on which requests wait has been silent for too long. */
+function pipeLooksDead(
+  now: number,
+  lastReceived: number,
+  waitingSince: number,
+  pending: number,
+  limitMs: number,
+): boolean {
+  return pending > 0 && now - Math.max(lastReceived, waitingSince) > limitMs
 }

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { paced } from '../../base/pace.ts'
-import type { Ended } from '../../base/run-program.ts'
-import { powerShellText as quoted, systemProgram } from '../../base/run-program.ts'
+import { type Ended, powerShellText as quoted, systemProgram } from '../../base/run-program.ts'
+import { desktopPlatform } from '../../install/desktop-platform.ts'
 import { engineArgs, identity } from '../../install/install-identity.ts'
 import { launchElevated } from './elevated.ts'
 import { surroundings } from './surroundings.ts'
@@ -111,4 +113,12 @@ export function installScript(program: string, drive: string, cachePath: string)
     exclude(quoted(data)),
     exclude(`(Join-Path $env:SystemRoot ${quoted(`System32\\config\\systemprofile\\AppData\\Local\\${engineData}`)})`),
   ].join('; ')
+}
+
+/** The search service's program as it came with the application, or null. A development run may name another one. */
+export function getVornideExePath(): string | null {
+  const platform = desktopPlatform()
+  const named = platform?.isPackaged ? '' : (process.env.VELLORAN_VORNIDE_EXE ?? '').trim()
+  const shipped = platform ? join(platform.resourcesPath, 'velloran', identity().engineExe) : ''
+  return [named, shipped].find(path => path !== '' && existsSync(path)) ?? null
 }

@@ -4,8 +4,7 @@ import { paced } from '../../base/pace.ts'
 import type { Box } from '../../desktop/desktop.ts'
 import { ensureMcpLauncher, ensurePosixCli, ensureQuarnCli } from '../../install/commands-on-path.ts'
 import { desktopPlatform } from '../../install/desktop-platform.ts'
-import { setVornideHooks } from '../vornide-search.ts'
-import { getVornideExePath } from './engine-program.ts'
+import { setVornideHooks } from '../find-files.ts'
 import { type PhaseSink, setPhaseSink } from './phases.ts'
 import {
   connectVornidePipe,
@@ -17,6 +16,7 @@ import {
 } from './request-pipe.ts'
 import {
   getServiceCachePath,
+  getVornideExePath,
   getVornideServiceExePath,
   installVornideService,
   isLegacyTaskInstalled,

@@ -2,8 +2,7 @@ import { fieldsOf, words } from '../../base/json-of.ts'
 import { paced } from '../../base/pace.ts'
 import { clientHeaders } from '../../vault/cloud/client-identity.ts'
 import { censusOrigin } from '../../vault/cloud/origins.ts'
-import type { Answer } from './answer-queue.ts'
-import type { Request } from './pipe.ts'
+import type { Answer, Request } from './pipe.ts'
 import { askIfReady, vornideSend } from './request-pipe.ts'
 
 const CENSUS_INTERVAL_MS = 21_600_000
