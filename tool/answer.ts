@@ -1,15 +1,11 @@
-import { statfsSync, statSync } from 'node:fs'
-import { homedir } from 'node:os'
-import { foldersAbove } from '../src/base/files-and-folders.ts'
+import { statfsSync } from 'node:fs'
 import { isHash } from '../src/base/ids.ts'
 import { inCodes, plainText, visibleText } from '../src/base/plain-text.ts'
 import { shellWord } from '../src/base/shell-word.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
-import { currentShareCredential } from '../src/vault/cloud/credential.ts'
-import { signInKnown, signInRefused } from '../src/vault/cloud/vault-tokens.ts'
 import { wordsAsked } from './command-list.ts'
-import { usesLocalCloud } from './local-cloud.ts'
 import { clearProgress } from './progress.ts'
+import { type Refusable, wayOn, waysOn } from './refusal-advice.ts'
 
 /** The exit status of a command that was called wrongly; one that was refused or failed has 1. */
 export const CALLED_WRONGLY = 2
@@ -20,16 +16,6 @@ export type Answer = { ok: boolean; error?: string }
 export type Lines = string | undefined | (string | undefined)[]
 
 type Done<A> = Exclude<A, { ok: false }>
-
-/** How refusals say that the cloud is not there. */
-const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
-
-/** How refusals say that a project came from another cloud than the one on this machine. */
-const OTHER_CLOUD = 'is not the cloud that this program uses now'
-
-/** How refusals say that nobody is signed in, or that the cloud knows the sign-in no more. */
-const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
-const SIGN_IN_AGAIN = /^(.*: )?sign in first|^signed out$|not authenticated/i
 
 /** How many words a project's name has at most without looking like a sentence. */
 const NAME_WORDS = 6
@@ -76,41 +62,6 @@ function withCommonNames(value: unknown): unknown {
   return record
 }
 
-/** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
-function wayOn(error: string): string {
-  const roots = /EACCES|EPERM/.test(error) && rootsInHome(error)
-  if (roots)
-    return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
-  if (usesLocalCloud() && error.includes(OTHER_CLOUD))
-    return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
-  if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
-  if (/could not answer; try again|quarn auth login/.test(error)) return ''
-  const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
-  if (!signsIn.test(error)) return ''
-  if (signInKnown()) return '  with an account that is on the project: yours is not'
-  // The background service may have asked, and then only it knows whether the cloud knew the sign-in.
-  const isOn = currentShareCredential() !== '' && !signInRefused()
-  return isOn
-    ? '  if `quarn auth status` says that you are, your account is not on the project'
-    : '  sign in with: quarn auth login'
-}
-
-/** What belongs to the system's own user in the home of another one, on the way to a path that a refusal names. */
-function rootsInHome(error: string): string | undefined {
-  const home = `${homedir()}/`
-  const at = error.indexOf(home)
-  if (at < 0 || !process.getuid?.()) return undefined
-  const path = error.slice(at).split(/'| cannot be /, 1)[0]!
-  const isRoots = (place: string) => {
-    try {
-      return place.startsWith(home) && statSync(place).uid === 0
-    } catch {
-      return false
-    }
-  }
-  return [...foldersAbove(path), path].find(isRoots)
-}
-
 /** Refuses what the tool itself cannot do. */
 export function refuse(error: string): void {
   answer({ ok: false, error }, () => [])
@@ -120,6 +71,11 @@ export function refuse(error: string): void {
 export function refuseCall(error: string): void {
   refuse(error)
   process.exitCode = CALLED_WRONGLY
+}
+
+/** Adds the ways on from a refusal of the vault or the cloud. */
+export function adviseOn(given: Refusable, { project }: { project: Parameters<typeof waysOn>[1] }): void {
+  advise(waysOn(given, project))
 }
 
 /** Adds what a person can do next, beside the answer. */

@@ -1,3 +1,6 @@
+import { statSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { foldersAbove } from '../src/base/files-and-folders.ts'
 import { shellWord } from '../src/base/shell-word.ts'
 import { currentShareCredential } from '../src/vault/cloud/credential.ts'
 import {
@@ -8,45 +11,89 @@ import {
   SIGNED_OUT,
   signedOutHow,
 } from '../src/vault/cloud/no-cloud-words.ts'
+import { signInKnown, signInRefused } from '../src/vault/cloud/vault-tokens.ts'
 import { BOTH_CHANGED } from '../src/vault/copy/clashes/merging/detect-conflict.ts'
 import { SAVE_FIRST } from '../src/vault/copy/files/unsaved-edits.ts'
 import { STAGE_AGAIN } from '../src/vault/copy/saves/commit/files-in-part.ts'
 import { MOVE_AWAY } from '../src/vault/copy/transfer/files-in-the-way.ts'
-import { type Answer, advise } from './answer.ts'
 import { wordsAsked } from './command-list.ts'
-import type { Asked } from './project-named.ts'
+import { usesLocalCloud } from './local-cloud.ts'
 
-/** After a refusal of the cloud, tells the ways on from there. */
-export function adviseOn(given: Answer & { code?: string; rung?: string | null }, { project }: Asked): void {
-  if (given.ok) return
-  if (given.code === REMOTE_GONE) {
-    const isKeptOff = given.error === KEPT_OFF_WORDS
-    advise(isKeptOff ? notOnItHow(project.name) : remoteGoneHow(project.name, project.cloudDeletedUntil))
-  }
-  // Who has no sign-in at all hears of it with every refusal.
-  if (given.code === SIGNED_OUT && currentShareCredential() !== '') advise(signedOutAdvice(project.name))
-  if (given.code === 'rung_too_low' && given.rung === null) advise(notOnItHow(project.name))
-  // A copy of somebody else's project can only be published as another one.
-  if (/belongs to another project|already, and you may not write to it/.test(given.error ?? '')) {
-    advise(`  publish it as a project of your own:  quarn republish ${shellWord(project.name)} --yes`)
-  }
-  if (given.error?.endsWith(BOTH_CHANGED)) advise(waitingMergeWords(project.name))
-  if (given.error?.endsWith(STAGE_AGAIN)) advise(`  quarn diff ${shellWord(project.name)} --blocks`)
-  if (/ erased from history/.test(given.error ?? '')) advise(erasedAdvice(project.name))
-  if (given.error?.startsWith(MOVE_AWAY))
-    advise(
-      `  or this copy leaves it out:  quarn sparse-checkout ${shellWord(project.name)} --mode exclude --set <path>`,
-    )
-  // A save that was killed leaves its files staged.
-  if (given.error?.startsWith(SAVE_FIRST) || given.error?.includes('staged state'))
-    advise(`  quarn commit ${shellWord(project.name)}`)
+/** How refusals say that the cloud is not there. */
+const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
+
+/** How refusals say that a project came from another cloud than the one on this machine. */
+const OTHER_CLOUD = 'is not the cloud that this program uses now'
+
+/** How refusals say that nobody is signed in, or that the cloud knows the sign-in no more. */
+const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
+const SIGN_IN_AGAIN = /^(.*: )?sign in first|^signed out$|not authenticated/i
+
+/** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
+export function wayOn(error: string): string {
+  const roots = /EACCES|EPERM/.test(error) && rootsInHome(error)
+  if (roots)
+    return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
+  if (usesLocalCloud() && error.includes(OTHER_CLOUD))
+    return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
+  if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
+  if (/could not answer; try again|quarn auth login/.test(error)) return ''
+  const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
+  if (!signsIn.test(error)) return ''
+  if (signInKnown()) return '  with an account that is on the project: yours is not'
+  // The background service may have asked, and then only it knows whether the cloud knew the sign-in.
+  const isOn = currentShareCredential() !== '' && !signInRefused()
+  return isOn
+    ? '  if `quarn auth status` says that you are, your account is not on the project'
+    : '  sign in with: quarn auth login'
 }
 
-function erasedAdvice(name: string): string[] {
-  return [
-    `  take them away here, too:  quarn pull ${shellWord(name)}`,
-    `  or have them for everybody again:  quarn push ${shellWord(name)} --bring-back <path>`,
+/** What belongs to the system's own user in the home of another one, on the way to a path that a refusal names. */
+function rootsInHome(error: string): string | undefined {
+  const home = `${homedir()}/`
+  const at = error.indexOf(home)
+  if (at < 0 || !process.getuid?.()) return undefined
+  const path = error.slice(at).split(/'| cannot be /, 1)[0]!
+  const isRoots = (place: string) => {
+    try {
+      return place.startsWith(home) && statSync(place).uid === 0
+    } catch {
+      return false
+    }
+  }
+  return [...foldersAbove(path), path].find(isRoots)
+}
+
+/** What is read of an answer to tell the ways on from it. */
+export type Refusable = { ok: boolean; error?: string; code?: string; rung?: string | null }
+
+/** The ways on from a refusal of the vault or the cloud. */
+export function waysOn(
+  { ok, error = '', code, rung }: Refusable,
+  { name, cloudDeletedUntil }: { name: string; cloudDeletedUntil?: number },
+): string[] {
+  if (ok) return []
+  const project = shellWord(name)
+  const ways = [
+    code === REMOTE_GONE && (error === KEPT_OFF_WORDS ? notOnItHow(name) : remoteGoneHow(name, cloudDeletedUntil)),
+    // Who has no sign-in at all hears of it with every refusal.
+    code === SIGNED_OUT && currentShareCredential() !== '' && signedOutAdvice(name),
+    code === 'rung_too_low' && rung === null && notOnItHow(name),
+    // A copy of somebody else's project can only be published as another one.
+    /belongs to another project|already, and you may not write to it/.test(error) &&
+      `  publish it as a project of your own:  quarn republish ${project} --yes`,
+    error.endsWith(BOTH_CHANGED) && waitingMergeWords(name),
+    error.endsWith(STAGE_AGAIN) && `  quarn diff ${project} --blocks`,
+    error.includes(' erased from history') && [
+      `  take them away here, too:  quarn pull ${project}`,
+      `  or have them for everybody again:  quarn push ${project} --bring-back <path>`,
+    ],
+    error.startsWith(MOVE_AWAY) &&
+      `  or this copy leaves it out:  quarn sparse-checkout ${project} --mode exclude --set <path>`,
+    // A save that was killed leaves its files staged.
+    (error.startsWith(SAVE_FIRST) || error.includes('staged state')) && `  quarn commit ${project}`,
   ]
+  return ways.flatMap(lines => lines || [])
 }
 
 /** What was to be sent is sent after the sign-in; anything else is asked for again. */

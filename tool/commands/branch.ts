@@ -6,9 +6,8 @@ import { branchGraph } from '../../src/vault/history/read-branches.ts'
 import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { type Answer, advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { type Answer, advise, adviseOn, answer, count, refuseCall, shown } from '../answer.ts'
 import { type Asked, cutAtVerb, inProject } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
 import { tellingOfRules } from '../what-came.ts'
 
 type Options = { message?: string; yes?: true }

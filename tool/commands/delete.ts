@@ -5,10 +5,9 @@ import { isInFolder } from '../../src/install/path-key.ts'
 import { dayOf } from '../../src/vault/cloud/no-cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
-import { answer, refuse, shown } from '../answer.ts'
+import { adviseOn, answer, refuse, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { type Asked, inProject } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
 
 type Options = { local?: true; yes?: true }
 

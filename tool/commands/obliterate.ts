@@ -3,11 +3,10 @@ import { join } from 'node:path'
 import type { Command } from 'commander'
 import { fileHistoryPage, obliterateFile } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
+import { advise, adviseOn, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { drawProgress } from '../progress.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
 
 export function obliterate(command: Command): void {
   command

@@ -1,10 +1,9 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { republishFresh } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, adviseOn, answer, refuse, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { inProject } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
 import { intentOf, type Placing } from './push.ts'
 
 type Options = Placing & { fresh?: true; yes?: true }

@@ -23,11 +23,10 @@ import {
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { advise, answer, count, refuse, shown } from '../answer.ts'
+import { advise, adviseOn, answer, count, refuse, shown } from '../answer.ts'
 import { erasedWords } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
 import { keptWords, tellingOfRules, tellOfGoneBack } from '../what-came.ts'
 
 type Options = { save?: string; reset?: true }

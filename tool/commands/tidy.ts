@@ -1,9 +1,8 @@
 import type { Command } from 'commander'
 import { tidyProject } from '../../src/vault/index.ts'
-import { answer, count } from '../answer.ts'
+import { adviseOn, answer, count } from '../answer.ts'
 import { drawProgress } from '../progress.ts'
 import { inProject } from '../project-named.ts'
-import { adviseOn } from '../refusal-advice.ts'
 
 export function tidy(command: Command): void {
   command
