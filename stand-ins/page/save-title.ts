@@ -4,7 +4,7 @@ import { nameOf } from './paths.ts'
 /** A longer message would push the files of its save out of sight. */
 const MOST = 200
 
-/** What Velloran writes into saves of its own, and how a person would say it. A list shows no room for whole paths. */
+/** What Velloran writes into saves of its own, as in `save-message.ts`, and how a person would say it. A list shows no room for whole paths. */
 const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^auto: changes while away$/, () => 'While Velloran was closed'],
   [/^checkpoint: /, () => 'Saved by itself'],
