@@ -57,9 +57,9 @@ export async function filledTest(root: string): Promise<(path: string) => boolea
   return path => folders.some(folder => path === folder || path.startsWith(`${folder}/`))
 }
 
-/** Why such files are not brought back here. */
+/** Why such files are not brought back, or tagged, here. */
 export function filledWords(paths: string[]): string {
-  return `another project fills the folder of ${firstFew(paths)}: restore it there`
+  return `another project fills the folder of ${firstFew(paths)}: do it there`
 }
 
 /** The ids of the projects linked into a copy, which a push must cover with its token. */

@@ -23,6 +23,7 @@ import { projectsNow } from '../projects/projects-file.ts'
 import { markUnpushed } from '../projects/push-records.ts'
 import { historyPage, projectStatus } from '../read-verbs.ts'
 import { startVault } from '../start.ts'
+import { setProjectTags } from '../tags/put-tags.ts'
 import { installFromVault } from './clone-by-name.ts'
 import { uninstallLocal } from './remove-copy.ts'
 import { republishFresh } from './republish.ts'
@@ -78,8 +79,11 @@ test('an earlier save of the project brings nothing back where another one fills
   writeAt(join(project, 'art/raw/b.txt'), 'of the other project\n')
   expect(await restoreAsSave(project, 1)).toMatchObject({ ok: true, files: ['a.txt'] })
   const first = await saveSignature(project, '1')
-  const error = 'another project fills the folder of art/raw/b.txt: restore it there'
+  const error = 'another project fills the folder of art/raw/b.txt: do it there'
   expect(await restoreFile(project, 'art/raw/b.txt', first!)).toEqual({ ok: false, error })
+  expect(await setProjectTags(project, ['art/raw/b.txt'], ['draft'], [])).toMatchObject({ ok: false, error })
+  const both = await setProjectTags(project, ['a.txt', 'art/raw/b.txt'], ['draft'], [])
+  expect(both).toMatchObject({ ok: true, changed: 1, missing: [], note: error })
   expect([read('a.txt'), read('art/raw/b.txt')]).toEqual(['one\n', 'of the other project\n'])
   writeAt(join(project, 'art/raw/b.txt'), 'two\n')
 })

@@ -8,6 +8,7 @@ import { getHistoryWindowQuiet } from '../history/history.ts'
 import { branchIdOf } from '../history/position.ts'
 import { saveAt } from '../history/save-named.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
+import { filledTest, filledWords } from '../projects/project-links.ts'
 import { takeRefusedWords } from './refused-tags.ts'
 import { keepChangedTags } from './tag-changes.ts'
 import { tagIO } from './tag-link.ts'
@@ -84,7 +85,11 @@ export async function setProjectTags(
     if (!answer.ok) return stopped(answer.error, totals)
     addTo(totals, answer)
   }
-  return withNotes(project.root, totals, call, note)
+  const filled = totals.missing.length > 0 ? totals.missing.filter(await filledTest(project.root)) : []
+  if (filled.length === 0) return withNotes(project.root, totals, call, note)
+  if (filled.length === paths.length) return stopped(filledWords(filled), totals)
+  const missing = totals.missing.filter(path => !filled.includes(path))
+  return withNotes(project.root, { ...totals, missing }, call, [note, filledWords(filled)].filter(Boolean).join('; '))
 }
 
 /** Who writes, and what each call says beside its words. */
