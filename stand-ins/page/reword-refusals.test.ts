@@ -5,6 +5,10 @@ test.each([
   ['sign in first (`quarn auth login`)', 'Sign in first.'],
   ['overlaps a folder that is already a project', 'That folder lies in a project, or holds one.'],
   ['push it first (`quarn push`), or force', 'Send it first.'],
+  [
+    "your badge on this project's team does not open its board (a visitor reads no posts)",
+    "A team's visitors don't see what it says.",
+  ],
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],
   ['the vault could not take this push just now', 'The cloud could not take anything just now.'],

@@ -95,6 +95,10 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await page.sees('Everything is saved.')
   marsh.bob = String(await page.run('JSON.parse(decodeURIComponent(location.hash.slice(1))).project'))
   await expect.poll(() => readdirSync(marsh.bob)).toContain('birds.md')
+  await page.press('Ctrl+,')
+  await page.sees('ann@example.com')
+  expect(await page.text()).not.toMatch(/Delete the copy in the cloud|Take out/)
+  await page.press('Escape')
 })
 
 test('gets what the other one changed, and settles three files in two versions, each in another way', async () => {

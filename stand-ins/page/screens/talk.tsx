@@ -80,7 +80,7 @@ export function Talk() {
         <div class="head">
           <Filter words={filter} />
         </div>
-        {silent.value && <Unread why={silent.value} again={refreshTalk} />}
+        {silent.value && !talks.value && <Unread why={silent.value} again={refreshTalk} />}
         {!talks.value && !silent.value && <Ghosts />}
         {talks.value && (
           <Rows label="What was said" items={rows} height={46}>
@@ -131,7 +131,8 @@ function ListRow({ row }: { row: Row }) {
   if ('unsent' in row) return <Line path={row.unsent} about={NOT_SENT_YET} />
   if (!('talk' in row)) {
     const isSaid = unsent.value.some(({ path }) => path === undefined)
-    return <Line path={undefined} about={isSaid ? NOT_SENT_YET : 'Nobody has said anything yet'} />
+    const about = silent.value ? 'What was said is not here' : 'Nobody has said anything yet'
+    return <Line path={undefined} about={isSaid ? NOT_SENT_YET : about} />
   }
   const last = lastIn(row.talk)
   const about = last ? `${nameOfAuthor(last)}: ${inOwnOrder(last.text.slice(0, ABOUT_MOST))}` : ''

@@ -26,9 +26,10 @@ export function People({ name }: { name: string }) {
       velloran.vaultMyRung(root),
     ])
     const mayLetIn = me.ok && me.may?.people === true
-    return { people, info, mayLetIn, invited: mayLetIn ? await invitedNow(root) : [] }
+    const mayOpen = me.ok && me.may?.access === true
+    return { people, info, mayLetIn, mayOpen, invited: mayLetIn ? await invitedNow(root) : [] }
   }, [root, current.value?.hostedUrl, minute.value])
-  const { people, info, mayLetIn, invited = [] } = answer ?? {}
+  const { people, info, mayLetIn, mayOpen, invited = [] } = answer ?? {}
   // They stand with the lines for them.
   const others = (people?.people as Person[] | undefined)?.filter(one => !one.email || one.email !== lines.value?.email)
   const mine = (account.value as Person | undefined)?.email
@@ -62,7 +63,7 @@ export function People({ name }: { name: string }) {
       {mayLetIn && (
         <LetIn {...{ name, invited }} site={link && !isOnlyHere ? new URL(link).host : undefined} done={again} />
       )}
-      {people?.ok && (
+      {people?.ok && mayOpen && (
         <Switch
           title="Anybody with the link can look"
           about="Nobody can change anything with it."
@@ -85,6 +86,7 @@ export function People({ name }: { name: string }) {
         <small class="under">
           {isOnlyHere && 'This link works on this computer only. '}
           {!isOpen && 'It opens only for the people above.'}
+          {isOpen && !mayOpen && 'Anybody who has it can look.'}
         </small>
       )}
     </section>

@@ -1,5 +1,6 @@
 import { type Project, velloran } from '../bridge.ts'
 import { longDay, when } from '../dates.ts'
+import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
@@ -84,6 +85,10 @@ const autoPush = action(async (on: boolean) => {
 /** The copy in the cloud goes; the folder stays. */
 function LeaveCloud() {
   const { cloudDeletedAt, cloudDeletedUntil } = current.value!
+  const root = project.value!
+  const { answer: me } = useAnswer(() => velloran.vaultMyRung(root), [root])
+  // Whoever may not is not asked either. Where nobody can tell, the cloud will.
+  if (!cloudDeletedAt && (!me || (me.ok && !me.may.delete))) return null
   return (
     <section>
       <h2>Leaving</h2>

@@ -58,7 +58,7 @@ async function readTalk(): Promise<void> {
     ({ before, kept, listed, held, marks, counted, present }) => {
       const known = new Map(kept.ok ? kept.threads.map(one => [one.thread.tk, one.entries]) : [])
       if (listed.ok) talks.value = ours(listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [] })))
-      silent.value = listed.ok || talks.peek() ? undefined : listed.error
+      silent.value = listed.ok || talks.peek()?.length ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
       if (present.ok)
         agents.value = present.machines.flatMap(({ name, mine, sessions }) =>
