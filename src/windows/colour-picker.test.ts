@@ -6,7 +6,7 @@ import type { Desktop } from '../desktop/desktop.ts'
 import type { Ffi } from '../hdr-capture/com.ts'
 import { resetForTests as forgetCalls, initGdiBindings } from '../hdr-capture/screen-colours.ts'
 import { isHdrCaptureAvailable, resetForTests } from '../hdr-capture/screen-duplication.ts'
-import { pickColorLive } from './color-picker.ts'
+import { pickColorLive } from './colour-picker.ts'
 
 let desktop: Desktop
 let person: PersonAtWindow
