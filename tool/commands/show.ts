@@ -17,6 +17,7 @@ import { visibleText } from '../../src/base/plain-text.ts'
 import { renameOver } from '../../src/base/replace-file.ts'
 import { formatBytes, MIB } from '../../src/base/sizes.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
+import { byText } from '../../src/base/texts.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { listFiles } from '../../src/vault/folders/list-files.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
@@ -24,11 +25,13 @@ import { saveFolder } from '../../src/vault/history/files-at-saves/stream-from-c
 import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
+import { revisionFileSizes } from '../../src/vault/history/save-sizes.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
-import { fileAtRevision } from '../../src/vault/read-verbs.ts'
+import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
 import { answer, refuse, rows, shown } from '../answer.ts'
+import { changedFiles } from '../changed-files.ts'
 import { spelledAsSaved } from '../path-named.ts'
 import { inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
 
@@ -45,15 +48,16 @@ export function show(command: Command): void {
       if (words.length === 1 && words[0]!.includes('://')) return tellFilesOfLink(words[0]!)
       return inProjectAt(words, async asked => {
         const { root, rest } = asked
-        const [typed] = projectPaths(asked, rest.slice(0, 1))
-        if (!typed || typed === '.') return tellFiles(await filesIn(root, ''))
+        const [typed = '.'] = projectPaths(asked, rest.slice(0, 1))
         const named = rest[1]
+        if (typed === '.' && !named) return tellFiles(await filesIn(root, ''))
         const save = named ? await saveNamed(root, named) : (await vaultPosition(root))?.revision
         if (!save) return refuse(noSaveWords(asked, 'show', named))
+        if (typed === '.') return tellFiles(await filesThen(root, '', save))
         const path = await spelledAsSaved(root, typed, save)
         const file = await fileAtRevision(root, path, save)
-        if (!file.ok && !named) {
-          const folder = await filesIn(root, path)
+        if (!file.ok && !output) {
+          const folder = await (named ? filesThen(root, path, save) : filesIn(root, path))
           if (folder.ok && folder.files.length > 0) return tellFiles(folder)
         }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
@@ -78,7 +82,7 @@ async function tellFilesOfLink(link: string): Promise<void> {
 
 type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }
 /** `here` tells of a copy's file whether it lies on this disk. */
-type ListedFile = { path: string; size: number; isDir: boolean; here?: boolean }
+type ListedFile = { path: string; size?: number; isDir: boolean; here?: boolean }
 
 /** One folder of a copy: of its save as the cloud has it, whether its files are here or not. */
 async function filesIn(root: string, folder: string): Promise<Listed> {
@@ -102,12 +106,29 @@ async function filesIn(root: string, folder: string): Promise<Listed> {
   return { ok: true, files }
 }
 
+/** The same as an earlier save had it: what the first save made, and what became of that since. */
+async function filesThen(root: string, folder: string, save: string): Promise<Listed> {
+  const first = (await historyPage(root, 1, 1)).rows[0]?.signature ?? save
+  const [made, since] = await Promise.all([revisionFileSizes(root, first), changedFiles(root, first, save)])
+  if (!made.ok) return made
+  if (!since.ok) return since
+  const gone = new Set(since.files.flatMap(({ path, change, from }) => (change === 'D' ? path : (from ?? []))))
+  const all = new Set([...made.files, ...since.files].map(({ path }) => path).filter(path => !gone.has(path)))
+  const above = folder === '' ? '' : `${folder}/`
+  const inside = [...all].filter(path => path.startsWith(above)).map(path => path.slice(above.length))
+  const names = new Map(inside.map(path => [path.split('/', 1)[0]!, path.includes('/')]))
+  const files = [...names].map(([name, isDir]) => ({ path: above + name, isDir }))
+  return { ok: true, files: files.sort((a, b) => Number(b.isDir) - Number(a.isDir) || byText(a.path, b.path)) }
+}
+
 function tellFiles(listed: Listed): void {
   answer(listed, ({ files }) => (files.length > 0 ? rows(files.map(line)) : 'it holds no files'))
 }
 
 function line({ path, size, isDir, here }: ListedFile): string {
-  const about = [!isDir && formatBytes(size), here === false && 'not on this computer'].filter(Boolean).join(', ')
+  const about = [!isDir && size !== undefined && formatBytes(size), here === false && 'not on this computer']
+    .filter(Boolean)
+    .join(', ')
   return `${shown(path)}${isDir ? '/' : ''}${about ? `  (${about})` : ''}`
 }
 
