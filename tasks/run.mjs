@@ -59,7 +59,8 @@ function install() {
   // A native package that has no built form for this machine is compiled, with the headers that came with Node.
   const prefix = resolve(process.execPath, '../..')
   if (existsSync(join(prefix, 'include', 'node', 'node.h'))) process.env.npm_config_nodedir ??= prefix
-  const words = ['ci', '--no-audit', '--no-fund', '--loglevel=error']
+  // Whatever the computer leaves out for its own services, say by NODE_ENV: the build needs all of them.
+  const words = ['ci', '--include=dev', '--include=optional', '--no-audit', '--no-fund', '--loglevel=error']
   const npm = process.env.npm_execpath
   if (npm?.endsWith('.js')) run(npm, words)
   else ended(spawnSync(`npm ${words.join(' ')}`, { cwd: HOUSE, stdio: 'inherit', shell: true }))

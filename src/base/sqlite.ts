@@ -23,10 +23,16 @@ function findSqlite() {
   const load = createRequire(import.meta.url)
   return isForAll
     ? { Sqlite: load('better-sqlite3-node-api'), native: builtPart() }
-    : { Sqlite: load('better-sqlite3-multiple-ciphers'), native: load.resolve(COMPILED_PART) }
+    : { Sqlite: load('better-sqlite3-multiple-ciphers'), native: compiledPart() }
 }
 
-const COMPILED_PART = 'better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node'
+function compiledPart(): string {
+  try {
+    return createRequire(import.meta.url).resolve('better-sqlite3-multiple-ciphers/build/Release/better_sqlite3.node')
+  } catch {
+    throw new Error('what Velloran needs for databases could not be built for this Node.js: install Node.js 22 or 24')
+  }
+}
 
 function builtPart(): string {
   const folder = dirname(createRequire(import.meta.url).resolve('better-sqlite3-node-api/package.json'))
