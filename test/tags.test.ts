@@ -37,7 +37,7 @@ test('words are found again, follow a moved file, reach another person, and land
   expect(await ann.refused('tag notes.txt --set done', 'pump')).toContain('"done" is not key:value')
 
   // Bob's copy hears of them while it is watched, without a question to the vault.
-  expect(await bob.quarn('tags', 'pump')).toBe(
+  expect(await bob.quarn('tags .', 'pump')).toBe(
     'draft  (2 files)\non paper  (2 files)\nours  (1 folder)\nreviewed  (1 file)\nstatus:done  (1 file)\n',
   )
   const told = (await news(bob, cursor)).tags!

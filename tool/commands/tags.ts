@@ -70,7 +70,9 @@ export function tags(command: Command): void {
 
 async function read(asked: Asked, options: Options): Promise<void> {
   const { root, rest } = asked
-  const [prefix, ...more] = projectPaths(asked, rest)
+  const [place, ...more] = projectPaths(asked, rest)
+  // A dot is the project.
+  const prefix = place === '.' ? undefined : place
   if (more.length > 0) return refuseCall('one folder at a time')
   if (options.fresh) await refreshProjectTags(root)
   if (options.send) {
@@ -92,7 +94,7 @@ async function read(asked: Asked, options: Options): Promise<void> {
       ...bare.map(countLine),
     ])
   } else if (prefix !== undefined || QUERY.some(field => options[field] !== undefined)) {
-    const query: TagQuery = { ...queryIn(options), ...(prefix && prefix !== '.' && { prefix }) }
+    const query: TagQuery = { ...queryIn(options), ...(prefix && { prefix }) }
     answer(await filterProjectTags(root, query), ({ answer: found }) => [
       ...found.folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
       ...found.files.map(file => `${shown(file.path)}${tagWords(file) && `: ${tagWords(file)}`}`),
