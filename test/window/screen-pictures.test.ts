@@ -49,11 +49,11 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
 
   await page.click('Name')
   await page.press('Ctrl+a')
-  await page.type('Sea.png')
+  await page.type('Sea 3/4.png')
   await page.click('Put it there')
-  await page.sees('Sea.jpg')
-  expect(readdirSync(join(marsh, 'plates'))).toContain('Sea.jpg')
-  const { width, height } = await sharp(readFileSync(join(marsh, 'plates', 'Sea.jpg'))).metadata()
+  await page.sees('Sea 3-4.jpg')
+  expect(readdirSync(join(marsh, 'plates'))).toContain('Sea 3-4.jpg')
+  const { width, height } = await sharp(readFileSync(join(marsh, 'plates', 'Sea 3-4.jpg'))).metadata()
   expect([width, height]).toEqual([WIDTH, HEIGHT])
 })
 

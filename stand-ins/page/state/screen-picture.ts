@@ -82,7 +82,9 @@ export const usualName = (time: number): string => `Capture_${formatTimestampFor
 
 /** The name that somebody typed, with the ending that fits the picture. */
 export function fileNameOf(picture: string, typed: string, time: number): string {
-  const name = typed.trim().replace(/\.(png|jpe?g|webp)$/i, '') || usualName(time)
+  // Of "Sea 3/4", only the 4 would be left, and Windows puts what follows a colon where nobody finds it.
+  const plain = typed.replace(/[<>:"/\\|?*]/g, '-').trim()
+  const name = plain.replace(/\.(png|jpe?g|webp)$/i, '') || usualName(time)
   const kind = /\/(\w+)/.exec(picture)![1]!
   return `${name}.${kind === 'jpeg' ? 'jpg' : kind}`
 }
