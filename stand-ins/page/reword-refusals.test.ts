@@ -7,7 +7,15 @@ test.each([
   ['push it first (`quarn push`), or force', 'Send it first.'],
   [
     "your badge on this project's team does not open its board (a visitor reads no posts)",
-    "A team's visitors don't see what it says.",
+    "You can't read what this team says.",
+  ],
+  [
+    'push needs write on plans 1.2, and you are a reader. Nothing was attempted; ask whoever runs the project.',
+    'You can read plans 1.2, and send nothing to it. Nothing was attempted; ask whoever runs the project.',
+  ],
+  [
+    'push needs write on plans, and this sign-in is not on it: either it was removed, or you have no badge. Nothing went.',
+    'You are not on plans, or the cloud has it no more. Nothing went.',
   ],
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],

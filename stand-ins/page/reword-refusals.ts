@@ -4,7 +4,9 @@ const word = (text: string) => new RegExp(`(?<![\\w./\\\\-])${text}(?![\\w/\\\\-
 /** What stands in Velloran's own sentences for terminals and logs. Here saves are sent, and the vault is called the cloud. */
 const PLAINLY: [RegExp, string][] = [
   [/^overlaps a folder that is already a project$/, 'that folder lies in a project, or holds one'],
-  [/^your badge on this project's team does not open its board .*$/, "a team's visitors don't see what it says"],
+  [/^your badge on this (?:project's )?team does not open its board\b.*$/, "you can't read what this team says"],
+  [/^\w+ needs write on (.+), and you are a reader(?: who manages it)?\b/, 'you can read $1, and send nothing to it'],
+  [/^\w+ needs write on (.+), and this sign-in is not on it: [^.]+/, 'you are not on $1, or the cloud has it no more'],
   [/ \([^()]*\bquarn [^)]*\)/g, ''],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
