@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { userName } from './user-name.ts'
+import { isMailAddress } from './texts.ts'
+import { addressHere, userName } from './user-name.ts'
 
 vi.mock('node:os', () => ({
   userInfo() {
@@ -8,3 +9,8 @@ vi.mock('node:os', () => ({
 }))
 
 test('somebody whom the system does not list goes without a name', () => expect(userName()).toBeUndefined())
+
+test('whoever has blanks in their name on Windows still has an address that can be invited', () => {
+  expect(addressHere('Ann van Dyk')).toBe('Ann.van.Dyk@localhost')
+  expect(isMailAddress(addressHere())).toBe(true)
+})

@@ -1,3 +1,4 @@
+import { isMailAddress } from '../../src/base/texts.ts'
 import { type CloudState, newId } from './cloud-state.ts'
 import { addMember, makeTeam, takeInvitations } from './teams.ts'
 
@@ -18,6 +19,7 @@ export type Account = {
 
 /** Makes an account, or finds that of this e-mail address, which the cloud takes on trust. */
 export function makeAccount(state: CloudState, name: string, email: string): Account {
+  if (!isMailAddress(email)) throw new Error(`${email} is no e-mail address`)
   const make = () => {
     const account = claimedBy(state, name, email)
     return account.verified ? account : proveAddress(state, account.id, name)

@@ -3,6 +3,7 @@ import { Command, InvalidArgumentError } from 'commander'
 import { processAlive } from '../../src/base/process-alive.ts'
 import { dataFolder } from '../../src/base/program-folders.ts'
 import { replaceFile } from '../../src/base/replace-file.ts'
+import { addressHere } from '../../src/base/user-name.ts'
 import { accountByEmail, makeAccount } from './accounts.ts'
 import { makeEnrollCode } from './actions/runners.ts'
 import { type CloudState, openCloudState } from './cloud-state.ts'
@@ -51,10 +52,12 @@ program
   })
 
 program
-  .command('enroll <email>')
-  .description('prints a one-time code that switches on a machine without the application, for actions')
+  .command('enroll [email]')
+  .description(
+    'prints a one-time code that switches on a machine without the application, for your own actions unless you name somebody',
+  )
   .option('--data <folder>', DATA, USUAL_DATA)
-  .action((email: string, options: { data: string }) => {
+  .action((email = addressHere(), options: { data: string }) => {
     change(options.data, state => makeEnrollCode(state, accountNamed(state, email).id))
   })
 

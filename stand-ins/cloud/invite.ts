@@ -1,6 +1,5 @@
 import { hostname } from 'node:os'
 import { plainLine } from '../../src/base/plain-text.ts'
-import { isMailAddress } from '../../src/base/texts.ts'
 import { userName } from '../../src/base/user-name.ts'
 import { type Account, accountByEmail, makeAccount } from './accounts.ts'
 import { type CloudState, readSetting } from './cloud-state.ts'
@@ -15,7 +14,6 @@ type Invite = { name?: string; may: 'read' | 'write'; team?: true }
 
 /** Shares a project with somebody, who gets an account, and answers what they type to take it. */
 export function invite(state: CloudState, project: Project, email: string, { name, may, team }: Invite): string {
-  if (!isMailAddress(email)) throw new Error(`${email} is no e-mail address`)
   const account = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
   const isNew = team && badgeOf(state, project.team, account.id) === undefined

@@ -7,7 +7,7 @@ import { endTogether } from '../../src/base/end-together.ts'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { plainLine } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { userName } from '../../src/base/user-name.ts'
+import { addressHere, HERE, userName } from '../../src/base/user-name.ts'
 import { identity } from '../../src/install/install-identity.ts'
 import { realPlace } from '../../src/install/path-key.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
@@ -27,9 +27,6 @@ import { unsavableWords } from '../left-out-words.ts'
 import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 import { signedInAs, signInWith } from '../sign-in/account.ts'
 import { makeProject } from './init.ts'
-
-/** How the address of an account of the cloud on this machine ends. */
-const HERE = '@localhost'
 
 export function start(command: Command): void {
   command
@@ -62,8 +59,10 @@ async function startOwnCloud(): Promise<void> {
   // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
   const isElsewhere = currentShareCredential() !== '' && !email.endsWith(HERE)
   if (isElsewhere || (await checkSignIn())) return
-  const name = email.endsWith(HERE) ? email.slice(0, -HERE.length) : (userName() ?? 'someone')
-  const signedIn = await signInWith(await localCredential(name, name + HERE))
+  const own = addressHere()
+  const isOther = email.endsWith(HERE) && email !== own
+  const name = isOther ? email.slice(0, -HERE.length) : (userName() ?? 'someone')
+  const signedIn = await signInWith(await localCredential(name, isOther ? email : own))
   if (!signedIn.ok) throw new Error(`the new account cannot be used: ${signedIn.error}`)
 }
 
