@@ -230,7 +230,9 @@ function addTo(groups: Map<string, GlobRule[]>, letter: string, rule: GlobRule):
  */
 type Glob = {
   steps: readonly string[]
-  /** The plain text before the first and after the last wildcard, for a quick refusal. */
+  /** The plain texts between its wildcards. Most paths lack one, which is told at once. */
+  plain: readonly string[]
+  /** Those before the first and after the last wildcard. */
   head: string
   tail: string
   /** One "*" is its only wildcard. */
@@ -242,6 +244,7 @@ export function compileGlob(pattern: string): Glob {
   const plain = pattern.split(/\*\*\/|[*?]/)
   return {
     steps,
+    plain,
     head: plain[0] ?? '',
     tail: plain.length > 1 ? (plain.at(-1) ?? '') : '',
     loneStar: plain.length === 2 && steps.includes('*'),
@@ -254,9 +257,15 @@ export function compileGlob(pattern: string): Glob {
  * bounded by the text times the pattern.
  */
 export function globMatches(glob: Glob, text: string): boolean {
-  const { steps, head, tail } = glob
+  const { steps, plain, head, tail } = glob
   if (text.length < head.length + tail.length || !text.startsWith(head) || !text.endsWith(tail)) return false
   if (glob.loneStar) return !text.slice(head.length, text.length - tail.length).includes('/')
+  let end = 0
+  for (const one of plain) {
+    const start = text.indexOf(one, end)
+    if (start < 0) return false
+    end = start + one.length
+  }
   let here = new Uint8Array(steps.length + 1)
   let next = new Uint8Array(steps.length + 1)
   arrive(steps, here, 0)
