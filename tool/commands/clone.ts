@@ -73,7 +73,10 @@ export function clone(command: Command): void {
       ] as const) {
         const taken = paths && (await takeDownload(cloned.path, { kind, paths }, yes))
         if (!taken) continue
-        if (!taken.ok) advise(`${shown(cloned.path)} is made, but holds no files yet`)
+        if (!taken.ok)
+          advise(
+            `${shown(cloned.path)} is made, but holds ${kind === 'files' && folders ? 'only the folders' : 'no files'} yet`,
+          )
         if (!taken.ok) return answer(taken, () => [])
         advise(taken.note)
       }
