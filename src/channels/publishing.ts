@@ -1,5 +1,5 @@
+import type { TakeRequest } from '../vault/copy/moves/take-download.ts'
 import type { ProtectionChange } from '../vault/projects/access.ts'
-import type { TakeRequest } from '../vault/publishing/take-download.ts'
 import {
   asGiven,
   filled,

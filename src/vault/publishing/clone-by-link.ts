@@ -4,6 +4,7 @@ import { fmtSize } from '../../base/sizes.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { vaultGet } from '../cloud/vault-requests.ts'
+import { accessWords } from '../copy/moves/take-download.ts'
 import { diskBytesFor, downloadLimitGet, unknownSizeVerdict } from '../downloads/download-limit.ts'
 import {
   type HeadWeight,
@@ -36,7 +37,6 @@ import {
 } from './clone-run.ts'
 import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
-import { accessWords } from './take-download.ts'
 
 export type CloneOptions = {
   folderName?: string | undefined

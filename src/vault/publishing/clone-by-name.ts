@@ -7,6 +7,7 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { fetchShares, type SharesEntry } from '../cloud/cloud-projects.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { keptOrigins } from '../cloud/origins.ts'
+import { accessWords } from '../copy/moves/take-download.ts'
 import { type DownloadRefused, downloadRefusal } from '../downloads/download-limit.ts'
 import { headWeight, type WeighedSubproject } from '../downloads/download-weight.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
@@ -21,7 +22,6 @@ import { ensureRepoId, forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
 import { cloneInOneRun, keepingView, WHOLE_VIEW } from './clone-run.ts'
 import { inNewFolder } from './hold-folder.ts'
 import { registerCopy } from './register-copy.ts'
-import { accessWords } from './take-download.ts'
 
 type InstallOptions = {
   /** Make another copy of a project that is here already. */
