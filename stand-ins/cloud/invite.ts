@@ -53,10 +53,11 @@ export function invitation(port: number, { account, project, key }: Invited, pla
   const isWindows = platform === 'win32'
   // PowerShell, as Windows ships it, runs nothing by the bare names.
   const [tool, npm] = isWindows ? ['bin/quarn.cmd', 'npm.cmd'] : ['bin/quarn', 'npm']
+  const there = [userName(), hostname()].filter(Boolean).join('@')
   return `From another computer, this line reaches the cloud
 for as long as it runs:
 
-  ssh -N -L ${port}:127.0.0.1:${port} ${[userName(), hostname()].filter(Boolean).join('@')}
+  ssh -N -L ${port}:127.0.0.1:${port} ${there.includes(' ') ? `"${there}"` : there}
 
 At the cloud's own computer, this gives you a home folder
 of your own instead, in each terminal anew:
