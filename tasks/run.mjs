@@ -28,8 +28,7 @@ const TASKS = {
     run(join(HOUSE, 'bench', 'run.mjs'), rest)
   },
   start: async rest => {
-    // Others on this computer may not write here, and start what was built.
-    if (mayWrite()) await Promise.all([build(), fetchElectron()])
+    if (mayWrite) await Promise.all([build(), fetchElectron()])
     // npm has gone to this folder from where somebody typed.
     const from = process.env.INIT_CWD ?? process.cwd()
     const words = rest.map(word => (word.startsWith('-') ? word : resolve(from, word)))
@@ -46,7 +45,9 @@ if (!task) {
 }
 // Ctrl+C is for the program that runs; this one ends with it.
 process.on('SIGINT', () => {})
-install()
+// Others on this computer may not write here, and start what was built.
+const mayWrite = isWritable()
+if (mayWrite) install()
 await task(rest)
 
 function install() {
@@ -67,7 +68,7 @@ function install() {
   writeFileSync(mark, lock)
 }
 
-function mayWrite() {
+function isWritable() {
   try {
     accessSync(HOUSE, constants.W_OK)
     return true
