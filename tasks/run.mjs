@@ -45,7 +45,7 @@ if (!task) {
 }
 // Ctrl+C is for the program that runs; this one ends with it.
 process.on('SIGINT', () => {})
-// Others on this computer may not write here, and start what was built.
+// Others on this computer may not write here, nor may whoever once used sudo: they start what was built.
 const mayWrite = isWritable()
 if (mayWrite) install()
 await task(rest)
@@ -70,7 +70,8 @@ function install() {
 
 function isWritable() {
   try {
-    accessSync(HOUSE, constants.W_OK)
+    const places = ['.', 'dist', 'node_modules'].map(name => join(HOUSE, name))
+    for (const place of places.filter(existsSync)) accessSync(place, constants.W_OK)
     return true
   } catch {
     return false
