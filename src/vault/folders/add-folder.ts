@@ -9,8 +9,9 @@ import { givenName, uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { importRoot } from './first-save.ts'
-import { rootClash } from './folder-refusal.ts'
+import { hasOwnFiles, rootClash } from './folder-refusal.ts'
 import { movedHere, movedInRegistry } from './move-project.ts'
+import { removeProject } from './remove-project.ts'
 import { writeManifest } from './rename-project.ts'
 import { markOwnHistory } from './strange-history.ts'
 
@@ -23,11 +24,14 @@ export async function addFolder(
 ): Promise<Done> {
   const path = realPlace(folder)
   if (!isFolder(path)) return { ok: false, error: 'folder not found' }
-  const clash = rootClash(loadProjects(), path)
+  const file = loadProjects()
+  const lost = file.projects.find(record => hasLostHistory(record, path))
+  const clash = rootClash({ ...file, projects: file.projects.filter(record => record !== lost) }, path)
   if (clash) return { ok: false, error: clash }
+  if (lost) await removeProject(lost.path)
   const { awaitImport, ...known } = options
   const wished = givenName(known.name ?? '')
-  const name = wished || basename(path)
+  const name = wished || (lost?.name ?? basename(path))
   // One that was renamed still says what its project is called.
   const moved = movedHere(path, wished || (manifestName(path) ?? name))
   const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name, known)
@@ -44,6 +48,11 @@ export async function addFolder(
   } catch (error) {
     return { ok: false, error: `the import failed: ${(error as Error).message}` }
   }
+}
+
+/** Whether a project's history was deleted from this folder, which can begin a new one. An empty one may be a drive's that is out. */
+function hasLostHistory({ path, repoId }: ProjectRecord, folder: string): boolean {
+  return pathKey(path) === pathKey(folder) && repoId !== undefined && !hasDot(path) && hasOwnFiles(path)
 }
 
 /** Puts a folder on the list of projects, with saves made by hand. */

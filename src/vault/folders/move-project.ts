@@ -201,7 +201,8 @@ function isOsClutter(name: string): boolean {
 export function movedHere(path: string, name: string): Readonly<ProjectRecord> | undefined {
   const id = hasDot(path) ? repoIdAt(path) : null
   if (!id) return undefined
-  const gone = projectsNow().projects.filter(record => record.repoId === id && !existsSync(record.path))
+  // Another folder may lie in its old place.
+  const gone = projectsNow().projects.filter(record => record.repoId === id && !hasDot(record.path))
   const [project] = gone
   return gone.length === 1 && [project?.name, project?.lastCloudName].includes(name) ? project : undefined
 }

@@ -198,6 +198,8 @@ test('a project whose folder was moved by other means goes on where it is added 
   setIdleThreshold(path, 20_000)
   const place = join(tempFolder(), 'moved')
   renameSync(path, place)
+  mkdirSync(path)
+  writeFileSync(join(path, 'b.txt'), 'another folder in the old place')
   expect(await addFolder(place, { awaitImport: true })).toEqual({ ok: true })
   expect(loadProjects().projects).toMatchObject([{ path: place, name: 'Plans', idleMs: 20_000 }])
 
@@ -206,6 +208,21 @@ test('a project whose folder was moved by other means goes on where it is added 
   cpSync(place, copy, { recursive: true })
   expect(await addFolder(copy, { name: 'Plans', awaitImport: true })).toEqual({ ok: true })
   expect(loadProjects().projects.map(record => record.path)).toEqual([place, copy])
+})
+
+test('a folder whose history was deleted can begin a new one, and an empty one waits for its drive', async () => {
+  const path = folderWith('Plans', { 'a.txt': 'one' })
+  await addFolder(path, { name: 'Old', awaitImport: true })
+  writeFileSync(join(path, 'a.txt'), 'two')
+  await commitPaths(path)
+  await rm(join(path, '.quarn'), { recursive: true, maxRetries: 10 })
+  expect(await addFolder(path, { awaitImport: true })).toEqual({ ok: true })
+  expect(loadProjects().projects.map(({ name }) => name)).toEqual(['Old'])
+  expect(await messages(path)).toEqual(['initial version'])
+
+  renameSync(path, `${path}-away`)
+  mkdirSync(path)
+  expect(await addFolder(path)).toEqual({ ok: false, error: 'already a project' })
 })
 
 test('a version of a clash that only this copy shows stays so when the folder is made a project again', async () => {

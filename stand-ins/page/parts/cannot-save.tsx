@@ -22,7 +22,14 @@ export function CannotSave() {
   if (why === 'folder not found') return <FolderGone />
   if (unknown.value?.includes('no repository')) {
     return (
-      <Lost text="The history of this folder is not there any more. If it lies on a drive that was taken out, connect that again. If it was deleted, look for “.quarn” in the trash." />
+      <>
+        <Lost text="The history of this folder is not there any more. If it lies on a drive that was taken out, connect that again. If it was deleted, look for “.quarn” in the trash.">
+          <button type="button" disabled={beginAnew.busy.value} onClick={() => beginAnew()}>
+            Begin a new one
+          </button>
+        </Lost>
+        <Refusal of={beginAnew} />
+      </>
     )
   }
   if (unknown.value) return <Unread why={why ?? unknown.value} again={lookAgain} />
@@ -33,6 +40,12 @@ export function CannotSave() {
     </Note>
   )
 }
+
+const beginAnew = action(async () => {
+  const answer = await velloran.vaultAddFolder(project.peek()!)
+  await lookAgain()
+  return answer
+})
 
 /** A project that was moved by other means goes on where its folder is added. */
 function FolderGone() {
