@@ -2,13 +2,15 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
-import { member, startCloud } from '../support/cloud.ts'
+import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 
 let ann: AtVelloran
+let cloud: TestCloud
 afterAll(() => ann.close())
 
 test('what somebody left out of their saves is not sent along with the first ones unasked', async () => {
-  ann = await openVelloran(member(await startCloud(), 'Ann'))
+  cloud = await startCloud()
+  ann = await openVelloran(member(cloud, 'Ann'))
   const { page } = ann
   await page.sees('history')
   const { path } = (await page.run(`velloranAPI.vaultCreateProject('Plans', '')`)) as { path: string }
@@ -30,4 +32,14 @@ test('what somebody left out of their saves is not sent along with the first one
   await page.click('.sync')
   await page.click('Send it')
   await page.sees('Everything sent')
+})
+
+test('the files of a sent project are there at once, also while its cloud does not answer', async () => {
+  const { page } = ann
+  await cloud.rule({ delayMs: 60_000 })
+  const asked = performance.now()
+  await page.click('Files')
+  await page.click('.found [title="plan.txt"]')
+  expect(performance.now() - asked).toBeLessThan(6000)
+  await cloud.goOn()
 })

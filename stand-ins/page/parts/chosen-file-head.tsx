@@ -7,7 +7,7 @@ import { getHere } from '../state/get-and-send.ts'
 import { openFile, opening, showInFolder } from '../state/open-in-program.ts'
 import { choose, file, go, isOpened, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
-import { entriesOn, isTalkOpen } from '../state/talk.ts'
+import { isTalkOpen, keptOn } from '../state/talk.ts'
 import { shown, toNow } from '../state/time-line.ts'
 import { CompareWays, comparedTold } from './compare/compare-ways.tsx'
 import { useAnswer } from './loading.tsx'
@@ -57,7 +57,7 @@ export function ChosenFileHead({ path, about, children }: Given) {
 }
 
 function TalkButton({ path }: { path: string }) {
-  const said = entriesOn(path)
+  const said = keptOn(path).length
   return (
     <button
       type="button"

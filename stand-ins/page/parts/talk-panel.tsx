@@ -11,7 +11,19 @@ import { draft, writeDraft } from '../state/drafts.ts'
 import { send } from '../state/get-and-send.ts'
 import { choose, file, project, screen } from '../state/place.ts'
 import { current } from '../state/projects.ts'
-import { agents, claim, claims, draftOn, isTalkOpen, postsOn, rewrite, say, talks, unsent } from '../state/talk.ts'
+import {
+  agents,
+  claim,
+  claims,
+  draftOn,
+  isTalkOpen,
+  keptOn,
+  postsOn,
+  rewrite,
+  say,
+  talks,
+  unsent,
+} from '../state/talk.ts'
 import { LongText } from './compare/texts.tsx'
 import { useAnswer } from './loading.tsx'
 import { Empty, Note, Refusal, Unread } from './notes.tsx'
@@ -126,7 +138,8 @@ function TalkPosts({ path }: { path: string | undefined }) {
   const { answer, failed, again } = useAnswer(() => postsOn(path, pages), [path, talks.value, pages])
   const list = useRef<HTMLOListElement>(null)
   const fromEnd = useRef(0)
-  const entries = answer?.ok ? answer.entries : []
+  // What is kept here is there at once: the cloud may be long in answering.
+  const entries = answer ? (answer.ok ? answer.entries : []) : keptOn(path)
   const late = unsent.value.filter(one => one.path === path && !entries.some(({ sentAs }) => sentAs === one.id))
   const many = late.length + entries.length
   // The newest stands at the end. Whoever asked for earlier ones stays at those that they read.

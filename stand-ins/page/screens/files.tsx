@@ -19,7 +19,7 @@ import { folderOf, nameOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
 import { changed } from '../state/changes.ts'
 import { besideTold, openClash } from '../state/clash.ts'
-import { type Entry, entriesOf, inOneList, restOf } from '../state/files.ts'
+import { type Entry, entriesOf, farIn, inOneList, restOf } from '../state/files.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { openFolder, opening } from '../state/open-in-program.ts'
 import { file, folder, go, isOpened, order, project } from '../state/place.ts'
@@ -41,10 +41,14 @@ export function Files() {
   )
   useEffect(() => velloran.watchDir(root, again), [root])
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
+  const { answer: far } = useAnswer(() => farIn(root, folder.value), [root, answer])
 
   const wanted = filter.value.trim()
   const { inPlace, round } = useSteady(LIST, ({ inside }: Entry) => inside)
-  const all = useMemo(() => (answer ? inPlace(inOneList(answer, rest || undefined)) : []), [answer, rest, round])
+  const all = useMemo(
+    () => (answer ? inPlace(inOneList(answer, rest || undefined, far)) : []),
+    [answer, rest, far, round],
+  )
   const entries = all.filter(({ name }) => has(name, wanted))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
@@ -53,7 +57,7 @@ export function Files() {
   const level = folders.length === 0 && isBeside ? last! : { of: folder.value, folders }
   useEffect(() => {
     order.value = files.map(({ inside }) => inside)
-  }, [answer, wanted])
+  }, [answer, far, wanted])
   const changes = new Map(changed.value?.map(({ rel, change }) => [rel, change]))
   const place = onDisk(root, folder.value)
   const enter = (next: string) => {
@@ -109,7 +113,7 @@ export function Files() {
             </div>
             {failed && <Unread why={failed} again={again} />}
             {!answer && slow && <Ghosts />}
-            {answer && entries.length === 0 && (
+            {answer && far?.folder === folder.value && entries.length === 0 && (
               <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />
             )}
             <Rows

@@ -5,6 +5,7 @@ import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
+import { farIn } from '../state/files.ts'
 import { asideTold } from '../state/just-done.ts'
 import { place, project } from '../state/place.ts'
 import { current, refreshProjects, tellOf } from '../state/projects.ts'
@@ -15,19 +16,20 @@ import { Option, Switch } from './option.tsx'
 export function FilesHere() {
   const root = project.value!
   const { answer, failed, again } = useAnswer(async () => {
-    const [view, disk, saved, left] = await Promise.all([
+    const [view, disk, left] = await Promise.all([
       velloran.vaultViewRulesOf(root),
       velloran.browseDir(root, 500, {}),
-      velloran.vaultSaveFolder(root, '').catch(() => undefined),
       velloran.vaultPruneOutOfView(root, false),
     ])
-    const names = [...disk.entries, ...(saved?.ok ? saved.entries : [])]
-      .filter(({ isDir, name }) => isDir && !name.startsWith('.'))
-      .map(({ name }) => name)
-    return { view, left, folders: [...new Set(names)].sort((a, b) => a.localeCompare(b)) }
+    return { view, left, entries: disk.entries }
   }, [root])
+  const { answer: far } = useAnswer(() => farIn(root, ''), [root, answer])
   const isSent = current.value?.vaultAt !== undefined
-  const { view, left, folders = [] } = answer ?? {}
+  const { view, left, entries = [] } = answer ?? {}
+  const names = [...entries, ...(far?.entries ?? [])]
+    .filter(({ isDir, name }) => isDir && !name.startsWith('.'))
+    .map(({ name }) => name)
+  const folders = [...new Set(names)].sort((a, b) => a.localeCompare(b))
   const here = foldersHere(view, folders)
   const turn = (name: string, on: boolean) =>
     setView(leftOut(view!, folders, on ? [...here, name] : here.filter(other => other !== name))).then(again)
@@ -43,7 +45,7 @@ export function FilesHere() {
             key={name}
             title={name}
             on={here.includes(name)}
-            busy={!isSent || !view?.faithful || setView.busy.value}
+            busy={!isSent || !far || !view?.faithful || setView.busy.value}
             turn={on => turn(name, on)}
           />
         ))}

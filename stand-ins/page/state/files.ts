@@ -13,22 +13,28 @@ const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignor
 
 type Listed = { folder: string; entries: Entry[]; isCut: boolean }
 
-/** What lies in a folder here, and what only the cloud has of it. */
+/** What lies in a folder here. One that only the cloud has shows what is there. */
 export async function entriesOf(root: string, folder: string): Promise<Listed> {
-  const [disk, saved] = await Promise.all([
-    velloran.browseDir(onDisk(root, folder), MOST, {}),
-    current.peek()?.vaultAt ? velloran.vaultSaveFolder(root, folder).catch(() => undefined) : undefined,
-  ])
-  if (disk.error && !saved?.ok) throw new Error(disk.error)
-  const here = disk.entries
+  const disk = await velloran.browseDir(onDisk(root, folder), MOST, {})
+  if (disk.error) {
+    const far = await farIn(root, folder)
+    if (far.entries.length === 0) throw new Error(disk.error)
+    return far
+  }
+  const entries = disk.entries
     .filter(({ name }) => !OWN.has(name))
     .map(entry => ({ ...entry, inside: insideOf(root, entry.path) ?? entry.name }))
-  const far = saved?.ok
-    ? saved.entries
-        .filter(entry => !entry.here && !OWN.has(entry.name))
-        .map(({ name, rel, isDir, size: bytes }) => ({ name, inside: rel, isDir, size: bytes, isFar: true }))
-    : []
-  return { folder, entries: [...here, ...far], isCut: disk.truncated }
+  return { folder, entries, isCut: disk.truncated }
+}
+
+/** What only the cloud has of a folder. It may be long in answering, and nobody waits for it to see the others. */
+export async function farIn(root: string, folder: string): Promise<Listed> {
+  const isSent = current.peek()?.vaultAt !== undefined
+  const saved = isSent ? await velloran.vaultSaveFolder(root, folder).catch(() => undefined) : undefined
+  const entries = (saved?.ok ? saved.entries : [])
+    .filter(entry => !entry.here && !OWN.has(entry.name))
+    .map(({ name, rel, isDir, size: bytes }) => ({ name, inside: rel, isDir, size: bytes, isFar: true }))
+  return { folder, entries, isCut: false }
 }
 
 /** What a very large folder holds beyond the first ones, asked for in parts, so that nothing else has to wait. */
@@ -43,10 +49,11 @@ export async function restOf(root: string, { folder }: Listed): Promise<Listed> 
 }
 
 /** The folders first. While a folder is read again, its rest is as it was before. */
-export function inOneList({ folder, entries }: Listed, rest: Listed | undefined): Entry[] {
-  const told = new Set(entries.map(({ inside }) => inside))
-  const others = rest?.folder === folder ? rest.entries : []
-  const all = [...entries, ...others.filter(({ name, inside }) => !OWN.has(name) && !told.has(inside))]
-  const sorted = asCounted(all, ({ name }) => name)
+export function inOneList({ folder, entries }: Listed, ...rest: (Listed | undefined)[]): Entry[] {
+  const all = new Map(entries.map(entry => [entry.inside, entry]))
+  for (const entry of rest.flatMap(part => (part?.folder === folder ? part.entries : []))) {
+    if (!OWN.has(entry.name) && !all.has(entry.inside)) all.set(entry.inside, entry)
+  }
+  const sorted = asCounted([...all.values()], ({ name }) => name)
   return [...sorted.filter(({ isDir }) => isDir), ...sorted.filter(({ isDir }) => !isDir)]
 }

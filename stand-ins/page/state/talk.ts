@@ -117,8 +117,9 @@ export function pathOf({ level, key }: Thread): string | undefined {
   return level === 'file' || level === 'folder' ? key.slice(key.indexOf(':') + 1) : undefined
 }
 
-export const entriesOn = (path: string | undefined): number =>
-  talks.value?.find(({ thread }) => pathOf(thread) === path)?.entries.length ?? 0
+/** What this computer keeps of what was said about a file or the project. */
+export const keptOn = (path: string | undefined): Entry[] =>
+  talks.value?.find(({ thread }) => pathOf(thread) === path)?.entries ?? []
 
 /** What was said last about a file or the project, so many pages of it. */
 export async function postsOn(path: string | undefined, pages: number) {
