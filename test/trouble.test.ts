@@ -49,6 +49,7 @@ test('a full disk: nothing is half done, and the same command works once there i
   await eve.quarn('init plans')
   await eve.quarn('push plans')
   write(eve, 'plans/a.txt', 'two\n')
+  write(eve, 'plans/docs/b.txt', 'b')
   expect(await eve.refused('commit plans -m two', '.', full)).toContain('Clear some space')
   expect(await eve.refused('clone plans --into second --all', '.', full)).toMatch(/free|space/)
   expect([read(eve, 'plans/a.txt'), existsSync(join(eve.home, 'second/plans/a.txt'))]).toEqual(['two\n', false])
@@ -59,6 +60,8 @@ test('a full disk: nothing is half done, and the same command works once there i
   const [link] = /http\S+/.exec(await eve.quarn('visibility plans'))!
   await eve.quarn('config download-limit 1b')
   expect(await eve.quarn(`clone ${link} --into third --all`)).toContain('over your download limit')
+  const some = await ended(eve.begin(`clone ${link} --into fourth --folders docs --files a.txt`))
+  expect(some.err).toContain('holds only the folders yet')
 })
 
 test('a staged file without a change left does not pass for a folder without changes', async () => {
