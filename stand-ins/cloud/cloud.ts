@@ -98,7 +98,8 @@ program
   .option('--data <folder>', DATA, USUAL_DATA)
   .action((named: string, email: string, options: { data: string }) => {
     change(options.data, state => {
-      if (!letOut(state, projectNamed(state, named).team, email)) throw new Error('the owner of a team stays on it')
+      const refusal = letOut(state, projectNamed(state, named).team, email)
+      if (refusal) throw new Error(refusal)
       return `${email} is on it no more; what they have already stays with them`
     })
   })

@@ -59,6 +59,7 @@ test('lines that are taken back open nothing more, and whoever was on the team b
     return spawnSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...words], { encoding: 'utf8' })
   }
   expect(end('ann@example.com').stderr).toContain('the owner of a team stays on it')
+  expect(end('bne@example.com').stderr).toContain('nobody here has the address')
   expect(end('ben@example.com').stdout).toContain('ben@example.com is on it no more')
   expect(members()).toEqual(['ann@example.com'])
 })

@@ -24,26 +24,26 @@ export function invite(state: CloudState, project: Project, email: string, { nam
 }
 
 /** Ends the key in the lines that somebody was to get. Whoever was on the team before them stays there. */
-export function takeLinesBack(state: CloudState, team: string, email: string, lines: string): void {
+export function takeLinesBack(state: CloudState, team: string, email: string, lines: string): string | undefined {
   const account = accountByEmail(state, email)
   const [, key] = /^ +\d+-(\w+)$/m.exec(lines) ?? []
-  if (!account || !key) return
+  if (!account || !key) return 'there is no key in these lines'
   const isFirst = credentialsOf(state, account.id).some(
     ({ id, label }) => id === credentialId(key) && label === FIRST_KEY,
   )
   endCredential(state, account.id, credentialId(key))
-  if (isFirst) letOut(state, team, email)
+  return isFirst ? letOut(state, team, email) : undefined
 }
 
-/** Takes somebody off a team and all its projects, whether they came in already or not. Its owner stays. */
-export function letOut(state: CloudState, team: string, email: string): boolean {
-  dropInvitation(state, team, email)
+/** Takes somebody off a team and all its projects, whether they came in already or not, or answers why it can't. */
+export function letOut(state: CloudState, team: string, email: string): string | undefined {
+  const wasInvited = dropInvitation(state, team, email)
   const guest = accountByEmail(state, email)
-  if (!guest) return true
-  if (badgeOf(state, team, guest.id) === 'owner') return false
+  if (!guest) return wasInvited ? undefined : `nobody here has the address ${email}`
+  if (badgeOf(state, team, guest.id) === 'owner') return 'the owner of a team stays on it'
   removeMember(state, team, guest.id)
   for (const { id } of projectsOfTeam(state, team)) unshareProject(state, id, guest.id)
-  return true
+  return undefined
 }
 
 type Invited = { account: Pick<Account, 'id' | 'name'>; project: string; key: string }

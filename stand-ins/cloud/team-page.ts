@@ -68,8 +68,8 @@ function takeBack(cloud: Cloud, ask: Ask, account: Account): Answer {
   const team = ask.params.team!
   const email = text(ask.body.email)
   const lines = text(ask.body.lines)
-  if (lines !== '') takeLinesBack(cloud.state, team, email, lines)
-  else if (!letOut(cloud.state, team, email)) return refuse(403, 'owner', 'the owner of a team stays on it')
+  const why = lines === '' ? letOut(cloud.state, team, email) : takeLinesBack(cloud.state, team, email, lines)
+  if (why) return refuse(400, 'stays', why)
   cloud.bells.review()
   return ok()
 }

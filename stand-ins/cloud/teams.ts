@@ -70,8 +70,8 @@ export function invitationsOf(state: CloudState, team: string): string[] {
   return state.prepare('SELECT email FROM invitations WHERE team = ?').pluck().all(team) as string[]
 }
 
-export function dropInvitation(state: CloudState, team: string, email: string): void {
-  state.prepare('DELETE FROM invitations WHERE team = ? AND email = ?').run(team, email)
+export function dropInvitation(state: CloudState, team: string, email: string): boolean {
+  return state.prepare('DELETE FROM invitations WHERE team = ? AND email = ?').run(team, email).changes > 0
 }
 
 /** Called for an address that was just shown to be the account's. */

@@ -225,7 +225,7 @@ const takeBack = action(async (email: string) => {
 const takeOut = action(
   (email: string, _name: string) => ofTeam(project.peek()!, 'invited', { method: 'DELETE', body: { email } }),
   (_email, name) => {
-    const text = 'They can open no project of your team any more. What they have already stays with them.'
+    const text = 'They are taken off all projects of your team. What they have already stays with them.'
     return sure(`Take ${name} out?`, text, 'Take them out')
   },
 )
