@@ -18,11 +18,13 @@ import { sparseSet } from '../src/vault/copy/view/sparse-set.ts'
 import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
 import { createBranch } from '../src/vault/history/branches.ts'
 import { viewOf } from '../src/vault/history/view-rules-file.ts'
+import { addProjectLink, removeProjectLink } from '../src/vault/projects/project-links.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
 import { copyLoss } from '../src/vault/publishing/remove-copy.ts'
 import { startVault } from '../src/vault/start.ts'
 import { fileIdsAt } from '../src/vault/tags/tag-link.ts'
 import { startCloud } from './support/cloud.ts'
+import { hostedProject } from './support/hosted-project.ts'
 import { RESIDENT_ENGINE } from './support/real-copy.ts'
 import { type SharedCopy, sharedProject } from './support/shared-project.ts'
 
@@ -200,6 +202,23 @@ test('a file that others let through the never-share list stays here until its p
   expect(await ann.does(pushNow)).toMatchObject({ ok: true })
   await sync(bob)
   expect([bob.read('offer.txt'), bob.read('drafts/b.txt')]).toEqual(['hers', null])
+})
+
+test('what somebody wrote into the folder of another project stays here when others end its link', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Ended', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const inner = await ann.does(() => hostedProject(cloud, ann, 'Inner', { 'plan.txt': 'plan' }, { publicLink: true }))
+  expect(await ann.does(root => addProjectLink(root, 'notes', inner.id))).toMatchObject({ ok: true })
+  await save(ann, 'linked')
+  await sync(bob)
+  for (const name of ['plan.txt', 'new.txt']) ann.write(`notes/${name}`, 'hers')
+  expect(await bob.does(root => removeProjectLink(root, 'notes'))).toEqual({ ok: true })
+  await save(bob, 'ended')
+  await sync(ann)
+  ann.write('a.txt', 'aa')
+  await save(ann, 'an edit')
+  await sync(bob)
+  expect(['a.txt', 'notes/plan.txt', 'notes/new.txt'].map(bob.read)).toEqual(['aa', null, null])
+  expect(ann.read('notes/plan.txt')).toBe('hers')
 })
 
 test.each([

@@ -1,9 +1,12 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { shellWord } from '../src/base/shell-word.ts'
 import { firstFew } from '../src/base/texts.ts'
 import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { leftOutHere } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
+import { openedByOthers } from '../src/vault/never-share/opened-by-others.ts'
 import { filledTest } from '../src/vault/projects/project-links.ts'
 import { shown } from './answer.ts'
 
@@ -38,4 +41,12 @@ export function erasedWords({ erased = [] }: { erased?: string[] }): string | un
   return erased.length > 0
     ? `erased from the history, so left as it is here: ${firstFew(erased.map(shown))}`
     : undefined
+}
+
+/** Names what others' saves, or the end of a link, would have opened to the next save. */
+export function openedWords(root: string, name: string): string | undefined {
+  const opened = openedByOthers(root).filter(path => existsSync(join(root, path)))
+  const [first] = opened
+  if (first === undefined) return undefined
+  return `in no save until you save it by name: ${firstFew(opened.map(shown))} (\`quarn commit ${shellWord(name)} ${shellWord(first)}\`)`
 }

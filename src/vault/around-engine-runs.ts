@@ -9,12 +9,13 @@ import { syncRun } from './engine/output/sync-output.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
 import { markOwnHistory } from './folders/strange-history.ts'
 import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
+import { keepLeftByLinks } from './history/left-by-links.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { forgetFollowing, markSynced } from './history/synced-mark.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/holds-secrets.ts'
 import { keepClosed } from './never-share/keep-never-share.ts'
 import { neverShareLines } from './never-share/never-share-list.ts'
-import { afterLinkedPush, linksAfterTransfer } from './projects/project-links.ts'
+import { afterLinkedPush, filledFolders, linksAfterTransfer } from './projects/project-links.ts'
 import { putBackUnplaced } from './publishing/subproject.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 
@@ -63,6 +64,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: movesFiles,
     before: run => neverShareLines(run.root),
     succeeded: (run, _, before) => keepClosed(run.root, before),
+  }),
+  aroundStep({
+    name: 'files left by links',
+    concerns: run => movesFiles(run) || (run.verb === 'link' && run.sub === 'remove'),
+    before: run => filledFolders(run.root),
+    succeeded: (run, _, before) => keepLeftByLinks(run.root, before),
   }),
   aroundStep({
     name: 'obeyed files',

@@ -7,8 +7,8 @@ import { QUARN_DIR } from '../rules/own-folders.ts'
 import { exactLine } from './held-keys.ts'
 
 /**
- * What lay here unshared when somebody else opened the never-share list for it. It stays out of saves until its own person
- * saves it by name. A folder ends with a slash.
+ * What lay here unshared when somebody else opened the never-share list for it, or when the link of its folder went. It
+ * stays out of saves until its own person saves it by name. A folder ends with a slash.
  */
 export function openedByOthers(root: string): string[] {
   return textsIn(readJsonOr<unknown>(fileOf(root), [])).filter(Boolean)

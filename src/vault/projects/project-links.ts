@@ -50,10 +50,15 @@ export async function linksListed(root: string): Promise<LinksListed> {
   return { ok: true, links: linkEvents(out).map(linkOf) }
 }
 
-/** Whether another project fills the folder that a path lies in, as far as the copy knows. */
-export async function filledTest(root: string): Promise<(path: string) => boolean> {
+/** The folders that other projects fill, as far as the copy knows. */
+export async function filledFolders(root: string): Promise<string[]> {
   const { ok, out } = await kelm(root, ['--json', 'link', 'list'], { offline: true })
-  const folders = ok ? linkEvents(out).map(link => linkOf(link).path) : []
+  return ok ? linkEvents(out).map(link => linkOf(link).path) : []
+}
+
+/** Whether a path lies in one of them. */
+export async function filledTest(root: string): Promise<(path: string) => boolean> {
+  const folders = await filledFolders(root)
   return path => folders.some(folder => path === folder || path.startsWith(`${folder}/`))
 }
 
