@@ -1,7 +1,7 @@
 import { signal } from '@preact/signals'
 import type { ComponentChildren, JSX } from 'preact'
 import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
-import { type Found, type Save, velloran } from '../bridge.ts'
+import { type Found, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { day } from '../dates.ts'
 import { isPicture } from '../file-kinds.ts'
@@ -19,7 +19,7 @@ import { opening, showInFolder } from '../state/open-in-program.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, leave, project } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
-import { find, KINDS, SHOWN, text, what, where } from '../state/search.ts'
+import { type FoundSave, find, KINDS, SHOWN, text, what, where } from '../state/search.ts'
 import { timeOf, toSave } from '../state/time-line.ts'
 
 /** Files by their name, tag and content, and saves by what they say. */
@@ -125,10 +125,10 @@ export function Search() {
           <Lines title="Saves">
             {saves.slice(0, SHOWN).map(save => (
               <Line
-                key={save.signature}
+                key={`${save.root} ${save.signature}`}
                 icon="save"
                 name={<Marked text={titleOf(save) || save.message} />}
-                about={`${current.value?.name}, save ${save.version}, ${makerOf(save)}`}
+                about={`${nameOfProject(save.root)}, save ${save.version}, ${makerOf(save)}`}
                 time={timeOf(save)}
                 open={() => showSave(save)}
               />
@@ -182,17 +182,20 @@ function Wider() {
   )
 }
 
+const nameOfProject = (root: string) => projects.value?.projects.find(({ path }) => path === root)?.name
+const projectOf = (path: string) => projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
+
 function whereIs({ path, isFar }: Pick<Found, 'path' | 'isFar'>): string {
   if (isFar) return 'not on this computer'
   if (opening.value === path) return 'Opening its folder'
-  const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
+  const owner = projectOf(path)
   if (!owner) return folderOf(path)
   const folder = folderOf(insideOf(owner.path, path)!)
   return folder === '' ? owner.name : `${owner.name}, ${folder}`
 }
 
 function show({ path, isDir, isFar }: Partial<Found> & Pick<Found, 'path'>): void {
-  const owner = projects.value?.projects.find(one => insideOf(one.path, path) !== undefined)
+  const owner = projectOf(path)
   if (owner) {
     if (owner.path !== project.value) openProject(owner.path)
     const inside = insideOf(owner.path, path)!
@@ -203,9 +206,10 @@ function show({ path, isDir, isFar }: Partial<Found> & Pick<Found, 'path'>): voi
   } else showInFolder(path)
 }
 
-function showSave(save: Save): void {
+function showSave(save: FoundSave): void {
   leave()
-  go('changes')
+  if (save.root === project.value) go('changes')
+  else openProject(save.root)
   toSave(save)
 }
 

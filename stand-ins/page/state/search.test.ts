@@ -28,3 +28,24 @@ test.each([
   const { savedFiles } = await import('./search.ts')
   expect(await savedFiles('/house', 'roof')).toEqual(found)
 })
+
+test('saves are found in all projects, the newest first', async () => {
+  vi.resetModules()
+  const saves = { '/house': ['the roof', 2], '/boat': ['a roof for the cabin', 3], '/garden': ['beds', 1] } as const
+  pretendBrowser({
+    vaultProjectsState: async () => ({ projects: Object.keys(saves).map(path => ({ path })) }),
+    vaultHistoryPage: async (root: keyof typeof saves) => {
+      const [message, time] = saves[root]
+      return { rows: [{ signature: root, message, date: new Date(time).toISOString() }] }
+    },
+    vaultViewOf: async () => ({ whole: true }),
+    vaultTagCounts: async () => ({ ok: false }),
+    quickSearchTimed: async () => ({ rows: [] }),
+  })
+  vi.stubGlobal('electronAPI', { platform: 'linux' })
+  const { refreshProjects } = await import('./projects.ts')
+  const { find, text } = await import('./search.ts')
+  await refreshProjects()
+  text.value = 'roof'
+  expect((await find('roof')).saves.map(({ root }) => root)).toEqual(['/boat', '/house'])
+})

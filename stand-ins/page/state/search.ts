@@ -6,6 +6,7 @@ import { has } from '../sort-and-find-names.ts'
 import { inTurn } from './in-turn.ts'
 import { project } from './place.ts'
 import { projects } from './projects.ts'
+import { timeOf } from './time-line.ts'
 
 /** What is looked for, in which places, and of which kind. */
 export const text = signal('')
@@ -28,7 +29,9 @@ const SAVES_LOOKED_AT = 5000
 const TYPING_MS = 150
 
 /** Lines are those of texts. */
-type Finds = { files: Found[]; lines: { path: string; line: string }[]; saves: Save[] }
+type Finds = { files: Found[]; lines: { path: string; line: string }[]; saves: FoundSave[] }
+/** `root` is its project. */
+export type FoundSave = Save & { root: string }
 
 export async function find(wanted: string): Promise<Finds> {
   if (wanted !== '') await new Promise(later => setTimeout(later, TYPING_MS))
@@ -38,20 +41,20 @@ export async function find(wanted: string): Promise<Finds> {
   const isInside = (path: string) =>
     where.peek() === 'computer' || roots.some(root => insideOf(root, path) !== undefined)
   const type = what.peek() === 'all' ? undefined : what.peek()
-  const inEach = async (look: (root: string, wanted: string) => Promise<Found[]>) =>
+  const inEach = async <T>(look: (root: string, wanted: string) => Promise<T[]>) =>
     (await Promise.all(roots.map(root => look(root, wanted).catch(() => [])))).flat()
   const [named, tagged, saved, lines, saves] = await Promise.all([
     namedSo(wanted, type, roots),
     type ? [] : inEach(taggedSo),
     inEach(savedFiles),
     type === 'image' ? [] : linesWith(wanted, roots),
-    type ? [] : savesWith(wanted),
+    type || where.peek() === 'computer' ? [] : inEach(savesWith),
   ])
   const isOfType = ({ path }: Found) => !type || (type === 'image' ? isPicture(path) : isProse(path) || isPdf(path))
   const files = [...tagged, ...named.filter(({ path }) => isInside(path) && !isOwn(path))]
   const found = new Map(files.map(row => [row.path, row]))
   for (const row of saved.filter(isOfType)) if (!found.has(row.path)) found.set(row.path, row)
-  return { files: [...found.values()], lines, saves }
+  return { files: [...found.values()], lines, saves: saves.sort((a, b) => timeOf(b) - timeOf(a)) }
 }
 
 const isOwn = (path: string) => /[/\\]\.(quarn|velloran|kelm)[/\\]/.test(path)
@@ -79,11 +82,9 @@ async function linesWith(wanted: string, roots: string[]): Promise<Finds['lines'
   return results.map(({ path, line, text: words }) => ({ path, line: line ?? words ?? '' }))
 }
 
-async function savesWith(wanted: string): Promise<Save[]> {
-  const root = project.peek()
-  if (root === undefined || where.peek() === 'computer') return []
-  const { rows } = await velloran.vaultHistoryPage(root, null, SAVES_LOOKED_AT)
-  return rows.filter(({ message }) => has(message, wanted))
+async function savesWith(root: string, wanted: string): Promise<FoundSave[]> {
+  const page = await inTurn(() => velloran.vaultHistoryPage(root, null, SAVES_LOOKED_AT))
+  return (page?.rows ?? []).filter(({ message }) => has(message, wanted)).map(save => ({ ...save, root }))
 }
 
 /**
