@@ -3,7 +3,7 @@ import { isTaken, pressed } from './key-names.ts'
 import { closeFile } from './parts/chosen-file-head.tsx'
 import { keepNumber } from './parts/clash.tsx'
 import { comparing, nextWay } from './parts/compare/compare-ways.tsx'
-import { chooseNumber, together } from './parts/compare/put-together.tsx'
+import { chooseNumber, goOn, together } from './parts/compare/put-together.tsx'
 import { sync } from './parts/get-and-send.tsx'
 import { closeTalk, turnTalk } from './parts/talk-panel.tsx'
 import { folderOf, onDisk } from './paths.ts'
@@ -20,7 +20,7 @@ import { at, toFirst, toNow } from './state/time-line.ts'
 const keep = (number: number) => {
   const clash = openClash.value
   if (!clash) return
-  if (together.value === clash.path) chooseNumber(number)
+  if (isTogether()) chooseNumber(number)
   else if (number === 4 && comparing.value === 'texts' && clash.versions.length === 1) together.value = clash.path
   else keepNumber(clash, number)
 }
@@ -75,8 +75,8 @@ export function hearKeys(): void {
       : { ...(isInProject() && PROJECT), ...((screen.value === 'changes' || isOpened.value) && COMPARED) }
     // A button that has the focus is pressed by these itself, but for that of the file which is chosen already.
     const target = event.target as HTMLElement
-    const presses =
-      (key === 'Enter' || key === ' ') && target.matches(':is(button, input):not(.file[aria-current] .name)')
+    const button = ':is(button, input):not([type=radio], .file[aria-current] .name)'
+    const presses = (key === 'Enter' || key === ' ') && target.matches(button)
     const act = ALWAYS[key] ?? (presses ? undefined : free[key])
     if (!act) return
     event.preventDefault()
@@ -101,14 +101,17 @@ function turnTick(): void {
 }
 
 function openChosen(): void {
-  if (file.value) openFile(onDisk(project.value!, file.value))
+  if (isTogether()) goOn()
+  else if (file.value) openFile(onDisk(project.value!, file.value))
 }
+
+const isTogether = () => together.value !== undefined && together.value === openClash.value?.path
 
 /** One step out: of the talk, both changes in one, the file, its folder, an earlier save, the project. */
 function stepOut(): void {
   if (isAside(screen.value)) leave()
   else if (isTalkOpen.value) closeTalk()
-  else if (together.value !== undefined && together.value === openClash.value?.path) together.value = undefined
+  else if (isTogether()) together.value = undefined
   else if (file.value !== undefined) closeFile()
   else if (screen.value === 'files' && folder.value !== '') go('files', { folder: folderOf(folder.value) })
   else if (at.value) toNow()

@@ -49,11 +49,23 @@ test('two changes of a text become one, with a choice wherever both changed the 
   // What was chosen is still so.
   await page.sees('Next place, 1 left')
   await page.press('3')
-  await page.click('Keep this text')
+  await page.sees('Keep this text')
+  await page.press('Enter')
   await page.sees('Everything is saved.')
   const both =
     'The sun pulls the sea. It does so often a day.\n\nThe sluice opens at five.\n\nNo dogs in spring.\nNo dogs in June.\u2028Nor in winter.\n'
   expect(hers.read('tides.md')).toBe(both.replace(/\n/g, '\r\n'))
+})
+
+test('in a narrow window, the files come from under the talk', async () => {
+  const { page } = ann
+  await page.size(500, 800)
+  await page.press('t')
+  await page.click('.talk textarea')
+  await page.click('Files')
+  await expect.poll(() => page.run(`document.querySelectorAll('.talk').length`)).toBe(0)
+  await page.click('Changes')
+  await page.size(1200, 860)
 })
 
 test('whoever goes back to before a file reads that it was not there, and has nothing to bring back', async () => {

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 pretendBrowser()
-const { byFolder } = await import('./change-rows.tsx')
+const { byFolder, orderOf, rowsOf } = await import('./change-rows.tsx')
 
 const files = (change: string, folder: string, many: number) =>
   Array.from({ length: many }, (_, at) => ({ rel: `${folder}${at}.jpg`, change }) as never)
@@ -25,4 +25,14 @@ test.each([
     isLarge ? `${folder}: ${files.length}` : `${files.length} single`,
   )
   expect(told).toEqual(expected)
+})
+
+test.each([
+  ['into a folded folder that is all there is', [], undefined, ['new/0.jpg', 120]],
+  ['on in the one that has the chosen file', files('M', '', 2), 'new/7.jpg', ['new/0.jpg', 120]],
+  ['else past it', files('M', '', 2), undefined, ['0.jpg', 2]],
+])('Down leads %s', (_, others, chosen, [first, many]) => {
+  const rows = rowsOf([], [...files('A', 'new/', 120), ...others], [], [], all => all)
+  const order = orderOf(rows, chosen)
+  expect([order[0], order.length]).toEqual([first, many])
 })

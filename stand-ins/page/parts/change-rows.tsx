@@ -93,6 +93,14 @@ export function pathIn(row: Row): string | undefined {
   if ('apart' in row) return row.apart.path
   return 'file' in row ? row.file.rel : undefined
 }
+
+/** The files through which Up and Down go: those of the list, or of the folded folder that has the chosen one or is all there is. */
+export function orderOf(rows: Row[], chosen: string | undefined): string[] {
+  const paths = rows.flatMap(row => pathIn(row) ?? [])
+  const folded = rows.flatMap(row => ('group' in row && !row.isOpen ? [row.group.files.map(({ rel }) => rel)] : []))
+  return folded.find(inside => paths.length === 0 || (chosen !== undefined && inside.includes(chosen))) ?? paths
+}
+
 export const keyOf = (row: Row): string | undefined =>
   'group' in row ? keyOfGroup(row.group) : 'part' in row ? row.part : pathIn(row)
 

@@ -4,10 +4,11 @@ import { frame } from '../bridge.ts'
 import { Icon } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { nameOf } from '../paths.ts'
+import { isNarrow } from '../state/look.ts'
 import { openProject } from '../state/open-project.ts'
 import { file, go, leave, project, type Screen, screen, settingsPart } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
-import { isNews } from '../state/talk.ts'
+import { isNews, isTalkOpen } from '../state/talk.ts'
 import { newest } from '../state/time-line.ts'
 import { deleteLine, goTo, isApart, isTrying, line, lineCalled, lines, TryApart } from './apart.tsx'
 import { GetOrSendButton } from './get-and-send.tsx'
@@ -95,8 +96,12 @@ export function ProjectBar() {
             key={tab}
             aria-current={screen.value === tab ? 'page' : undefined}
             {...(tab === 'talk' && isNews.value && { class: 'news', 'aria-label': `${label}, with something new` })}
-            // The files are shown with the one that was looked at.
-            onClick={() => go(tab, tab === 'files' && file.value ? { file: file.value } : {})}
+            onClick={() => {
+              // There, the talk covers everything else.
+              if (isNarrow.value) isTalkOpen.value = false
+              // The files are shown with the one that was looked at.
+              go(tab, tab === 'files' && file.value ? { file: file.value } : {})
+            }}
           >
             {label}
           </button>

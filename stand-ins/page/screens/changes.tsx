@@ -4,7 +4,7 @@ import { count, size } from '../counts-and-sizes.ts'
 import { apart, isApart, Lines, line, WaysToMain } from '../parts/apart.tsx'
 import { ChosenFile } from '../parts/before-and-after.tsx'
 import { CannotSave, IN_NO_SAVE, isInTrouble, WaitingMerge } from '../parts/cannot-save.tsx'
-import { keyOf, ListRow, open, pathIn, rowsOf } from '../parts/change-rows.tsx'
+import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
 import { CloudNote, SendingProgress } from '../parts/get-and-send.tsx'
 import { Rows, useSteady } from '../parts/list.tsx'
 import { Ghosts } from '../parts/loading.tsx'
@@ -51,8 +51,8 @@ function ChangesAndClashes() {
   )
   const paths = useMemo(() => rows.flatMap(row => pathIn(row) ?? []), [rows])
   useEffect(() => {
-    order.value = paths
-  }, [paths])
+    order.value = orderOf(rows, file.value)
+  }, [rows, file.value])
 
   const door = useMemo(() => doorTo(paths), [paths, file.value])
   const many = changed.value?.length

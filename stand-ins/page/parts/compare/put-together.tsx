@@ -147,6 +147,13 @@ const keepText = action(async (path: string) => {
   return undefined
 })
 
+/** What the button at the end does: to the next open place, or the text is kept. */
+export function goOn(): void {
+  const path = together.peek()
+  if (left.peek().length > 0) toNext()
+  else if (path !== undefined && !settling.peek().has(path)) void keepText(path)
+}
+
 type Given = { clash: Clash; theirs: Choice; yours: Choice; heads: string[] }
 
 /** A text that two people changed, with both changes in it, and a choice wherever they changed the same. */
@@ -194,17 +201,11 @@ export function Together({ clash, theirs, yours, heads }: Given) {
         </button>
         <span class="grow soft cut wide">Nothing is written before you keep it.</span>
         {open > 0 ? (
-          <button type="button" class="main" onClick={toNext}>
+          <button type="button" class="main" onClick={goOn}>
             Next place, {open} left
           </button>
         ) : (
-          <button
-            type="button"
-            class="main"
-            disabled={!both || isBusy}
-            aria-busy={isBusy}
-            onClick={() => keepText(path)}
-          >
+          <button type="button" class="main" disabled={!both || isBusy} aria-busy={isBusy} onClick={goOn}>
             {isBusy ? 'Keeping it' : 'Keep this text'}
           </button>
         )}
