@@ -7,7 +7,7 @@ import { action } from '../state/button-action.ts'
 import { mergeWaits, refreshChanges, unknown } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
-import { current, refreshProjects } from '../state/projects.ts'
+import { current, isFolderGone, refreshProjects } from '../state/projects.ts'
 import { save } from '../state/saving.ts'
 import { refreshTime } from '../state/time-line.ts'
 import { Note, Refusal, Unread } from './notes.tsx'
@@ -19,7 +19,7 @@ export const isInTrouble = (): boolean => unknown.value !== undefined || trouble
 
 export function CannotSave() {
   const why = troubleOf()
-  if (why === 'folder not found') return <FolderGone />
+  if (isFolderGone.value) return <FolderGone />
   if (unknown.value?.includes('no repository')) {
     return (
       <>

@@ -4,7 +4,7 @@ import { keyName } from '../key-names.ts'
 import { authorsOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { get, incoming, progress, send, standing } from '../state/get-and-send.ts'
-import { current } from '../state/projects.ts'
+import { current, isFolderGone } from '../state/projects.ts'
 import { newest } from '../state/time-line.ts'
 import { Note } from './notes.tsx'
 
@@ -47,7 +47,7 @@ function nextStep(): Next | undefined {
   if (get.busy.value) return { icon: 'get', text: 'Getting', act: get, busy: true }
   if (send.busy.value || progress.value) return { icon: 'send', text: 'Sending', act: send, busy: true }
   const found = standing.value
-  if (!found) return undefined
+  if (!found || isFolderGone.value) return undefined
   const { state, ahead, behind } = found
   if (behind > 0) {
     const from = authorsOf(incoming.value)

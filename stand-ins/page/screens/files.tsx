@@ -6,6 +6,7 @@ import { day } from '../dates.ts'
 import { isPlayed } from '../file-kinds.ts'
 import { Icon } from '../icons/icon.tsx'
 import { ChosenFile } from '../parts/before-and-after.tsx'
+import { CannotSave } from '../parts/cannot-save.tsx'
 import { closeFile } from '../parts/chosen-file-head.tsx'
 import { FileRow } from '../parts/file-row.tsx'
 import { Filter, Rows, useSteady } from '../parts/list.tsx'
@@ -23,7 +24,7 @@ import { type Entry, entriesOf, farIn, inOneList, restOf } from '../state/files.
 import { getHere } from '../state/get-and-send.ts'
 import { openFolder, opening } from '../state/open-in-program.ts'
 import { file, folder, go, isOpened, order, project } from '../state/place.ts'
-import { current } from '../state/projects.ts'
+import { current, isFolderGone } from '../state/projects.ts'
 import { keysFor } from '../state/screen-keys.ts'
 import { takeColour, takePicture } from '../state/screen-picture.ts'
 import { isTalkOpen } from '../state/talk.ts'
@@ -111,7 +112,7 @@ export function Files() {
               {opening.value === place && <span class="soft">Opening it</span>}
               <FolderMenu place={place} />
             </div>
-            {failed && <Unread why={failed} again={again} />}
+            {failed && (isFolderGone.value ? <CannotSave /> : <Unread why={failed} again={again} />)}
             {!answer && slow && <Ghosts />}
             {answer && far?.folder === folder.value && entries.length === 0 && (
               <Empty title={wanted ? 'No file here has that name.' : 'This folder is empty.'} />

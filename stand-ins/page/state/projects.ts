@@ -10,6 +10,8 @@ import { project } from './place.ts'
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
 export const projects = kept<ProjectsState | undefined>('projects', undefined)
 export const current = computed(() => projects.value?.projects.find(({ path }) => path === project.value))
+/** Whether its folder was moved, renamed or deleted, or lies on a drive that is out. */
+export const isFolderGone = computed(() => current.value?.detail === 'folder not found')
 
 /** For how long the files of a project must be left alone before it saves them by itself: "3 minutes". */
 export function quietTime({ idleMs = USUAL_QUIET_MS }: Project): string {
