@@ -11,7 +11,7 @@ import {
 } from '../../src/vault/rules/view-matcher.ts'
 import { fact, setFact } from '../store/database.ts'
 import { fileAt, filesBelow } from '../store/file-lists.ts'
-import { isInToolFolder, isToolName } from '../store/forbidden-names.ts'
+import { isInToolFolder, isToolName } from '../store/guarded-folders.ts'
 import type { Link } from '../store/saves.ts'
 import { openClashes, SIDECARS } from './clashes.ts'
 import type { Copy } from './copy.ts'

@@ -11,8 +11,8 @@ import {
   readList,
   rowsOf,
 } from './file-lists.ts'
-import { isOwnName } from './forbidden-names.ts'
 import { type Frame, type FrameHead, frame, type SmallPiece } from './frames.ts'
+import { isOwnName } from './guarded-folders.ts'
 import type { Kept } from './packing.ts'
 import { finishCut, finishPiece, hasPiece, isInSlices, keepLaterPart, keptParts, smallPieces } from './pieces.ts'
 import { getSave, keepSaveText, needSave, recordOf, type Save, savesBeyond, saveText } from './saves.ts'

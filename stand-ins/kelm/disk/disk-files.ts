@@ -1,5 +1,5 @@
 import { lstatSync, type Stats } from 'node:fs'
-import { leadsElsewhere } from '../../store/forbidden-names.ts'
+import { leadsElsewhere } from '../../store/guarded-folders.ts'
 import { measureFile } from '../../store/pieces.ts'
 import { type Copy, DOT } from '../copy.ts'
 import { Failure } from '../output/failure.ts'

@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { LONGEST_NAME } from '../../../src/base/file-names.ts'
+import { isDeviceName, LONGEST_NAME } from '../../../src/base/file-names.ts'
+import type { FileList } from '../../store/file-lists.ts'
 
 /**
  * The names in the folders of a disk that folds letter case, each under its folded form. Such a disk finds a file under
@@ -73,11 +74,19 @@ function folded(name: string): string {
   return name.normalize().toLowerCase()
 }
 
-const WINDOWS_REFUSES = /[<>:"|?*\\\0-\x1f]|[. ]$|^(?:con|prn|aux|nul|com\d|lpt\d)(?: *\.|$)/i
+/** macOS writes an accent as a letter of its own, and finds the file under either form; saves have the short one. */
+export function savedName(name: string, list: FileList | undefined): string {
+  if (process.platform !== 'darwin' || list?.files.has(name) || list?.folders.has(name)) return name
+  return name.normalize()
+}
+
+const WINDOWS_REFUSES = /[<>:"|?*\\\0-\x1f]|[. ]$/
 
 /** Whether this system can have a file at this path; saves come from systems that allow other names. */
-export function canBeHere(path: string): boolean {
-  if (process.platform === 'win32')
-    return path.split('/').every(name => name.length <= LONGEST_NAME && !WINDOWS_REFUSES.test(name))
+export function canBeHere(path: string, platform = process.platform): boolean {
+  if (platform === 'win32')
+    return path
+      .split('/')
+      .every(name => name.length <= LONGEST_NAME && !WINDOWS_REFUSES.test(name) && !isDeviceName(name))
   return path.length * 3 <= LONGEST_NAME || path.split('/').every(name => Buffer.byteLength(name) <= LONGEST_NAME)
 }

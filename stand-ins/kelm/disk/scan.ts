@@ -1,12 +1,13 @@
 import { type Dirent, readdirSync } from 'node:fs'
 import { VIEW_START, type ViewState } from '../../../src/vault/rules/view-matcher.ts'
 import { type FileEntry, type FileList, fileAt, filesBelow, folderAt, readList } from '../../store/file-lists.ts'
-import { isMistakable, isOwnName } from '../../store/forbidden-names.ts'
+import { isMistakable, isOwnName } from '../../store/guarded-folders.ts'
 import { hashOf } from '../../store/hashes.ts'
 import { measureFile } from '../../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from '../content-rules.ts'
 import { type Copy, DOT } from '../copy.ts'
 import { entryAt, isFolderOfOurs, isOtherProject } from './disk-files.ts'
+import { savedName } from './disk-names.ts'
 import { type FileLook, isFile, lookIn } from './file-looks.ts'
 import { executableAt } from './file-mode.ts'
 import { printOfFolder } from './folder-print.ts'
@@ -262,12 +263,6 @@ function findLost(
     if (here.folders.has(name) || rules.notOurs.has(prefix + name)) continue
     loseFolder(rules, found, filesBelow(copy.store, below.list, `${prefix}${name}/`))
   }
-}
-
-/** macOS writes an accent as a letter of its own, and finds the file under either form; saves have the short one. */
-function savedName(name: string, list: FileList | undefined): string {
-  if (process.platform !== 'darwin' || list?.files.has(name) || list?.folders.has(name)) return name
-  return name.normalize()
 }
 
 /** A link may stand for a folder, so rules for folders keep it out as well. */

@@ -1,5 +1,5 @@
 import { atomically, setFact } from '../../store/database.ts'
-import { isOwnName } from '../../store/forbidden-names.ts'
+import { isOwnName } from '../../store/guarded-folders.ts'
 import type { Link } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { emptyLink, fillLink, linkedSave, lockedLinks } from '../links.ts'

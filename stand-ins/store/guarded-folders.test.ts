@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isOwnName, isToolName } from './forbidden-names.ts'
+import { isOwnName, isToolName } from './guarded-folders.ts'
 
 test.each([
   ['.git', 'tool'],
