@@ -6,6 +6,7 @@ import { vaultHost } from '../src/install/vault-host.ts'
 import { wordsAsked } from './command-list.ts'
 import { clearProgress } from './progress.ts'
 import { type Refusable, wayOn, waysOn } from './refusal-advice.ts'
+import { fitted } from './terminal-width.ts'
 
 /** The exit status of a command that was called wrongly; one that was refused or failed has 1. */
 export const CALLED_WRONGLY = 2
@@ -146,17 +147,14 @@ const ROWS_MOST = 200
  */
 export function rows(lines: string[], newest: 'first' | 'last' = 'first'): string[] {
   if (!process.stdout.isTTY) return lines
-  const fitted = (newest === 'first' ? lines.slice(0, ROWS_MOST) : lines.slice(-ROWS_MOST)).map(fit)
-  const left = lines.length - fitted.length
-  if (left === 0) return fitted
+  const columns = process.stdout.columns || Number.POSITIVE_INFINITY
+  const some = newest === 'first' ? lines.slice(0, ROWS_MOST) : lines.slice(-ROWS_MOST)
+  const printed = some.map(line => fitted(line, columns))
+  const left = lines.length - printed.length
+  if (left === 0) return printed
   const command = ['quarn', ...wordsAsked().map(word => shellWord(word))].join(' ')
   const rest = `${left} more: \`${command} | more\` shows all`
-  return newest === 'first' ? [...fitted, rest] : [rest, ...fitted]
-}
-
-function fit(line: string): string {
-  const width = process.stdout.columns || Number.POSITIVE_INFINITY
-  return line.length > width ? `${line.slice(0, width - 1)}…` : line
+  return newest === 'first' ? [...printed, rest] : [rest, ...printed]
 }
 
 /** A path or name as a terminal can show it: one with control characters is quoted. */

@@ -8,13 +8,14 @@ import {
   type PublishProgress,
   type PushProgress,
 } from '../src/vault/turns/progress.ts'
+import { fitted } from './terminal-width.ts'
 
 let drawn = false
 
 /** Shows how far long work is, on a terminal only; each line takes the place of the one before. */
 export function drawProgress(text: string): void {
   if (!process.stderr.isTTY) return
-  process.stderr.write(`\r\x1b[K${plainLine(text).slice(0, (process.stderr.columns || 80) - 1)}`)
+  process.stderr.write(`\r\x1b[K${fitted(plainLine(text), (process.stderr.columns || 80) - 1)}`)
   drawn = true
 }
 

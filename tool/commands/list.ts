@@ -4,6 +4,7 @@ import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { advise, answer, projectShown, shown } from '../answer.ts'
+import { padded, terminalWidth } from '../terminal-width.ts'
 
 export function list(command: Command): void {
   command
@@ -29,9 +30,9 @@ function withLinks(state: ProjectsState): ProjectsState {
 }
 
 function linesOf({ projects, cloudOnly }: ProjectsState): string[] {
-  const width = Math.max(0, ...projects.map(({ name }) => projectShown(name).length))
+  const width = Math.max(0, ...projects.map(({ name }) => terminalWidth(projectShown(name))))
   const here = projects.map(
-    project => `${projectShown(project.name).padEnd(width)}  ${shown(project.path)}  ${state(project)}`,
+    project => `${padded(projectShown(project.name), width)}  ${shown(project.path)}  ${state(project)}`,
   )
   // A project is cloned by its address, which two of one name do not share.
   const away = (cloudOnly ?? []).map(({ name, slug, received }) => {
