@@ -2,16 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import {
-  agentLabel,
-  agentName,
-  agentStable,
-  presenceSessionOf,
-  sameAgent,
-  sessionKeyOf,
-  threadAuthor,
-} from './agent-names.ts'
-import { keptAgentNumber, noteAgentNumbers, readKeptNumbers } from './agent-numbers.ts'
+import { agentLabel, agentName, agentStable, sameAgent, sessionKeyOf, threadAuthor } from './agent-names.ts'
 
 const before = { ...process.env }
 beforeEach(() => {
@@ -75,20 +66,4 @@ test('a session is asked for by its whole name, an agent by its two words', () =
   expect(agentLabel({ number: 554, of: 'Ovrin', name: 'amber-otter-3f2' })).toBe('Ovrin #554 amber-otter-3f2')
   expect(agentLabel({ name: 'amber-otter' })).toBe('amber-otter')
   expect(agentLabel({}, 'someone')).toBe('someone')
-})
-
-test('the last number that a board gave a session is kept, and the one of the project asked about comes first', () => {
-  const session = presenceSessionOf('codex', 's1')
-  const [here, there] = ['a'.repeat(32), 'b'.repeat(32)]
-  noteAgentNumbers(here, '/work/here', [{ session, number: 3 }])
-  noteAgentNumbers(there, '/work/there', [
-    { session, number: 8 },
-    { session: 'short', number: 9 },
-    { session, number: 0 },
-  ])
-  expect(Object.keys(readKeptNumbers().numbers)).toEqual([session])
-  expect(keptAgentNumber('codex', 's1', '/work/here/src')).toBe(3)
-  expect(keptAgentNumber('codex', 's2')).toBeNull()
-  writeFileSync(join(process.env.VELLORAN_USER_DATA!, 'agent-numbers.json'), '{"v": 1, "numbers": [1]}')
-  expect(readKeptNumbers()).toEqual({ v: 1, numbers: {} })
 })

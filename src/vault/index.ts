@@ -12,7 +12,6 @@ export {
   sameAgent,
   sessionKeyOf,
 } from '../install/agent-names.ts'
-export { keptAgentNumber, noteAgentNumbers } from '../install/agent-numbers.ts'
 export {
   AUTHOR_DOMAIN,
   authorAccountId,
@@ -25,6 +24,7 @@ export {
   whoAmI,
 } from '../install/author.ts'
 export { AI_KEYS, aiTag, detectedAgent, tagSession } from '../install/detected-agent.ts'
+export { keptAgentNumber, noteAgentNumbers } from '../install/kept-agent-numbers.ts'
 export { machineId } from '../install/machine-id.ts'
 export {
   ACTION_SCRIPT_MAX,
@@ -64,7 +64,6 @@ export {
   takeMcpConnectedNow,
 } from './agents/mcp-entries.ts'
 export { hookAskCount, hookRing } from './agents/news-feed.ts'
-export { hookDeadline as hookCommandDeadline } from './agents/run-hook.ts'
 export { BOARD_START_POSTS } from './agents/start-news.ts'
 export { accountApi } from './cloud/account-api.ts'
 export { resolveAuthors } from './cloud/account-names.ts'
@@ -244,6 +243,7 @@ export { lockEssentials, lockedBody } from './never-share/lock-block.ts'
 export { DOT_IGNORE } from './never-share/never-share-list.ts'
 export { suggestIgnorePreset } from './never-share/suggest-preset.ts'
 export { isHarnessId as hookClient } from './plovertack/harness.ts'
+export { hookDeadline as hookCommandDeadline } from './plovertack/hook-time-limits.ts'
 export { myRung, projectPeople, projectProtect, RUNG_KEPT_MS } from './projects/access.ts'
 export { getShareInfo } from './projects/cloud-address.ts'
 export { projectTeamOf } from './projects/hosted-project.ts'
@@ -293,9 +293,8 @@ export {
   versionDiff,
 } from './read-verbs.ts'
 export { resumeProjects } from './resume-projects.ts'
+export { parseAction, problemLine, RUNS_ON, RUNS_ON_DEFAULT } from './rules/action-definition.ts'
 export { ACTION_EXT, ACTIONS_DIR } from './rules/action-types.ts'
-export { areaOf, workFor } from './rules/agent-work.ts'
-export { parseAction, problemLine, RUNS_ON, RUNS_ON_DEFAULT } from './rules/check-action.ts'
 export { ignorePresets, withEssentials } from './rules/never-share-presets.ts'
 export { isEssentialPath, isSecretPath, lockedRulesOf } from './rules/never-share-rules.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
@@ -303,6 +302,7 @@ export { linkToService, serviceLinkState } from './service/app-link.ts'
 export { appTeamBellsHeld, boardBellsHeld } from './service/board-bells.ts'
 export { onCopyMovedElsewhere } from './service/copy-moved.ts'
 export { serviceRun } from './service/run-service.ts'
+export { areaOf, workFor } from './service/say-presence.ts'
 export { engineStamp } from './service/service-age.ts'
 export { pushQueued, rearmAtStart } from './service/service-push.ts'
 export { serviceStart, serviceStatus, serviceStop } from './service/service-start.ts'

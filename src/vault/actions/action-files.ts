@@ -2,6 +2,7 @@ import { existsSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, write
 import { dirname, join, resolve } from 'node:path'
 import { entriesOf, readRegularFile } from '../../base/files-and-folders.ts'
 import { type Refused, refused } from '../../base/refused.ts'
+import { parseAction } from '../rules/action-definition.ts'
 import { triggersOf } from '../rules/action-triggers.ts'
 import {
   ACTION_EXT,
@@ -13,7 +14,6 @@ import {
   actionIdOf,
   definitionFile,
 } from '../rules/action-types.ts'
-import { parseAction } from '../rules/check-action.ts'
 
 /** The largest script that is written or read with a definition, in bytes. */
 export const ACTION_SCRIPT_MAX = 262_144

@@ -18,11 +18,17 @@ import {
 } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
 import { type RunEnd, type RunLogBook, runLogBook } from './run-log.ts'
-import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
 import { endProgramsIn, hasTool, runStep, type StepRun, shellOf } from './run-step.ts'
 import { type CloudAnswer, whileAway } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
-import { saveResults, writableFolders } from './save-results.ts'
+import {
+  dropOutputFile,
+  filledMessage,
+  makeOutputFile,
+  readOutputs,
+  saveResults,
+  writableFolders,
+} from './save-results.ts'
 import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
 
 export type RunResult =

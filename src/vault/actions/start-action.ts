@@ -1,7 +1,7 @@
 import { type Refused, refused } from '../../base/refused.ts'
 import { fileAtRevisionRemote } from '../history/files-at-saves/files-in-cloud.ts'
+import { parseAction } from '../rules/action-definition.ts'
 import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-types.ts'
-import { parseAction } from '../rules/check-action.ts'
 import { actionScriptOf } from './action-files.ts'
 import { runRoute } from './run-claim.ts'
 import { askVault, type CloudAnswer } from './runner-cloud.ts'

@@ -1,7 +1,5 @@
-import { writeFileSync } from 'node:fs'
 import { expect, test } from 'vitest'
 import type { RunClaim } from './run-claim.ts'
-import { dropOutputFile, filledMessage, makeOutputFile, readOutputs } from './run-outputs.ts'
 import { steeringSecret, stepEnvironment } from './step-environment.ts'
 
 test('steps see what programs need, their secrets and their run, and nothing else of this machine', () => {
@@ -34,18 +32,6 @@ test('steps see what programs need, their secrets and their run, and nothing els
     CI: 'true',
     QUARN_INPUT_BUILD_MODE: 'fast',
   })
-})
-
-test('outputs fill a message; what no output names stays', () => {
-  const file = makeOutputFile()
-  writeFileSync(file, 'version=1.1\n=none\nno value\n version = 1.2=b \n')
-  const outputs = readOutputs(file)
-  dropOutputFile(file)
-  expect([...outputs]).toEqual([['version', '1.2=b']])
-  expect(filledMessage('Build {version} ({count} files) {other} {a b}', outputs, 3)).toBe(
-    'Build 1.2=b (3 files) {other} {a b}',
-  )
-  expect(readOutputs(file).size).toBe(0)
 })
 
 test.each([

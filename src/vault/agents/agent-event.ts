@@ -1,7 +1,6 @@
 import { canCarry } from '../plovertack/answer-form.ts'
 import { traitsById } from '../plovertack/harness.ts'
 import { type HookEvent, parseEvent } from '../plovertack/hook-event.ts'
-import type { AgentWork } from '../rules/agent-work.ts'
 
 /** An agent's event, with the agent that told it. */
 export type AgentEvent = HookEvent & { client: string }
@@ -42,6 +41,17 @@ export type AgentSession = {
   work?: AgentWork
   /** It is known only through its MCP calls. */
   via?: 'mcp'
+}
+
+/** What an AI agent says of its work: what it is about, the step it is at, its plan and its latest turn. */
+export type AgentWork = {
+  title?: string
+  step?: string
+  stepAt?: number
+  /** `now` is the item in progress. */
+  plan?: { now?: string } & Record<string, unknown>
+  turnAt?: number
+  turnEndAt?: number
 }
 
 /** The files that a session's events named. */

@@ -4,7 +4,7 @@ import { projectSwarmRule } from '../team/team-rules.ts'
 import { hear } from './agent-sessions.ts'
 import { projectAround } from './heard-projects.ts'
 import { answerHookCommand } from './hook-calls.ts'
-import { mergePresence, presencePost, sayPresence, sayPresenceIn } from './say-presence.ts'
+import { areaOf, mergePresence, presencePost, sayPresence, sayPresenceIn, workFor } from './say-presence.ts'
 import type { HeldProject, RunningService, SaidSession, ServiceHost, Subproject } from './service-host.ts'
 
 vi.mock('../team/team-rules.ts', { spy: true })
@@ -130,4 +130,19 @@ test.each([
   expect(post.sessions).toMatchObject(told)
   expect(post.sessions).toHaveLength(told.length)
   expect('work' in (post.sessions[0] ?? {})).toBe(rule === 'full')
+})
+
+test.each([
+  [['a/b/x', 'a/b/y', 'c/z'], 'a/b/'],
+  [['a/x', 'bb/y'], 'bb/'],
+  [['/x', 'y'], ''],
+  [[...Array(12).fill('old/x'), ...Array(15).fill('new/x')], 'new/'],
+])('the latest work on %j lies in "%s"', (paths, area) => {
+  expect(areaOf(paths)).toBe(area)
+})
+
+test('only what is going on is shown of an agent', () => {
+  expect(workFor({ turnEndAt: 5, stepAt: 4, plan: { items: ['a'] } }, [])).toBeUndefined()
+  const work = { title: 'docs', step: 'write', stepAt: 4, plan: { now: 'a', items: ['a'] }, turnAt: 1, turnEndAt: 2 }
+  expect(workFor(work, ['src/a.ts'])).toEqual({ ...work, area: 'src/' })
 })

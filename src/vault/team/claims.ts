@@ -12,7 +12,7 @@ import {
   type ThreadAuthor,
   threadAuthor,
 } from '../../install/agent-names.ts'
-import { noteAgentNumbers } from '../../install/agent-numbers.ts'
+import { noteAgentNumbers } from '../../install/kept-agent-numbers.ts'
 import { fieldsAnswered, projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { askService, ownService } from '../service-calls/ask-service.ts'

@@ -1,3 +1,4 @@
+import { parseAction, problemLine } from '../../../src/vault/rules/action-definition.ts'
 import {
   ACTION_EXT,
   ACTION_MAX_BYTES,
@@ -5,7 +6,6 @@ import {
   type ActionDefinition,
   definitionFile,
 } from '../../../src/vault/rules/action-types.ts'
-import { parseAction, problemLine } from '../../../src/vault/rules/check-action.ts'
 import type { CloudState } from '../cloud-state.ts'
 import type { BranchMove, VaultFile, VaultRepository } from '../vault-types.ts'
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
+import { parseAction, problemLine } from './action-definition.ts'
 import { inputRoots, runView } from './action-paths.ts'
 import { triggersOf } from './action-triggers.ts'
-import { parseAction, problemLine } from './check-action.ts'
 
 const STEPS = 'steps: [{ run: make }]\n'
 const definition = (text: string) => {
