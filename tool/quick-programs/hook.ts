@@ -1,8 +1,9 @@
 // What AI agents run at each event. It asks the background service; only without one does it load more than itself.
 import { join } from 'node:path'
-import { type AnswerHere, hookDeadline, hookOutput } from '../../src/vault/agents/run-hook.ts'
+import { type AnswerHere, hookOutput } from '../../src/vault/agents/run-hook.ts'
 import { isHarnessId } from '../../src/vault/plovertack/harness.ts'
 import { readStdin } from '../../src/vault/plovertack/hook-event.ts'
+import { hookDeadline } from '../../src/vault/plovertack/hook-time-limits.ts'
 import { wordsAsked } from '../command-list.ts'
 import { withQuarnInFull } from '../quarn-in-full.ts'
 import type * as HookHere from './hook-here.ts'

@@ -5,7 +5,7 @@ import { type FakeService, fakeService } from '../../../test/support/fake-servic
 import { become, newPerson } from '../../../test/support/person.ts'
 import { serviceFileIn } from '../service-calls/ask-service.ts'
 import { hooksState, saveHooksState } from './hooks-state.ts'
-import { hookDeadline, hookOutput } from './run-hook.ts'
+import { hookOutput } from './run-hook.ts'
 
 const cleo = newPerson('Cleo')
 become(cleo)
@@ -76,12 +76,3 @@ async function silentListener(): Promise<{ port: number; close(): void }> {
   await new Promise<void>(done => server.listen(0, '127.0.0.1', done))
   return { port: (server.address() as AddressInfo).port, close: () => server.close() }
 }
-
-test.each([
-  ['claude-code', 'sessionstart', 25_000],
-  ['claude-code', 'Stop', 8000],
-  ['codex', 'SessionEnd', 2500],
-  ['nobody', 'SessionStart', 8000],
-])('a hook of %s at %s has %i ms', (client, event, ms) => {
-  expect(hookDeadline(client, event)).toBe(ms)
-})

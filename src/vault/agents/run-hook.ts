@@ -1,6 +1,6 @@
 import { asFields, jsonOf } from '../../base/json-of.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { eventNamed, traitsById } from '../plovertack/harness.ts'
+import { hookDeadline } from '../plovertack/hook-time-limits.ts'
 import { askPatiently, quickPost, quickTell, readServiceFile, serviceAlive } from '../service-calls/ask-service.ts'
 import { type AgentEvent, normalize, readsAnswer } from './agent-event.ts'
 import { hooksAreOff } from './hooks-state.ts'
@@ -44,15 +44,4 @@ export async function hookOutput(
   } catch {
     return ''
   }
-}
-
-const HOOK_DEADLINE_MS = 8000
-const HOOK_START_DEADLINE_MS = 25_000
-
-/** How long an agent's hook may take at this event: less than the agent itself waits for it. */
-export function hookDeadline(client: string, event: string): number {
-  const traits = traitsById(client)
-  const kind = eventNamed(traits, event)?.ours
-  if (kind === 'start') return HOOK_START_DEADLINE_MS
-  return (kind === 'end' && traits?.endMs) || HOOK_DEADLINE_MS
 }

@@ -86,15 +86,6 @@ export function outcomeOf(
 
 export const NOTHING_OF_OURS = { note: 'nothing of ours' }
 
-/** In seconds. */
-export const DEFAULT_TIMEOUT = { start: 30, other: 10 }
-
-/** How many seconds the agent gives our hook at this event. */
-export function timeoutFor(target: Pick<HookTarget, 'timeout'>, event: HarnessEvent): number {
-  const which = event.ours === 'start' ? 'start' : 'other'
-  return target.timeout?.[which] ?? DEFAULT_TIMEOUT[which]
-}
-
 /** By what our own entries are known again: a word in each command line, a part of each address. */
 export type Marks = { mark: string; urlMark?: string }
 

@@ -11,9 +11,9 @@ import {
 } from '../agents/agent-event.ts'
 import { HOOK_TEXT_CAP, shaped } from '../agents/hook-answer.ts'
 import { placeAsListed } from '../agents/project-paths.ts'
-import { hookDeadline } from '../agents/run-hook.ts'
 import type { HookAnswer } from '../plovertack/answer-form.ts'
 import { isHarnessId } from '../plovertack/harness.ts'
+import { hookDeadline } from '../plovertack/hook-time-limits.ts'
 import {
   familyOf,
   hasEndedQuietly,

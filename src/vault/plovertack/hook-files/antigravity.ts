@@ -13,9 +13,9 @@ import {
   markOf,
   NOTHING_OF_OURS,
   outcomeOf,
-  timeoutFor,
   traitsOf,
 } from '../harness.ts'
+import { timeoutFor } from '../hook-time-limits.ts'
 import { type JsonRecord, readJson, same, writeJson } from '../json-file.ts'
 
 const traits = traitsOf('antigravity')

@@ -14,10 +14,10 @@ import {
   type Marks,
   markOf,
   type Shell,
-  timeoutFor,
   traitsOf,
 } from '../harness.ts'
 import { addToEventLists, type Entry, type EventLists, takeFromEventLists } from '../hook-lists.ts'
+import { timeoutFor } from '../hook-time-limits.ts'
 import { type JsonRecord, readJson } from '../json-file.ts'
 
 /** An agent that keeps its hooks as Claude Code does. */

@@ -3,16 +3,8 @@ import { join } from 'node:path'
 import { type HarnessContext, homeOr } from '../../../install/agents/agent.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
-import {
-  type Harness,
-  type HarnessEvent,
-  type HookTarget,
-  holds,
-  markName,
-  markOf,
-  timeoutFor,
-  traitsOf,
-} from '../harness.ts'
+import { type Harness, type HarnessEvent, type HookTarget, holds, markName, markOf, traitsOf } from '../harness.ts'
+import { timeoutFor } from '../hook-time-limits.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
 
 const traits = traitsOf('copilot')

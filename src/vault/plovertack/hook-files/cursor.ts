@@ -10,10 +10,10 @@ import {
   type HookTarget,
   holds,
   markOf,
-  timeoutFor,
   traitsOf,
 } from '../harness.ts'
 import { addToEventLists, type EventLists, takeFromEventLists } from '../hook-lists.ts'
+import { timeoutFor } from '../hook-time-limits.ts'
 import { holdsMark } from './claude-shaped.ts'
 
 const traits = traitsOf('cursor')

@@ -5,16 +5,8 @@ import { isRecord } from '../../../base/json-of.ts'
 import { type HarnessContext, homeOr, localAppData } from '../../../install/agents/agent.ts'
 import { readText, removeFile, writeAtomic } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
-import {
-  type Approval,
-  type Harness,
-  holds,
-  markOf,
-  NOTHING_OF_OURS,
-  outcomeOf,
-  timeoutFor,
-  traitsOf,
-} from '../harness.ts'
+import { type Approval, type Harness, holds, markOf, NOTHING_OF_OURS, outcomeOf, traitsOf } from '../harness.ts'
+import { timeoutFor } from '../hook-time-limits.ts'
 import type { JsonRecord } from '../json-file.ts'
 import {
   closeKey,

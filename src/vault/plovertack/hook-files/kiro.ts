@@ -2,7 +2,8 @@ import { existsSync } from 'node:fs'
 import { type HarnessContext, inHome } from '../../../install/agents/agent.ts'
 import { readText } from '../agent-file.ts'
 import { lineFor } from '../command-line.ts'
-import { type Harness, holds, markName, markOf, timeoutFor, traitsOf } from '../harness.ts'
+import { type Harness, holds, markName, markOf, traitsOf } from '../harness.ts'
+import { timeoutFor } from '../hook-time-limits.ts'
 import { ownFileInstall, ownFileRemove } from '../own-file.ts'
 
 const traits = traitsOf('kiro')

@@ -1,4 +1,5 @@
-import { DEFAULT_TIMEOUT, type HookTarget, markOf } from '../harness.ts'
+import { type HookTarget, markOf } from '../harness.ts'
+import { DEFAULT_TIMEOUT } from '../hook-time-limits.ts'
 
 /**
  * The text of a plugin that OpenCode and Kilo Code load. It runs the hook command at the agent's events, with the event
