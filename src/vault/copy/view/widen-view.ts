@@ -4,14 +4,6 @@ import { firstFew } from '../../../base/texts.ts'
 import { UNREACHABLE, UNREACHABLE_PULL } from '../../cloud/no-cloud-words.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
 import { enteringLinksWeight } from '../../downloads/download-weight.ts'
-import {
-  inUseWords,
-  rememberSetAside,
-  restoreSetAside,
-  type SetAsideRun,
-  setAsideFiles,
-  setAsideWords,
-} from '../../downloads/set-aside.ts'
 import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelm, kelmTransfer } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -32,6 +24,14 @@ import type { PathTest } from '../../rules/never-share-rules.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { diskHashes, savedHashes } from '../files/file-hashes.ts'
+import {
+  inUseWords,
+  rememberSetAside,
+  restoreSetAside,
+  type SetAsideRun,
+  setAsideFiles,
+  setAsideWords,
+} from '../files/set-aside.ts'
 import { fileStamp } from '../files/unsaved-edits.ts'
 import { clearNarrowed, sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-judgement.ts'

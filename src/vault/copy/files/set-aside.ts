@@ -1,0 +1,272 @@
+import { randomBytes } from 'node:crypto'
+import {
+  chmodSync,
+  existsSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  statSync,
+} from 'node:fs'
+import { dirname, join, resolve } from 'node:path'
+import { sameBytes } from '../../../base/file-sha256.ts'
+import { dropEmptyFolders, sizeOnDisk } from '../../../base/files-and-folders.ts'
+import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
+import { renameOver } from '../../../base/replace-file.ts'
+import { shellQuoted } from '../../../base/shell-word.ts'
+import { fmtSize } from '../../../base/sizes.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
+import { firstFew } from '../../../base/texts.ts'
+import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
+import { DOT, repoIdAt } from '../../engine/vault-paths.ts'
+import { normalViewPath } from '../../rules/view-lines.ts'
+import { keptTo } from './file-at.ts'
+import { dropTmp, moveInto, tmpIn } from './scratch.ts'
+import { fileStamp } from './unsaved-edits.ts'
+
+/** Files moved out of the way by one operation, each at its own path inside the folder. */
+export type SetAsideRun = { folder: string; files: string[]; bytes: number }
+
+type SetAside = { run: SetAsideRun; stuck: string[] }
+
+/** Moves files out of the way; those that could not be moved are `stuck`. */
+export function setAsideFiles(root: string, paths: string[], given?: SetAsideRun): SetAside {
+  const run = given ?? newRun(root)
+  const moving = filesToMove(root, paths, new Set(run.files))
+  if (moving.length === 0) return { run, stuck: [] }
+  // On record before anything moves: should this process be killed, the person still finds the files.
+  const planned = { files: [...run.files], bytes: run.bytes }
+  for (const { path, size } of moving) {
+    planned.files.push(path)
+    planned.bytes += size
+  }
+  rememberSetAside(root, { ...run, ...planned })
+  const stuck: string[] = []
+  for (const { path, from, size } of moving) {
+    const to = join(run.folder, path)
+    try {
+      mkdirSync(dirname(to), { recursive: true })
+      renameSync(from, to)
+      run.files.push(path)
+      run.bytes += size
+    } catch {
+      stuck.push(path)
+    }
+  }
+  if (run.files.length === 0) forgetSetAside(run)
+  else if (stuck.length > 0) rememberSetAside(root, run)
+  return { run, stuck }
+}
+
+function newRun(root: string): SetAsideRun {
+  const name = `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
+  return { folder: join(resolve(root), DOT, 'velloran-set-aside', name), files: [], bytes: 0 }
+}
+
+type Moving = { path: string; from: string; size: number }
+
+function filesToMove(root: string, paths: string[], held: Set<string>): Moving[] {
+  const isInside = (path: string) => path !== '' && !path.split('/').some(part => part === '.' || part === '..')
+  return [...new Set(paths.map(normalViewPath))]
+    .filter(path => isInside(path) && !held.has(path))
+    .flatMap(path => fileHere(root, path))
+}
+
+/** Nothing for a folder, a link, or what lies behind a link out of the copy. */
+function fileHere(root: string, path: string): Moving[] {
+  try {
+    const from = savedPlace(root, path)
+    const stats = lstatSync(from)
+    return stats.isFile() ? [{ path, from, size: stats.size }] : []
+  } catch {
+    return []
+  }
+}
+
+/** A file that gives way to `text`, a scratch file, or to nothing. */
+type GivingWay = { path: string; text?: string | undefined }
+
+type PutAside = {
+  run: SetAsideRun | undefined
+  /** Whether somebody wrote to a file's place since it was filled. */
+  isWritten(path: string): boolean
+}
+
+/**
+ * Moves edits aside and fills their places. A file is moved and its place filled without a wait in between, so that what
+ * a program writes to it goes either aside or over the new text, where `isWritten` tells. Throws when one can't be
+ * moved, with all of them back in place.
+ */
+export async function putEditsAside(root: string, files: readonly GivingWay[]): Promise<PutAside> {
+  const stamps = new Map<string, string>()
+  const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
+  // What they replace may be a text that nobody has besides.
+  await flushToDisk(files.flatMap(({ text }) => text ?? []))
+  const edits: (GivingWay & { place: string; stats: Stats })[] = []
+  for (const { path, text } of files) {
+    await pause()
+    const place = savedPlace(root, path)
+    const stats = existsSync(place) ? lstatSync(place, { throwIfNoEntry: false }) : undefined
+    if (!stats?.isFile()) continue
+    // Windows refuses this where a program holds the file, and would then let no second name of it go either.
+    if (process.platform === 'win32') renameSync(place, place)
+    edits.push({ path, text, place, stats })
+  }
+  if (edits.length === 0) return { run: undefined, isWritten }
+  const { folder } = newRun(root)
+  const run: SetAsideRun = {
+    folder,
+    files: edits.map(({ path }) => path),
+    bytes: edits.reduce((sum, { stats }) => sum + stats.size, 0),
+  }
+  // On record before anything moves: should this process be killed, the person still finds the files.
+  rememberSetAside(root, run)
+  const moved: string[] = []
+  try {
+    for (const { path, text, place, stats } of edits) {
+      await pause()
+      mkdirSync(dirname(join(folder, path)), { recursive: true })
+      if (text === undefined || !isLinked(place, join(folder, path))) renameSync(place, join(folder, path))
+      moved.push(path)
+      // A file may come to stand where a folder was.
+      if (text === undefined) dropEmptyFolders(root, dirname(place))
+      else {
+        chmodSync(text, runnableAs(text, stats.mode))
+        moveInto(text, place, false)
+      }
+      stamps.set(path, fileStamp(place))
+    }
+  } catch (error) {
+    restoreSetAside(root, { ...run, files: moved }, new Set(moved.filter(path => stamps.has(path) && isWritten(path))))
+    throw error
+  }
+  return { run, isWritten }
+}
+
+/** Where the disk knows second names, the place is never without a file, which a program would make anew. */
+function isLinked(place: string, aside: string): boolean {
+  try {
+    linkSync(place, aside)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/** A file's own mode, but runnable only if the text that takes its place was saved so. */
+function runnableAs(text: string, mode: number): number {
+  return statSync(text).mode & 0o100 ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
+}
+
+const FILES_AT_ONCE = 4
+
+type UndoneEdits = {
+  run: SetAsideRun | undefined
+  /** Puts the edits back, where nobody has written since; answers those that stay aside. */
+  putBack(): SetAsideRun | undefined
+}
+
+/** Gives files back the text of the save that the copy stands on; what they held goes aside. */
+export async function undoEdits(root: string, paths: readonly string[]): Promise<UndoneEdits> {
+  const texts: string[] = []
+  try {
+    const files = await fewAtATime(paths, FILES_AT_ONCE, async (path): Promise<GivingWay> => {
+      const scratch = tmpIn(root, 'undo')
+      texts.push(scratch)
+      const read = await keptTo(root, path, scratch)
+      if (read === 'failed') throw new Error(`what the last save holds of ${path} could not be read`)
+      return { path, text: read === 'written' ? scratch : undefined }
+    })
+    const { run, isWritten } = await putEditsAside(root, files)
+    return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
+  } finally {
+    await inSteps(texts, text => dropTmp(text))
+  }
+}
+
+/** After the operation: drops what lies in the folder just as well, and answers what is left aside. */
+export async function keepEditsAside(root: string, run: SetAsideRun | undefined): Promise<SetAsideRun | undefined> {
+  if (!run) return undefined
+  const placeOf = (path: string) => join(run.folder, path)
+  const files: string[] = []
+  for (const path of run.files) {
+    await pause()
+    if (!sameBytes(join(root, path), placeOf(path))) files.push(path)
+  }
+  if (files.length === run.files.length) return run
+  if (files.length === 0) {
+    forgetSetAside(run)
+    return undefined
+  }
+  for (const path of run.files) if (!files.includes(path)) rmSync(placeOf(path), { force: true })
+  const kept = { ...run, files, bytes: files.reduce((sum, path) => sum + statSync(placeOf(path)).size, 0) }
+  rememberSetAside(root, kept)
+  return kept
+}
+
+/**
+ * Puts every file back in its place, over what a sync wrote there. Where somebody's own work stands by now (`taken`)
+ * that stays. Answers what is left aside, which is kept on record.
+ */
+export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlySet<string>): SetAsideRun | undefined {
+  const left = run.files.filter(path => {
+    if (taken.has(path)) return true
+    const from = join(run.folder, path)
+    const to = join(root, path)
+    try {
+      lstatSync(from)
+      mkdirSync(dirname(to), { recursive: true })
+      rmSync(to, { recursive: true, force: true })
+      renameOver(from, to)
+      return false
+    } catch (error) {
+      console.warn(`[view] ${path} could not be put back from ${run.folder}: ${(error as Error).message}`)
+      return true
+    }
+  })
+  if (left.length > 0) {
+    const kept = { ...run, files: left, bytes: sizeOnDisk(run.folder).bytes }
+    rememberSetAside(root, kept)
+    return kept
+  }
+  forgetSetAside(run)
+  return undefined
+}
+
+function forgetSetAside({ folder }: SetAsideRun): void {
+  rmSync(folder, { recursive: true, force: true })
+  forgetPartial(folder)
+}
+
+const MOST_RECORDED = 1000
+
+/** Puts the run on record, so that the person can find it and free its space. */
+export function rememberSetAside(root: string, run: SetAsideRun): void {
+  rememberPartial({
+    path: run.folder,
+    repository: repoIdAt(root) ?? '',
+    bytes: run.bytes,
+    at: Date.now(),
+    kind: 'set-aside',
+    project: root,
+    files: run.files.slice(0, MOST_RECORDED),
+  })
+}
+
+/** Tells the person where the files in the way went. */
+export function setAsideWords({ files, folder, bytes }: SetAsideRun): string {
+  const many = files.length > 1
+  const what = many ? `${files.length} files on disk were` : `${files.length} file on disk was`
+  const went = many ? 'so they were' : 'so it was'
+  const them = many ? 'them' : 'it'
+  return `${what} in the way (${firstFew(files)}: changed here, or left from before and changed or removed in the cloud since), ${went} set aside at ${folder}, ${fmtSize(bytes)}; nothing was lost: copy ${them} from there to have ${them} back. Only then, \`quarn cache --drop ${shellQuoted(folder)}\` frees the space`
+}
+
+/** The refusal when something holds a file that had to move. */
+export function inUseWords(stuck: string[]): string {
+  const [are, them] = stuck.length > 1 ? ['are', 'them'] : ['is', 'it']
+  return `${firstFew(stuck)} ${are} in the way of what comes into view and could not be moved aside: close what holds ${them} and try again; nothing moved`
+}
