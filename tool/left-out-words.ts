@@ -6,7 +6,7 @@ import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { leftOutHere } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
-import { openedByOthers } from '../src/vault/never-share/opened-by-others.ts'
+import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
 import { filledTest } from '../src/vault/projects/project-links.ts'
 import { shown } from './answer.ts'
 
@@ -44,8 +44,8 @@ export function erasedWords({ erased = [] }: { erased?: string[] }): string | un
 }
 
 /** Names what others' saves, or the end of a link, would have opened to the next save. */
-export function openedWords(root: string, name: string): string | undefined {
-  const opened = openedByOthers(root).filter(path => existsSync(join(root, path)))
+export function stillUnsharedWords(root: string, name: string): string | undefined {
+  const opened = stillUnshared(root).filter(path => existsSync(join(root, path)))
   const [first] = opened
   if (first === undefined) return undefined
   return `in no save until you save it by name: ${firstFew(opened.map(shown))} (\`quarn commit ${shellWord(name)} ${shellWord(first)}\`)`

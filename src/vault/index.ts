@@ -300,7 +300,7 @@ export { isEssentialPath, isSecretPath, lockedRulesOf } from './rules/never-shar
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
 export { linkToService, serviceLinkState } from './service/app-link.ts'
 export { appTeamBellsHeld, boardBellsHeld } from './service/board-bells.ts'
-export { onCopyMovedElsewhere } from './service/copy-moved.ts'
+export { onCopyMovedElsewhere } from './service/changed-elsewhere.ts'
 export { serviceRun } from './service/run-service.ts'
 export { areaOf, workFor } from './service/say-presence.ts'
 export { engineStamp } from './service/service-age.ts'

@@ -11,7 +11,7 @@ import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
-import { openedByOthers } from '../../src/vault/never-share/opened-by-others.ts'
+import { stillUnshared } from '../../src/vault/never-share/still-unshared.ts'
 import { filledTest } from '../../src/vault/projects/project-links.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
@@ -99,7 +99,7 @@ export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Pr
   for (let round = 0; round < 8; round++) {
     await all('ends', finish)
     // What was shared no more stays one's own when others share it again.
-    const own = copies.flatMap(({ root }) => openedByOthers(root))
+    const own = copies.flatMap(({ root }) => stillUnshared(root))
     states = await Promise.all(copies.map(copy => stateOf(copy, own)))
     // Who settles a clash before the others' settling has come opens it again.
     const isOpen = copies.some(copy => openVersions(copy).size > 0)

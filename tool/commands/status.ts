@@ -20,7 +20,7 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { ignoredIn } from '../../src/vault/never-share/is-never-shared.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
-import { leftOutWords, openedWords, outsideWords } from '../left-out-words.ts'
+import { leftOutWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
 import { goneBackWords } from '../what-came.ts'
@@ -68,7 +68,7 @@ export function status(command: Command): void {
           place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes, heldOut),
           ...rules,
-          openedWords(root, name),
+          stillUnsharedWords(root, name),
           notHere,
           outside,
           back ? goneBackWords(name, back) : undefined,

@@ -14,7 +14,7 @@ import { linkedHere, type ProjectLink } from '../../src/vault/projects/project-l
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answer.ts'
-import { openedWords } from '../left-out-words.ts'
+import { stillUnsharedWords } from '../left-out-words.ts'
 import { type Asked, cutAtVerb, inProject, projectPaths } from '../project-named.ts'
 
 type Options = { source?: string; pin?: string }
@@ -39,7 +39,7 @@ const ACTIONS: Record<string, Work> = {
   async remove({ root, project }, folder) {
     const removed = await removeProjectLink(root, folder)
     answer(removed, () => `${shown(folder)} holds no other project any more${saveWords(project.name)}`)
-    if (removed.ok) advise(openedWords(root, project.name))
+    if (removed.ok) advise(stillUnsharedWords(root, project.name))
   },
 }
 

@@ -1,4 +1,4 @@
-import { noteOpened } from '../never-share/opened-by-others.ts'
+import { keepUnshared } from '../never-share/still-unshared.ts'
 import { filledFolders } from '../projects/project-links.ts'
 import { unsavedHere } from './project-status.ts'
 
@@ -14,5 +14,5 @@ export async function keepLeftByLinks(root: string, filled: readonly string[]): 
   const left = (await unsavedHere(root))?.filter(
     ({ change, rel }) => change === 'A' && ended.some(folder => rel.startsWith(`${folder}/`)),
   )
-  noteOpened(root, left?.map(({ rel }) => rel) ?? ended.map(folder => `${folder}/`))
+  keepUnshared(root, left?.map(({ rel }) => rel) ?? ended.map(folder => `${folder}/`))
 }

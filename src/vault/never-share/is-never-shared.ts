@@ -11,7 +11,7 @@ import { SECRET_AND_VCS } from '../rules/secret-files.ts'
 import { exactLine, keyHeadAt } from './held-keys.ts'
 import { holdsSecretsAt } from './holds-secrets.ts'
 import { neverShareLines } from './never-share-list.ts'
-import { openedLocks } from './opened-by-others.ts'
+import { unsharedLocks } from './still-unshared.ts'
 
 /**
  * Whether a path of a project is kept out of every save: by its name or, for key files, by its content. The project's
@@ -49,7 +49,7 @@ export function ignoredIn(root: string, path = ''): string[] {
 
 /** The lines that keep out what no "!" of the project's rules brings back. */
 export function locksByName(root: string, rules: readonly string[], nothingMarked: boolean): string[] {
-  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...openedLocks(root)]
+  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...unsharedLocks(root)]
 }
 
 /** Where this program keeps the sign-in, below a folder that holds it, as in a home folder. */

@@ -8,8 +8,8 @@ import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
 import { filesByFolder } from './local-walk.ts'
 import { DOT_IGNORE, neverShareLines, textOrEmpty, writeNeverShare } from './never-share-list.ts'
-import { noteOpened } from './opened-by-others.ts'
 import { processLists, setProcessList } from './process-lists.ts'
+import { keepUnshared } from './still-unshared.ts'
 
 /**
  * Puts back the rules that `.quarnignore` held before an operation rewound it, and answers them. Lines that bring
@@ -87,6 +87,6 @@ async function holdOpened(root: string, before: readonly string[]): Promise<stri
     return keptOut(path, isFolder)
   }
   await inSteps(filesByFolder(root, '', skip), () => {})
-  if (opened.length > 0) noteOpened(root, opened)
+  if (opened.length > 0) keepUnshared(root, opened)
   return opened
 }

@@ -10,7 +10,7 @@ import { agentsChanged, uiAsked } from '../service-calls/show-in-app.ts'
 import { actOnRing, openDoorbells, startDoorbell, stopDoorbell } from '../watching/project-bells.ts'
 import { watchedAt, watches } from '../watching/watch-tree.ts'
 import { holdAppTeamBells, releaseAppTeamBells } from './board-bells.ts'
-import { onCopyMoved } from './copy-moved.ts'
+import { onCopyMoved } from './changed-elsewhere.ts'
 import { engineStamp, serviceAge } from './service-age.ts'
 import { serviceStart } from './service-start.ts'
 

@@ -7,7 +7,7 @@ import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
-import { shareOpened } from '../../never-share/opened-by-others.ts'
+import { shareByName } from '../../never-share/still-unshared.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { holdingCopy, inTurn, type NotHad, underSaveLock, waitForCycleSlot } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
@@ -78,7 +78,7 @@ export async function commitPaths(
   if (names.length === 0) return saveCycle(root, message, options)
 
   const places = names.map(name => inRoot(root, resolve(root, name.trim())))
-  if (shareOpened(root, places)) await lockEssentials(root)
+  if (shareByName(root, places)) await lockEssentials(root)
   const named = await namedChanges(root, names)
   if (!named.ok) return { ok: false, error: named.error }
   const { unknown } = named

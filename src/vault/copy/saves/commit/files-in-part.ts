@@ -8,7 +8,7 @@ import { readableText } from '../../../../base/readable-text.ts'
 import { replaceFile } from '../../../../base/replace-file.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
 import { readPositionNow } from '../../../history/position.ts'
-import { noteOpened } from '../../../never-share/opened-by-others.ts'
+import { keepUnshared } from '../../../never-share/still-unshared.ts'
 import { applyBlocks, blocksOf } from '../../../rules/change-blocks.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
 import { placeForTextBefore } from '../../clashes/beside/copies-beside.ts'
@@ -171,7 +171,7 @@ function putBackOne(root: string, rel: string, backup: string, saveEnded: string
   const beside = isBack ? undefined : placeForTextBefore(root, rel, 'partial-save')
   if (beside) moveInto(backup, join(root, beside))
   // It was taken out of what is shared by its own name alone.
-  if (beside && digest === AWAY) noteOpened(root, [beside])
+  if (beside && digest === AWAY) keepUnshared(root, [beside])
   dropBackup(backup)
   if (beside)
     console.error(

@@ -9,7 +9,7 @@ import { fileHistoryQuiet } from '../../../history/files-at-saves/file-history.t
 import { lastSaveWith } from '../../../history/files-at-saves/file-in-save.ts'
 import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
 import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
-import { openedByOthers } from '../../../never-share/opened-by-others.ts'
+import { stillUnshared } from '../../../never-share/still-unshared.ts'
 import { heldOutOfSaves, heldOutWhy } from '../../clashes/beside/held-out-of-saves.ts'
 
 /** Of a path that was left out after it had been saved. */
@@ -42,14 +42,14 @@ export async function neverShareVerdict(root: string, path: string): Promise<Nev
     ...(inHistory !== undefined && { inHistory }),
     holdsSecrets,
     words:
-      openedWords(root, path) ??
+      stillUnsharedWords(root, path) ??
       ((!ruledOut && !inHistory && (unsavableWords(root, path) ?? (await heldOutWords(root, path)))) ||
         verdictWords(holdsSecrets, ruledOut, inHistory, isSaved)),
   }
 }
 
-function openedWords(root: string, path: string): string | undefined {
-  const held = openedByOthers(root).find(one => path === one || `${path}/`.startsWith(one))
+function stillUnsharedWords(root: string, path: string): string | undefined {
+  const held = stillUnshared(root).find(one => path === one || `${path}/`.startsWith(one))
   return (
     held &&
     `not shared: nothing else keeps ${held} out of saves any more, and yours stays here until you save it by name (quarn commit ${shellWord(held)})`

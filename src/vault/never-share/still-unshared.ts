@@ -7,25 +7,25 @@ import { QUARN_DIR } from '../rules/own-folders.ts'
 import { exactLine } from './held-keys.ts'
 
 /**
- * What lay here unshared when somebody else opened the never-share list for it, or when the link of its folder went. It
+ * What lay here unshared when somebody else took its rule off the never-share list, or when its folder's link went. It
  * stays out of saves until its own person saves it by name. A folder ends with a slash.
  */
-export function openedByOthers(root: string): string[] {
+export function stillUnshared(root: string): string[] {
   return textsIn(readJsonOr<unknown>(fileOf(root), [])).filter(Boolean)
 }
 
 /** The lock lines that keep it out. */
-export function openedLocks(root: string): string[] {
-  return openedByOthers(root).map(path => (path.endsWith('/') ? `${exactLine(path.slice(0, -1))}/` : exactLine(path)))
+export function unsharedLocks(root: string): string[] {
+  return stillUnshared(root).map(path => (path.endsWith('/') ? `${exactLine(path.slice(0, -1))}/` : exactLine(path)))
 }
 
-export function noteOpened(root: string, paths: readonly string[]): void {
-  write(root, [...openedByOthers(root), ...paths])
+export function keepUnshared(root: string, paths: readonly string[]): void {
+  write(root, [...stillUnshared(root), ...paths])
 }
 
 /** Its person names it in a save: it is shared from then on. Whether anything of these was held. */
-export function shareOpened(root: string, names: readonly string[]): boolean {
-  const held = openedByOthers(root)
+export function shareByName(root: string, names: readonly string[]): boolean {
+  const held = stillUnshared(root)
   const named = new Set(names.map(name => name.replace(SLASHES_AT_END, '').toLowerCase()))
   const left = held.filter(path => !named.has(path.replace(/\/$/, '').toLowerCase()))
   if (left.length < held.length) write(root, left)
@@ -39,5 +39,5 @@ function write(root: string, paths: string[]): void {
 }
 
 function fileOf(root: string): string {
-  return join(root, QUARN_DIR, 'velloran-opened-by-others')
+  return join(root, QUARN_DIR, 'velloran-still-unshared')
 }
