@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { chmodSync, chownSync, mkdirSync } from 'node:fs'
+import { chmodSync, chownSync, mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
@@ -11,6 +11,13 @@ test.skipIf(process.platform === 'win32')('a pipe under the name of a file is no
   execFileSync('mkfifo', [pipe])
   expect(() => readRegularFile(pipe)).toThrow('is not a file')
   expect(readJsonOr(pipe, 'none')).toBe('none')
+})
+
+test('a file of ours that somebody made to be huge is not read', () => {
+  const file = join(tempFolder(), '.quarnignore')
+  writeFileSync(file, '')
+  truncateSync(file, 2 ** 31)
+  expect(() => readRegularFile(file)).toThrow('too large')
 })
 
 test.skipIf(process.platform === 'win32')('a place where others may put a program is not only ours', () => {

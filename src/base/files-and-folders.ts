@@ -67,11 +67,16 @@ export function isDiskFull(error: unknown): boolean {
   return ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException).code ?? '')
 }
 
+/** Far more than any file of ours holds. Of one that somebody made to be huge every reader would keep all at once. */
+const MOST_BYTES = 256 * 1024 * 1024
+
 /** What a file holds that lies in somebody's project under a name we know. Anything else of that name throws. */
 export function readRegularFile(path: string): Buffer {
   const file = openToRead(path)
   try {
-    if (!fstatSync(file).isFile()) throw new Error(`${path} is not a file`)
+    const stats = fstatSync(file)
+    if (!stats.isFile()) throw new Error(`${path} is not a file`)
+    if (stats.size > MOST_BYTES) throw new Error(`${path} is too large to be read`)
     return readFileSync(file)
   } finally {
     closeSync(file)
