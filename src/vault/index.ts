@@ -134,9 +134,9 @@ export { commitPaths, saveNow } from './copy/saves/asked-saves.ts'
 export { catchUp } from './copy/saves/catch-up.ts'
 export { commitRefusal, refusalLine } from './copy/saves/commit/commit.ts'
 export { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
+export { heldBackWords } from './copy/saves/commit/hold-private-keys.ts'
 export { globRegex } from './copy/saves/commit/named-changes.ts'
 export { neverShareVerdict } from './copy/saves/commit/never-share-verdict.ts'
-export { heldBackWords } from './copy/saves/commit/private-keys.ts'
 export {
   addToTree,
   BYTES_PER_SAVE,

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
-import { forgetSecretsNote } from './holds-secrets.ts'
 import { lockEssentials } from './lock-block.ts'
 import { ignoreText, writeNeverShare } from './never-share-list.ts'
+import { forgetSecretsNote } from './nothing-preset.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
 
 /** The never-share list as the page shows it, comments included. A project without one is offered the suggestion. */

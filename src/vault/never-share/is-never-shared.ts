@@ -4,14 +4,13 @@ import { entriesOf, entriesRead } from '../../base/files-and-folders.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { isInFolder } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
-import { IGNORE_PRESETS } from '../rules/never-share-presets.ts'
-import { CONTENT_KEY_NAME, ignoreTest, locksFor, type PathTest, projectPath } from '../rules/never-share-rules.ts'
+import { IGNORE_PRESETS, SECRET_AND_VCS } from '../rules/never-share-presets.ts'
+import { ignoreTest, locksFor, type PathTest, projectPath } from '../rules/never-share-rules.ts'
 import { KELM_OWN, QUARN_DIR } from '../rules/own-folders.ts'
-import { SECRET_AND_VCS } from '../rules/secret-files.ts'
-import { exactLine, keyHeadAt } from './held-keys.ts'
-import { holdsSecretsAt } from './holds-secrets.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { unsharedLocks } from './still-unshared.ts'
+import { holdsSecretsAt } from './nothing-preset.ts'
+import { CONTENT_KEY_NAME, exactLine, keyHeadAt } from './private-keys.ts'
 
 /**
  * Whether a path of a project is kept out of every save: by its name or, for key files, by its content. The project's

@@ -3,11 +3,11 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { folderWith } from '../../../test/support/folder-with.ts'
 import { rootClash } from '../folders/folder-refusal.ts'
-import { NOTHING_MARKER } from '../rules/secret-files.ts'
+import { NOTHING_MARKER } from '../rules/never-share-presets.ts'
 import { setIgnoreRules } from './edit-never-share.ts'
-import { heldKeysOf, setUnreadHeld, unreadHeldOf, writeHeldKeys } from './held-keys.ts'
 import { neverSharedByName } from './is-never-shared.ts'
 import { LOCK_BEGIN, LOCK_END, lockEssentials } from './lock-block.ts'
+import { heldKeysOf, setUnreadHeld, unreadHeldOf, writeHeldKeys } from './private-keys.ts'
 
 const KEY = '-----BEGIN OPENSSH PRIVATE KEY-----\n'
 

@@ -2,11 +2,11 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
-import { contentLocksOf } from './held-keys.ts'
-import { forgetSecretsNote, holdsSecretsAt, isMarked } from './holds-secrets.ts'
 import { locksByName } from './is-never-shared.ts'
 import { putBackMovingRules } from './keep-never-share.ts'
 import { neverShareLines, textOrEmpty } from './never-share-list.ts'
+import { forgetSecretsNote, holdsSecretsAt, isMarked } from './nothing-preset.ts'
+import { contentLocksOf } from './private-keys.ts'
 
 /** The lock block at the end of the engine's ignore file stands between these two lines. */
 export const LOCK_BEGIN =

@@ -4,7 +4,7 @@ import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
 import { SLASHES_AT_END } from '../../base/texts.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
-import { exactLine } from './held-keys.ts'
+import { exactLine } from './private-keys.ts'
 
 /**
  * What lay here unshared when somebody else took its rule off the never-share list, or when its folder's link went. It

@@ -1,7 +1,6 @@
 import { expect, test } from 'vitest'
-import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
+import { IGNORE_ESSENTIALS, NOTHING_MARKER } from './never-share-presets.ts'
 import { dropNeverShared, ignoreTest, isNothingMarked, locksFor, rulesOfText } from './never-share-rules.ts'
-import { NOTHING_MARKER } from './secret-files.ts'
 
 test.each([
   [['*.log', '!keep.log'], 'a/keep.log', false],

@@ -1,10 +1,13 @@
 import { SLASHES_AT_END } from '../../base/texts.ts'
-import { IGNORE_ESSENTIALS } from './never-share-presets.ts'
-import { ANY_ENV, ENV_LOCKS, KEY_LOCKS, NOTHING_MARKER, SECRET_AND_VCS, VCS_LOCKS } from './secret-files.ts'
-
-/** Names of files that may hold a private key; their first bytes tell. */
-export const CONTENT_KEY_NAME = /\.(key|pem)$/i
-export const KEY_HEAD_BYTES = 4096
+import {
+  ANY_ENV,
+  ENV_LOCKS,
+  IGNORE_ESSENTIALS,
+  KEY_LOCKS,
+  NOTHING_MARKER,
+  SECRET_AND_VCS,
+  VCS_LOCKS,
+} from './never-share-presets.ts'
 
 /** The place of a rule that there is none of. */
 const NONE = -1

@@ -7,7 +7,7 @@ import { clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test/suppor
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { readPosition } from '../../history/position.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
-import { NOTHING_MARKER } from '../../rules/secret-files.ts'
+import { NOTHING_MARKER } from '../../rules/never-share-presets.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { fileAt } from '../files/file-at.ts'

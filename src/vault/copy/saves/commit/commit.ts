@@ -19,11 +19,11 @@ import { hereElseOnVault } from '../../../history/here-else-on-vault.ts'
 import { type Position, readPosition, readPositionNow } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { saveAt } from '../../../history/save-named.ts'
-import { hasUnreadHeld, setUnreadHeld } from '../../../never-share/held-keys.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
+import { hasUnreadHeld, setUnreadHeld } from '../../../never-share/private-keys.ts'
 import { filledTest } from '../../../projects/project-links.ts'
 import { recordAt } from '../../../projects/projects-file.ts'
-import { holdPrivateKeys, notSaved } from './private-keys.ts'
+import { holdPrivateKeys, notSaved } from './hold-private-keys.ts'
 
 type CommitOptions = {
   timeoutMs?: number

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../../test/support/real-copy.ts'
-import { NOTHING_MARKER } from '../../../rules/secret-files.ts'
+import { NOTHING_MARKER } from '../../../rules/never-share-presets.ts'
 import { neverShareVerdict } from './never-share-verdict.ts'
 
 const ann = newPerson('Ann')

@@ -3,9 +3,12 @@ import { join } from 'node:path'
 import { openToRead } from '../../base/files-and-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
-import { KEY_HEAD_BYTES } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { hasProcessList, processLists, setProcessList } from './process-lists.ts'
+
+/** Names of files that may hold a private key; their first bytes tell. */
+export const CONTENT_KEY_NAME = /\.(key|pem)$/i
+const KEY_HEAD_BYTES = 4096
 
 /** Nothing is there that could hold a key. */
 const NO_FILE = new Set(['ENOENT', 'ENOTDIR', 'EISDIR'])

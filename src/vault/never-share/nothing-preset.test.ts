@@ -7,7 +7,7 @@ import { type SharedCopy, sharedProject } from '../../../test/support/shared-pro
 import { syncNow } from '../copy/moves/pull.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
-import { NOTHING_MARKER } from '../rules/secret-files.ts'
+import { NOTHING_MARKER } from '../rules/never-share-presets.ts'
 import { startVault } from '../start.ts'
 import { lockEssentials } from './lock-block.ts'
 

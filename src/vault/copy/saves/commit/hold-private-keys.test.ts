@@ -3,11 +3,11 @@ import { become, newPerson } from '../../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../../test/support/scripted-kelm.ts'
 import { resetForTests as readSwitchesAgain } from '../../../engine/environment-switches.ts'
-import { keyHeadAt } from '../../../never-share/held-keys.ts'
+import { keyHeadAt } from '../../../never-share/private-keys.ts'
 import { commitVersion } from './commit.ts'
-import { heldBackOf, holdPrivateKeys } from './private-keys.ts'
+import { heldBackOf, holdPrivateKeys } from './hold-private-keys.ts'
 
-vi.mock('../../../never-share/held-keys.ts', { spy: true })
+vi.mock('../../../never-share/private-keys.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)

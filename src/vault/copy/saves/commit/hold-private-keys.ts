@@ -5,12 +5,17 @@ import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../..
 import { kelmStream } from '../../../engine/kelm.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
-import { heldKeysOf, keyHeadAt, setUnreadHeld, writeHeldKeys } from '../../../never-share/held-keys.ts'
-import { holdsSecretsAt } from '../../../never-share/holds-secrets.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { walkFiles } from '../../../never-share/local-walk.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
-import { CONTENT_KEY_NAME } from '../../../rules/never-share-rules.ts'
+import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
+import {
+  CONTENT_KEY_NAME,
+  heldKeysOf,
+  keyHeadAt,
+  setUnreadHeld,
+  writeHeldKeys,
+} from '../../../never-share/private-keys.ts'
 import { QUARN_DIR } from '../../../rules/own-folders.ts'
 
 const STATUS_MS = 1_800_000
