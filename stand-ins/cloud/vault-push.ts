@@ -1,110 +1,13 @@
-import { isId } from '../../src/base/ids.ts'
 import { type Branch, branchById, branchByName, keepBranch } from '../store/branches.ts'
-import { flushed, type Store, sql } from '../store/database.ts'
+import { flushed, type Store } from '../store/database.ts'
 import { compareLists, EMPTY_LIST, nameChanges } from '../store/file-lists.ts'
 import type { Offer, PushAnswer } from '../store/frames.ts'
 import { type Merge, mergeSaves, saveMerge } from '../store/merge-saves.ts'
 import { holds, metadataOf, needSave, type Save } from '../store/saves.ts'
 import { keepSideBySide, makeRoom } from './keep-side-by-side.ts'
-import type {
-  AcceptedPush,
-  BranchMove,
-  PushAsked,
-  PushJudgement,
-  VaultAccess,
-  VaultChange,
-  VaultSave,
-} from './vault-types.ts'
+import type { AcceptedPush, BranchMove, PushJudgement, VaultAccess, VaultChange, VaultSave } from './vault-types.ts'
 
-type Asker = { repository: string; account: string; token: string | undefined }
-
-/** The vault's word on an offered push whose saves are here; undefined when it may land. */
-export async function refusalOf(
-  store: Store,
-  asker: Asker,
-  offer: Offer,
-  saves: Save[],
-  access: VaultAccess,
-): Promise<{ refusal: string } | { judgement: PushJudgement & { take: true }; before: string | undefined }> {
-  // People and routes name a branch by its name too: an id that reads as one would stand for another branch.
-  if (!isId(offer.branch.id)) return { refusal: 'that is no id of a branch' }
-  const known = branchOnVault(store, offer)
-  const before = known?.latest
-  if (before === undefined && !offer.unchecked && !(await startsWell(store, asker, offer, access))) {
-    return { refusal: 'the save it starts from is not on that branch of the vault' }
-  }
-  if (before !== undefined && holds(store, before, offer.head)) return { judgement: { take: true }, before }
-  const behind = before !== undefined && !holds(store, offer.head, before)
-  const merged = behind ? mergeSaves(store, needSave(store, before), needSave(store, offer.head)).merged : undefined
-  // A file against a folder is left for a person, as a clash is.
-  const clashes = (merged?.clashes.map(clash => clash.path) ?? []).concat(merged?.blocked ?? [])
-  const back = erasedComingBack(store, before, offer)
-  const { bringBack } = offer
-  const unwanted = bringBack === true ? [] : back.filter(({ path }) => !bringBack.includes(path))
-  if (unwanted.length > 0) {
-    const paths = unwanted.map(({ path }) => path).join(', ')
-    return { refusal: `this save brings back ${paths}, erased from history: name them to bring them back` }
-  }
-  const asked: PushAsked = {
-    ...asker,
-    branch: known?.id ?? offer.branch.id,
-    branchName: known?.name ?? offer.branch.name,
-    before,
-    head: offer.head,
-    saves: saves.map(vaultSave),
-    changes: vaultChanges(store, before, offer.head),
-    behind,
-    clashes,
-  }
-  const judgement = await access.judge(asked)
-  if (!judgement.take) return { refusal: judgement.message }
-  if (behind && !offer.mayMerge) return { refusal: 'not a fast-forward: the branch moved on' }
-  if (behind && judgement.whenBehind === 'diverged') return { refusal: 'the branch has diverged: sync to merge' }
-  if (merged?.blocked !== undefined || (clashes.length > 0 && judgement.whenBehind !== 'later')) {
-    return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
-  }
-  // What may come back is content like any other from now on.
-  for (const { hash } of back) sql(store, 'delete from erased where hash = ?').run(hash)
-  return { judgement, before }
-}
-
-/**
- * Whether a new branch may begin where it does: on a save that its parent holds. Saves that the parent does not take
- * from this person come with the branch, which is how they reach others.
- */
-async function startsWell(
-  store: Store,
-  asker: Asker,
-  { branch: { start } }: Offer,
-  access: VaultAccess,
-): Promise<boolean> {
-  if (!start) return true
-  const parent = branchById(store, start.branch)
-  // Nobody can send a deleted branch first: that would bring it back.
-  if (parent?.gone || holds(store, parent?.latest, start.save)) return true
-  if (!parent) return false
-  const { id, name, latest } = parent
-  const { take } = await access.judge({
-    ...{ ...asker, branch: id, branchName: name, before: latest, head: start.save },
-    ...{ saves: [], changes: vaultChanges(store, latest, start.save), behind: false, clashes: [] },
-  })
-  return !take
-}
-
-function branchOnVault(store: Store, { branch }: Offer): Branch | undefined {
-  return branchById(store, branch.id) ?? branchByName(store, branch.name)
-}
-
-function erasedComingBack(store: Store, before: string | undefined, offer: Offer): { path: string; hash: string }[] {
-  if (!sql(store, 'select 1 from erased limit 1').get()) return []
-  const isErased = sql(store, 'select 1 from erased where hash = ?')
-  const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
-  const found: { path: string; hash: string }[] = []
-  for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
-    if (after && isErased.get(after.hash)) found.push({ path, hash: after.hash })
-  }
-  return found
-}
+export type Asker = { repository: string; account: string; token: string | undefined }
 
 /** Moves the branch to the pushed save, or merges it in, and tells the cloud. */
 export function landPush(
@@ -133,6 +36,10 @@ export function landPush(
   })
   access.moved(moveOf(store, asker, branch, before, latest, { merged: [], superposed: [], superposedPaths: [] }))
   return { outcome: behind ? 'merged' : 'pushed', branch: branch.id, latest }
+}
+
+export function branchOnVault(store: Store, { branch }: Offer): Branch | undefined {
+  return branchById(store, branch.id) ?? branchByName(store, branch.name)
 }
 
 /** Merges a push that was accepted earlier; what clashes is kept in both versions. */

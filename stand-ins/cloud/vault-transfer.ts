@@ -27,7 +27,8 @@ import {
 import { sizeOfPieces } from '../store/pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from '../store/saves.ts'
 import { slicesIn } from '../store/slices.ts'
-import { landPush, refusalOf } from './vault-push.ts'
+import { refusalOf } from './push-refusals.ts'
+import { landPush } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
 import type { Vault, VaultAccess, Visit } from './vault-types.ts'
 
