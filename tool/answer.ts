@@ -134,6 +134,15 @@ function say(lines: Lines): void {
   if (text) console.log(process.stdout.isTTY ? visibleText(text) : text)
 }
 
+/** Whoever reads the output may stop before its end, as `head` does. */
+export function endWhenUnread(): void {
+  process.stdout.on('error', ({ code, message }: NodeJS.ErrnoException) => {
+    if (code === 'EPIPE') process.exit()
+    advise(`the answer could not be written: ${message}`)
+    process.exit(1)
+  })
+}
+
 function textOf(lines: Lines): string {
   return [lines].flat().filter(Boolean).join('\n')
 }

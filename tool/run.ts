@@ -11,7 +11,17 @@ import { stopVault } from '../src/vault/engine/stopping.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { takeVerdicts, type UntoldVerdict } from '../src/vault/projects/push-records.ts'
 import { isServiceProcess } from '../src/vault/service-calls/service-process.ts'
-import { advise, answerAsJson, CALLED_WRONGLY, jsonText, noteOnce, refuse, refuseCall, shown } from './answer.ts'
+import {
+  advise,
+  answerAsJson,
+  CALLED_WRONGLY,
+  endWhenUnread,
+  jsonText,
+  noteOnce,
+  refuse,
+  refuseCall,
+  shown,
+} from './answer.ts'
 import { COMMANDS, wordsAsked } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
 import { clearProgress } from './progress.ts'
@@ -29,12 +39,7 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
   keepStartEnvironment()
   process.env.VELLORAN_CLIENT_SURFACE ||= 'cli'
   keepNotesPlain()
-  // Whoever reads the output may stop before its end.
-  process.stdout.on('error', ({ code, message }: NodeJS.ErrnoException) => {
-    if (code === 'EPIPE') process.exit()
-    advise(`the answer could not be written: ${message}`)
-    process.exit(1)
-  })
+  endWhenUnread()
   const words = wordsToParse(wordsAsked())
   const program = quarn(commands, words[0]).hook('preAction', async (_, command) => {
     await prepare(command)
