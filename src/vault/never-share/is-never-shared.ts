@@ -8,9 +8,9 @@ import { IGNORE_PRESETS, SECRET_AND_VCS } from '../rules/never-share-presets.ts'
 import { ignoreTest, locksFor, type PathTest, projectPath } from '../rules/never-share-rules.ts'
 import { KELM_OWN, QUARN_DIR } from '../rules/own-folders.ts'
 import { neverShareLines } from './never-share-list.ts'
-import { unsharedLocks } from './still-unshared.ts'
 import { holdsSecretsAt } from './nothing-preset.ts'
 import { CONTENT_KEY_NAME, exactLine, keyHeadAt } from './private-keys.ts'
+import { unsharedLocks } from './still-unshared.ts'
 
 /**
  * Whether a path of a project is kept out of every save: by its name or, for key files, by its content. The project's

@@ -8,8 +8,8 @@ import { pathArg } from '../../../engine/path-args.ts'
 import { fileHistoryQuiet } from '../../../history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../../history/files-at-saves/file-in-save.ts'
 import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
-import { stillUnshared } from '../../../never-share/still-unshared.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
+import { stillUnshared } from '../../../never-share/still-unshared.ts'
 import { heldOutOfSaves, heldOutWhy } from '../../clashes/beside/held-out-of-saves.ts'
 
 /** Of a path that was left out after it had been saved. */
