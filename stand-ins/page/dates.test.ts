@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { clock, minute } from './dates.ts'
+import { clock, minute, until } from './dates.ts'
 
 test('whoever travels is soon told times as the clocks there show them', () => {
   const before = process.env.TZ
@@ -12,4 +12,10 @@ test('whoever travels is soon told times as the clocks there show them', () => {
   else process.env.TZ = before
   minute.value++
   expect(told).toEqual(['00:00', '09:00'])
+})
+
+test('what goes on into another day says into which', () => {
+  const late = new Date(2027, 0, 2, 23, 50).getTime()
+  const told = [5, 30, 3 * 24 * 60].map(minutes => until(late + minutes * 60_000, late))
+  expect(told).toEqual(['23:55', 'tomorrow 00:20', 'Tue 23:50'])
 })

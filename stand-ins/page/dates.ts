@@ -66,6 +66,13 @@ export function when(time: number, now = present()): string {
   return ago > 0 && ago < 7 ? `${weekday(time)} ${clock(time)}` : day(time, now)
 }
 
+/** When something ends that goes on now: "14:02", "tomorrow 09:00", "Wed 10:12" */
+export function until(time: number, now = present()): string {
+  const ahead = -daysAgo(time, now)
+  if (ahead <= 0) return clock(time)
+  return `${ahead === 1 ? 'tomorrow' : weekday(time)} ${clock(time)}`
+}
+
 /** "5 minutes ago", "yesterday", "on Monday", "on 3 Dec" */
 export function since(time: number, now = present()): string {
   const minutes = Math.max(0, Math.round((now - time) / 60_000))

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 import type { Entry, Unsent } from '../bridge.ts'
-import { clock, when } from '../dates.ts'
+import { until, when } from '../dates.ts'
 import { focusSoon } from '../focus.ts'
 import { Icon } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
@@ -116,7 +116,7 @@ function Claims({ path }: { path: string }) {
       <div class="row">
         <span class="grow">
           {held
-            ? `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${clock(held.lapses)}.`
+            ? `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${until(held.lapses)}.`
             : working
               ? `${capital(agentOf(working.name, working.whose))} works on it.`
               : 'Nobody works on it.'}

@@ -1,7 +1,7 @@
 import { useSignal } from '@preact/signals'
 import { useEffect } from 'preact/hooks'
 import { type Claim, velloran } from '../bridge.ts'
-import { clock } from '../dates.ts'
+import { until } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { ChosenFileHead } from '../parts/chosen-file-head.tsx'
 import { Compare } from '../parts/compare/compare.tsx'
@@ -122,7 +122,7 @@ function ListRow({ row }: { row: Row }) {
   if ('part' in row && row !== WHOLE_ROW) return <li class="file part">{row.part}</li>
   if ('claim' in row) {
     const { ticket, lapses } = row.claim
-    return <Line path={ticket} about={`${nameOfClaim(row.claim)}, until ${clock(lapses)}`} />
+    return <Line path={ticket} about={`${nameOfClaim(row.claim)}, until ${until(lapses)}`} />
   }
   if ('agent' in row) {
     const { name, whose, on } = row.agent
