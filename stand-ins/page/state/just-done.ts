@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import { nameOf } from '../paths.ts'
 import { listed } from '../people-names.ts'
+import { sayAloud } from '../read-aloud.ts'
 
 /** What was just done, where the lists do not show it by themselves. It goes when the person does something else. */
 export const told = signal<string | undefined>()
@@ -8,19 +9,6 @@ export const told = signal<string | undefined>()
 export function tell(text: string): void {
   told.value = text
   sayAloud(text)
-}
-
-/** What a screen reader reads out next: each as soon as it is added. */
-export const aloud = signal<string[]>([])
-const ALOUD_MS = 3000
-let silence: ReturnType<typeof setTimeout> | undefined
-
-/** Tells those who hear the page what others see happen in it. */
-export function sayAloud(text: string): void {
-  clearTimeout(silence)
-  aloud.value = [...aloud.peek(), text]
-  // Nobody is to come across it later.
-  silence = setTimeout(() => (aloud.value = []), ALOUD_MS)
 }
 
 /** Where files of the person's went that were in the way of those that came; nothing when none were. */

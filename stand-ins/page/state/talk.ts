@@ -1,6 +1,8 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
-import { isMe, lastingName, nameIn } from '../people-names.ts'
+import { nameOf } from '../paths.ts'
+import { isMe, lastingName, nameIn, nameOfAuthor } from '../people-names.ts'
+import { sayAloud } from '../read-aloud.ts'
 import { action, messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { inTurn, onceMore } from './in-turn.ts'
@@ -171,10 +173,20 @@ const heard = kept<Record<string, number>>('heard', {})
 /** When somebody else last said something in each talk of the open project. */
 const lastHeard = computed(() => {
   const isMine = (name = '') => isMe(name.split('<', 1)[0]!)
-  return (talks.value ?? []).map(({ thread, entries }) => ({
-    thread,
-    at: entries.findLast(({ author }) => !isMine(author.name))?.at ?? 0,
-  }))
+  return (talks.value ?? []).map(({ thread, entries }) => {
+    const last = entries.findLast(({ author }) => !isMine(author.name))
+    return { thread, last, at: last?.at ?? 0 }
+  })
+})
+
+/** Others see the words come, or a mark beside "Talk". */
+let readOutAt = Date.now()
+effect(() => {
+  const newest = lastHeard.value.toSorted((a, b) => b.at - a.at)[0]
+  if (!newest?.last || newest.at <= readOutAt) return
+  readOutAt = newest.at
+  const path = pathOf(newest.thread)
+  sayAloud(`${nameOfAuthor(newest.last)} said something about ${path ? nameOf(path) : 'the project'}.`)
 })
 
 /** The project, wherever its folder moves. */
