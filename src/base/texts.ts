@@ -29,7 +29,3 @@ export const DOTS_AT_END = /(?<![. ])[. ]+$/
 export function messageOf(error: unknown): string {
   return error instanceof Error ? error.message : String(error)
 }
-
-export function isMailAddress(text: string): boolean {
-  return /^[^\s@<>]+@[^\s@<>]+$/.test(text)
-}

@@ -8,11 +8,3 @@ export function userName(): string | undefined {
     return undefined
   }
 }
-
-/** How the address of everybody ends who has an account of the cloud on this computer by their name there. */
-export const HERE = '@localhost'
-
-/** The address of this user there. Windows lets people have blanks in their names, and an address has none. */
-export function addressHere(name = userName() ?? 'someone'): string {
-  return name.replace(/[\s@<>]+/g, '.') + HERE
-}

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
+import { isMailAddress } from '../base/mail-address.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
-import { isMailAddress } from '../base/texts.ts'
 import type { Person } from '../channels/person.ts'
 import type { publishingChannels } from '../channels/publishing.ts'
 import type { HandlersOf } from '../channels/table.ts'

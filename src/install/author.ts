@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
 import { readFields } from '../base/json-file.ts'
-import { isMailAddress } from '../base/texts.ts'
+import { isMailAddress } from '../base/mail-address.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 
 /** The host under which account ids form author addresses. It receives no mail. */

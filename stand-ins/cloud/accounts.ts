@@ -1,4 +1,4 @@
-import { isMailAddress } from '../../src/base/texts.ts'
+import { isMailAddress } from '../../src/base/mail-address.ts'
 import { type CloudState, newId } from './cloud-state.ts'
 import { addMember, makeTeam, takeInvitations } from './teams.ts'
 

@@ -1,4 +1,4 @@
-import { isMailAddress } from '../../src/base/texts.ts'
+import { isMailAddress } from '../../src/base/mail-address.ts'
 import { type Account, accountByEmail } from './accounts.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'

@@ -1,5 +1,5 @@
 import type { Command } from 'commander'
-import { isMailAddress } from '../../src/base/texts.ts'
+import { isMailAddress } from '../../src/base/mail-address.ts'
 import { answer, refuse, refuseCall, shown } from '../answer.ts'
 import { hiddenLine, inputLine } from '../ask-person.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { isMailAddress } from './texts.ts'
-import { addressHere, userName } from './user-name.ts'
+import { addressHere, isMailAddress } from './mail-address.ts'
+import { userName } from './user-name.ts'
 
 vi.mock('node:os', () => ({
   userInfo() {
