@@ -43,9 +43,15 @@ test.each([
   [() => `${plans}/`, 'that is the project folder itself'],
   [() => place, 'that folder contains the project'],
   [() => other, 'that is the whole project "Other"; add its files, not the project itself'],
+  [() => historyAt(join(place, 'received')), 'that is the history of another project'],
 ])('what cannot move in is refused: %#', async (source, error) => {
   expect(await addToProject(plans, source())).toEqual({ ok: false, error })
 })
+
+function historyAt(folder: string): string {
+  mkdirSync(join(folder, '.quarn'), { recursive: true })
+  return join(folder, '.quarn')
+}
 
 test('what is never shared by its name does not come in under another', async () => {
   writeFileSync(join(plans, '.quarnignore'), '.env*\nsecrets.txt\n')

@@ -5,6 +5,7 @@ import { freeName, isFolder, makeFolders } from '../../base/files-and-folders.ts
 import { refused } from '../../base/refused.ts'
 import { isInFolder, pathKey, realPlace } from '../../install/path-key.ts'
 import { asTransfer } from '../engine/transfers.ts'
+import { DOT, DOT_KELM } from '../engine/vault-paths.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { loadProjects, projectOf } from '../projects/projects-file.ts'
 import { addFolder } from './add-folder.ts'
@@ -35,6 +36,8 @@ async function addToProjectRun(project: string, source: string): Promise<Added> 
   if (!existsSync(folder)) return refused('the project folder is missing')
   const name = basename(from)
   if (name === '') return refused('that is a whole drive, not a file or folder')
+  // In a new project it would be taken up, whoever made it.
+  if ([DOT, DOT_KELM].includes(name.toLowerCase())) return refused('that is the history of another project')
   if (pathKey(from) === pathKey(folder)) return refused('that is the project folder itself')
   if (isInFolder(from, folder)) return { ok: true, at: relative(folder, from).split(sep).join('/') }
   if (isInFolder(folder, from)) return refused('that folder contains the project')
