@@ -4,7 +4,7 @@ import { firstFew } from '../../src/base/texts.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
 import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
 import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'
-import { advise, answer, shown } from '../answer.ts'
+import { advise, answer, refuse, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'
 import { cutAtVerb, inProject, projectPaths } from '../project-named.ts'
 
@@ -53,6 +53,7 @@ export function sparseCheckout(command: Command): void {
 
 async function bring(root: string, paths: string[], yes?: true): Promise<void> {
   const got = await getPaths(root, paths, yes)
+  if (got.ok && got.note && paths.every(path => got.missing.includes(path))) return refuse(got.note)
   answer(got, ({ fetched }) => (fetched.length > 0 ? `here now: ${fetched.map(shown).join(', ')}` : 'nothing new came'))
   if (got.ok) advise(got.note)
 }

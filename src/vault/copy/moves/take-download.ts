@@ -55,7 +55,8 @@ async function takePaths(
 ): Promise<Taken> {
   const named = paths.map(path => pathInProject(path.trim())).filter(path => path !== '')
   if (named.length === 0) return refused(`which ${kind}? name them`)
-  return getPaths(folder, named, yes)
+  const got = await getPaths(folder, named, yes)
+  return got.ok && named.every(path => got.missing.includes(path)) ? refused(got.note ?? '') : got
 }
 
 type Failure = { error?: string; code?: string; bytes?: number; limit?: number | null; free?: number | null }

@@ -52,10 +52,16 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
     return { ok: false, error: 'name paths inside the project' }
   const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
-  const folders: Folders = (view.mode === 'whole' ? null : await pathKinds(root, asked)) ?? new Map()
+  const kinds = view.mode === 'whole' ? null : await pathKinds(root, asked)
+  const folders: Folders = kinds ?? new Map()
   const rules = compileView(view.rules)
   const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
-  const [inside, outside] = [asked.filter(isInside), asked.filter(path => !isInside(path))]
+  // A slip of the pen would stay among what the copy keeps. The disk may know a name by other letter cases.
+  const known = kinds && new Set([...kinds.keys()].map(path => path.toLowerCase()))
+  const isHeld = (path: string) => !known || known.has(path.toLowerCase())
+  const inside = asked.filter(isInside)
+  const left = asked.filter(path => !isInside(path))
+  const outside = left.filter(isHeld)
   let change: Extract<ViewChange, { ok: true }> | undefined
   if (outside.length > 0) {
     const changed = await changeViewNow(root, linesWith(view, outside, folders), { yes })
@@ -64,7 +70,7 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
   }
   const isHere = (path: string) => existsSync(join(root, path))
   const fetched = outside.filter(isHere)
-  const missing = outside.filter(path => !isHere(path))
+  const missing = left.filter(path => !isHeld(path) || !isHere(path))
   const kept = await unsavedAmong(root, inside.filter(isHere))
   let { written = 0, bytes = 0 } = change ?? {}
   for (const path of inside.filter(path => !isHere(path))) {
