@@ -7,7 +7,7 @@ import { remotesInConfig } from '../../src/vault/rules/engine-config.ts'
 import { atomically, closeStore, fact, openDatabase, openStore, type Store, setFact } from '../store/database.ts'
 import { type DiskNames, namesOfDisk } from './disk/disk-names.ts'
 import type { SeenFolder } from './disk/seen.ts'
-import { Failure } from './output/failure.ts'
+import { damagedStore, Failure } from './output/failure.ts'
 
 export const DOT = '.quarn'
 
@@ -46,6 +46,7 @@ export function openCopy(folder: string, open = openStore): Copy {
   if (!existsSync(join(dot, 'id'))) throw new Failure(`there is no repository in ${folder}`)
   const store = open(ownFile(dot, 'store.db'), TABLES, VERSION)
   try {
+    if (changesItself(store)) throw damagedStore()
     mendSmallFiles(dot, store)
     const repository = readRegularFile(join(dot, 'id')).subarray(0, 16).toString('hex')
     return { folder, dot, repository, store, diskNames: namesOfDisk(dot) }
@@ -110,20 +111,18 @@ function layIn(dot: string, folder: string, repository: string, { remote, view, 
   }
 }
 
+/** Whether somebody gave the store rules of its own: by those a private key would stay in a save that was to leave it out. */
+function changesItself({ database }: Store): boolean {
+  const rules = "select 1 from sqlite_schema where type in ('trigger', 'view') or sql like 'create virtual%'"
+  return database.prepare(rules).get() !== undefined
+}
+
 /** Empties the store of all but the history and the copy's place in it. */
-export function keepHistoryAlone({ store }: Copy): void {
-  const { database } = store
-  const made = database.prepare<[], Made>('select type, name from sqlite_schema').all()
-  for (const { type, name } of made) {
-    const isWorking = type === 'table' && TABLES.includes(`exists ${name} (`)
-    if (isWorking || type === 'trigger' || type === 'view')
-      database.exec(`drop ${type} if exists "${name.replaceAll('"', '""')}"`)
-  }
+export function keepHistoryAlone({ store: { database } }: Copy): void {
+  for (const [, table] of TABLES.matchAll(/exists (\w+)/g)) database.exec(`drop table if exists ${table}`)
   database.exec(TABLES)
   database.exec("delete from fact where name not in ('branch', 'save', 'view')")
 }
-
-type Made = { type: string; name: string }
 
 export function closeCopy(copy: Copy): void {
   closeStore(copy.store)

@@ -177,14 +177,21 @@ test('a link empties no file by the name of a passing one', () => {
 
 test('of a store that becomes another project, the history alone is kept', async () => {
   const copy = await forged(UNDO, 'evil/a.txt', null, hashOf('evil'))
-  const store = openStore(join(copy.root, '.quarn/store.db'))
-  store.database.exec(
-    "create trigger again after delete on undo begin insert into staged values ('b', null, 0, null, 0, 0); end",
-  )
-  closeStore(store)
   expect((await copy.run('repository', 'rekey', 'a'.repeat(32))).status).toBe(0)
   expect([copy.names('evil'), (await copy.run('stage', '.')).out]).toEqual([
     ['a.txt'],
     '0 files (0 modified, 0 added, 0 deleted, 0 moved)',
   ])
+})
+
+test.each([
+  'create trigger kept before delete on staged begin select raise(ignore); end',
+  'create view taken as select * from fact',
+  'create virtual table found using fts5(path)',
+])('a store with rules of its own is not used: %s', async rule => {
+  const copy = await forged('delete from undo')
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  store.database.exec(rule)
+  closeStore(store)
+  expect((await copy.run('stage', '.')).out).toContain('is damaged')
 })
