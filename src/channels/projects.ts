@@ -20,6 +20,7 @@ export const projectsChannels = {
   vaultRelocateProject: request('vault:relocate-project', [person, project, textOrEmpty]),
   vaultRememberTab: request('vault:remember-tab', [project, textOrEmpty]),
   vaultRemoveLink: request('vault:remove-link', [project, text]),
+  vaultRemoveProject: request('vault:remove-project', [project]),
   vaultRenameProject: request('vault:rename-project', [project, textOrEmpty]),
   vaultSetProjectIcon: request('vault:set-project-icon', [project, textOrEmpty]),
   vaultSetProjectIconSeed: request('vault:set-project-icon-seed', [project, textOrEmpty]),

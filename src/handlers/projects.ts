@@ -27,6 +27,7 @@ import {
   projectLinks,
   relocateProject,
   rememberTab,
+  removeProject,
   removeProjectLink,
   renameProject,
   resumeProjects,
@@ -34,7 +35,7 @@ import {
   setProjectIconSeed,
   transfersActive,
 } from '../vault/index.ts'
-import { allows, CANCELED, caught, whereAllowed } from './wrap-handlers.ts'
+import { allows, CANCELED, caught, whereAllowed, withState } from './wrap-handlers.ts'
 
 export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
   ({
@@ -59,6 +60,7 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultCreateProject: whereAllowed((_, folder) => (folder ? [{ op: 'root', path: folder }] : []), createProject),
     vaultDefaultHome: caught(name => ({ ok: true, path: defaultHome(name) })),
     vaultRelocateProject: whereAllowed((_, folder) => [{ op: 'root', path: folder }], relocateProject),
+    vaultRemoveProject: withState('removed', path => removeProject(path)),
     vaultRenameProject: renameProject,
     vaultSetProjectIcon: setProjectIcon,
     vaultSetProjectIconSeed: setProjectIconSeed,

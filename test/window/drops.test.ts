@@ -1,3 +1,4 @@
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
@@ -45,4 +46,20 @@ test('a file that the next save leaves out stays so while somebody looks at anot
   await page.sees('Save 0 files')
   await page.reload()
   await page.sees('Save 0 files')
+})
+
+test('a folder that was added by mistake leaves the list as it is, and so does one that was deleted', async () => {
+  const { page } = ann
+  await page.press('Ctrl+,')
+  await page.click('Name and place')
+  await page.click('Take it off the list')
+  await page.sees('Take Marsh off the list?')
+  await page.click('dialog .main')
+  await expect.poll(() => page.run('document.title')).toBe('Dunes – Velloran')
+  rmSync(join(ann.home, 'Dunes'), { recursive: true })
+  await page.click('Take it off the list')
+  await page.sees("Which folder's history do you want to keep?")
+
+  await page.dragIn([join(ann.home, 'Marsh')])
+  await page.sees('The first save')
 })

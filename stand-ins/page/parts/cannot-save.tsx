@@ -8,6 +8,7 @@ import { mergeWaits, refreshChanges, unknown } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, isFolderGone, refreshProjects } from '../state/projects.ts'
+import { takeOff } from '../state/remove-project.ts'
 import { save } from '../state/saving.ts'
 import { refreshTime } from '../state/time-line.ts'
 import { Note, Refusal, Unread } from './notes.tsx'
@@ -57,8 +58,12 @@ function FolderGone() {
         <button type="button" disabled={addFolder.busy.value} onClick={() => addFolder()}>
           Choose the folder
         </button>
+        <button type="button" disabled={takeOff.busy.value} onClick={() => takeOff()}>
+          Take it off the list
+        </button>
       </Lost>
       <Refusal of={addFolder} />
+      <Refusal of={takeOff} />
     </>
   )
 }

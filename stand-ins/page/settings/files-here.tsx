@@ -7,9 +7,9 @@ import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
 import { farIn } from '../state/files.ts'
 import { asideTold } from '../state/just-done.ts'
-import { place, project } from '../state/place.ts'
-import { current, refreshProjects, tellOf } from '../state/projects.ts'
-import { sure } from '../state/question.ts'
+import { project } from '../state/place.ts'
+import { current, tellOf } from '../state/projects.ts'
+import { deleteCopy } from '../state/remove-project.ts'
 import { Option, Switch } from './option.tsx'
 
 /** Which folders of the project lie on this computer. */
@@ -68,11 +68,11 @@ export function FilesHere() {
         <section>
           <h2>The whole copy</h2>
           <Option title="Copy on this computer" about={onDisk(root, '')}>
-            <button type="button" disabled={offload.busy.value} onClick={() => offload()}>
-              {offload.busy.value ? 'Removing it' : 'Remove it here'}
+            <button type="button" disabled={deleteCopy.busy.value} onClick={() => deleteCopy()}>
+              {deleteCopy.busy.value ? 'Removing it' : 'Remove it here'}
             </button>
           </Option>
-          <Refusal of={offload} />
+          <Refusal of={deleteCopy} />
         </section>
       )}
     </>
@@ -102,16 +102,3 @@ const setView = action(async (out: string[]) => {
 
 /** Removes what was switched off, but for what is in no save. */
 const clear = action(() => velloran.vaultPruneOutOfView(project.peek()!, true))
-
-const offload = action(async () => {
-  const root = project.peek()!
-  const answer = await velloran.vaultOffload(root)
-  if (answer.ok && root === project.peek()) place.value = { screen: 'projects' }
-  await refreshProjects()
-  return answer
-}, askToRemove)
-
-function askToRemove(): Promise<boolean> {
-  const text = 'You can get it again from the cloud. It stays if any of its files are only here, temporary ones aside.'
-  return sure(`Remove ${current.peek()?.name} from this computer?`, text, 'Remove it here')
-}

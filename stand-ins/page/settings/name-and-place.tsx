@@ -4,6 +4,7 @@ import { action } from '../state/button-action.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
 import { current, refreshProjects } from '../state/projects.ts'
+import { takeOff } from '../state/remove-project.ts'
 import { Option } from './option.tsx'
 
 export function NameAndPlace() {
@@ -35,6 +36,15 @@ export function NameAndPlace() {
           </button>
         </Option>
         <Refusal of={move} />
+        <Option
+          title="Velloran keeps its history"
+          about="Off the list, it is saved no more. The folder and its history stay."
+        >
+          <button type="button" disabled={takeOff.busy.value} onClick={() => takeOff()}>
+            Take it off the list
+          </button>
+        </Option>
+        <Refusal of={takeOff} />
       </section>
     </>
   )
