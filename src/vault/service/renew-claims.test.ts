@@ -14,8 +14,8 @@ beforeEach(() => {
 })
 afterEach(() => void vi.useRealTimers())
 
-function hears(kind: 'tool' | 'end', cwd: string): void {
-  hear(service, { ...agent, harness: 'codex', event: 'x', kind, cwd })
+function hears(kind: 'tool' | 'end', cwd: string, session = agent.session): void {
+  hear(service, { ...agent, session, harness: 'codex', event: 'x', kind, cwd })
   checkClaims(service)
 }
 
@@ -33,6 +33,14 @@ test('a claim is renewed while its agent works there, and given up when it has l
   hears('tool', '/elsewhere')
   hears('end', '/elsewhere')
   expect(claim.mock.calls.slice(2)).toEqual([['/app', 'plan', agent, true]])
+})
+
+test('another session of the same agent does not keep the claim of one that ended', () => {
+  hears('tool', '/app', 'other')
+  keepClaim(service, { root: '/app', ticket: 'plan', ...agent })
+  hears('tool', '/app')
+  hears('end', '/app')
+  expect(claim.mock.calls).toEqual([['/app', 'plan', agent, true]])
 })
 
 test('the claim of an agent that was killed is left to lapse, and renewed for one that goes on', () => {

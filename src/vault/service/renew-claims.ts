@@ -15,6 +15,8 @@ type KeptClaim = {
   renewed: number
   /** When it was made. */
   at: number
+  /** Its own session was heard there. That of an agent's MCP server never is, where the agent has hooks. */
+  isKnown?: boolean
 }
 
 const SHORTEST_CHECK_MS = 1000
@@ -29,7 +31,7 @@ export function checkClaims(service: RunningService): void {
   const claims = claimsOf(service)
   const now = Date.now()
   for (const [key, held] of claims) {
-    const sessions = workingIn(service, held.family, held.root)
+    const sessions = workingOn(service, held)
     const isWorkedOn = sessions.length > 0
     if (held.renewed === 0 && !isRecent(held.at, MISSED_MOST * renewMs(), now)) {
       // A later session does not take up what another one left.
@@ -77,8 +79,9 @@ export function keepClaim(service: RunningService, body: Record<string, unknown>
   else {
     const family = familyOf(client)
     const at = Date.now()
-    const renewed = workingIn(service, family, root).length > 0 ? at : 0
-    claims.set(key, { root, ticket, family, agent: { client, session }, renewed, at })
+    const held: KeptClaim = { root, ticket, family, agent: { client, session }, renewed: 0, at }
+    if (workingOn(service, held).length > 0) held.renewed = at
+    claims.set(key, held)
   }
   return fine({ held: claims.size })
 }
@@ -89,8 +92,14 @@ function claimsOf(service: RunningService): Map<string, KeptClaim> {
   return claims
 }
 
-function workingIn(service: RunningService, family: string, root: string): AgentSession[] {
-  return sessionsHeard(service).filter(({ client, cwd }) => familyOf(client) === family && isInFolder(cwd, root))
+/** The sessions for which a claim is kept: its own, or any of that agent there while its own is not known. */
+function workingOn(service: RunningService, held: KeptClaim): AgentSession[] {
+  const there = sessionsHeard(service).filter(
+    ({ client, cwd }) => familyOf(client) === held.family && isInFolder(cwd, held.root),
+  )
+  const own = there.filter(({ session }) => session === held.agent.session)
+  held.isKnown ||= own.length > 0
+  return held.isKnown ? own : there
 }
 
 function renewMs(): number {
