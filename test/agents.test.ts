@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeSwaps } from '../src/vault/copy/clashes/beside/swaps-record.ts'
 import { startCloud } from './support/cloud.ts'
 import { writeAt } from './support/folder-with.ts'
-import { atTerminal, killAll, type Terminal } from './support/quarn.ts'
+import { atTerminal, ended, killAll, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 const NO_LOGIN = { VELLORAN_SERVICE_NO_LOGIN: '1' }
@@ -282,6 +282,9 @@ test('a person switches the hooks on, sees what each agent still needs, and has 
   writeAt(join(home, '.claude/settings.json'), settings)
   writeAt(join(home, '.cursor/hooks.json'), '{"hooks": 5}')
   mkdirSync(join(home, '.codex'))
+  expect((await ended(cleo.begin('hooks on codex'))).err).toMatch(
+    /^the hooks are for all agents at once, without codex/,
+  )
   expect(await cleo.quarn('hooks')).toMatch(/^Claude Code +hears nothing yet: `quarn hooks on`\n/)
   const on = await cleo.quarn('hooks on')
   expect(on).toMatch(/^Cursor was not changed: .*`hooks` is not an object/)

@@ -19,7 +19,7 @@ Examples:
   quarn agents claude-code 0f3c…   what that session did lately
   quarn agents say start           an MCP server begins to serve an agent's session`,
     )
-    .action(async (client?: string, session = '') => {
+    .action(async (client?: string, session?: string) => {
       if (client === undefined) {
         return answer(await agentSessions(), ({ running, sessions }) => {
           if (!running) return 'nobody listens for agents: `quarn service start`'
@@ -27,12 +27,13 @@ Examples:
         })
       }
       if (client === 'say') return say(session)
+      if (!session) return refuseCall(`which session of ${shown(client)}? \`quarn agents\` lists them`)
       answer(await agentRun(client, session), run => runLines(run as unknown as AgentRun))
     })
 }
 
 /** An agent without hooks is known by its MCP server, which names agent and session in the environment. */
-async function say(kind: string): Promise<void> {
+async function say(kind?: string): Promise<void> {
   if (kind !== 'start' && kind !== 'tool' && kind !== 'end') return refuseCall('start, tool or end?')
   answer(await agentSay(kind), () => [])
 }

@@ -20,6 +20,8 @@ Examples:
   quarn hooks first editing,author:Ann    which posts agents hear first; \`none\` takes it back`,
     )
     .action(async (action: string, order?: string) => {
+      if (action !== 'first' && order !== undefined)
+        return refuseCall(`the hooks are for all agents at once, without ${shown(order)}`)
       const { running } = await serviceStatus()
       const lines = (done: HooksDone) => [...failures(done), ...statusLines(done, running)]
       if (action === 'status') return answer(hooksInfo(), lines)
