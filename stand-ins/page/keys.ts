@@ -1,3 +1,4 @@
+import { velloran } from './bridge.ts'
 import { focusSoon } from './focus.ts'
 import { isTaken, pressed } from './key-names.ts'
 import { closeFile } from './parts/chosen-file-head.tsx'
@@ -11,6 +12,7 @@ import { sayAloud } from './read-aloud.ts'
 import { changed, leftOut, tick } from './state/changes.ts'
 import { openClash } from './state/clash.ts'
 import { move } from './state/file-versions.ts'
+import { USUAL_ZOOM, ZOOM_STEP, zoomBy } from './state/look.ts'
 import { openFile } from './state/open-in-program.ts'
 import { chooseNext, file, folder, go, isAside, isOpened, leave, project, screen } from './state/place.ts'
 import { save } from './state/saving.ts'
@@ -42,6 +44,11 @@ const ALWAYS: Record<string, () => void> = {
   'Ctrl p': () => void (screen.value !== 'start' && find('projects')),
   'Ctrl ,': () => go('settings'),
   Escape: stepOut,
+  // Velloran hears these itself with Control, which on a Mac is another key than Command.
+  'Ctrl =': () => void zoomBy(ZOOM_STEP),
+  'Ctrl Shift +': () => void zoomBy(ZOOM_STEP),
+  'Ctrl -': () => void zoomBy(-ZOOM_STEP),
+  'Ctrl 0': () => void velloran.zoomSet(USUAL_ZOOM),
 }
 
 /** Where a file is seen before and after, while one does not type. */

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/notes.tsx'
 import { Pick, type Way } from '../parts/pick.tsx'
-import { look, setLook } from '../state/look.ts'
+import { look, setLook, USUAL_ZOOM, ZOOM_STEP, zoomBy } from '../state/look.ts'
 import type { Look } from '../state/own-settings.ts'
 import { Option } from './option.tsx'
 
@@ -11,7 +11,6 @@ const LOOKS: Way<Look>[] = [
   { way: 'light', label: 'Light' },
   { way: 'dark', label: 'Dark' },
 ]
-const STEP = 0.1
 
 export function LookSettings() {
   const [zoom, setZoom] = useState<number | undefined>()
@@ -19,7 +18,6 @@ export function LookSettings() {
     void velloran.zoomGet().then(setZoom)
     return velloran.onZoomChange(setZoom)
   }, [])
-  const turn = (by: number) => async () => setZoom(await velloran.zoomSet((zoom ?? 1.2) + by))
   return (
     <section>
       <h2>Look</h2>
@@ -27,12 +25,12 @@ export function LookSettings() {
         <Pick name="Colours" of={LOOKS} chosen={look.value} choose={setLook} />
       </Option>
       <Refusal of={setLook} />
-      <Option title="Size of everything" about={zoom !== undefined && `${Math.round((zoom / 1.2) * 100)} %`}>
+      <Option title="Size of everything" about={zoom !== undefined && `${Math.round((zoom / USUAL_ZOOM) * 100)} %`}>
         <span class="row">
-          <button type="button" onClick={turn(-STEP)} aria-label="Smaller">
+          <button type="button" onClick={() => zoomBy(-ZOOM_STEP)} aria-label="Smaller">
             −
           </button>
-          <button type="button" onClick={turn(STEP)} aria-label="Larger">
+          <button type="button" onClick={() => zoomBy(ZOOM_STEP)} aria-label="Larger">
             +
           </button>
         </span>

@@ -26,6 +26,14 @@ export function followLook(): void {
   })
 }
 
+export const USUAL_ZOOM = 1.2
+export const ZOOM_STEP = 0.1
+
+/** Draws everything larger, or smaller. */
+export async function zoomBy(step: number): Promise<void> {
+  await velloran.zoomSet((await velloran.zoomGet()) + step)
+}
+
 /** Keeps how large everything is drawn, which Velloran forgets at each update of its own. */
 export async function followZoom(): Promise<void> {
   const kept = ownSettings.peek()?.zoom
