@@ -1,3 +1,4 @@
+import { shortcutKey } from '../../src/base/shortcut-key.ts'
 import { frame } from './bridge.ts'
 
 const onMac = frame?.platform === 'darwin'
@@ -18,7 +19,10 @@ export function keysName(keys: readonly (string | false)[]): string {
 /** What was pressed, as in "Ctrl Shift S", "ArrowLeft", "t". On macOS, Command stands for Ctrl. */
 export function pressed(event: KeyboardEvent): string {
   const isCommand = onMac ? event.metaKey : event.ctrlKey
-  const key = event.key.length === 1 ? event.key.toLowerCase() : event.key
+  // French keyboards write digits with Shift alone.
+  const digit = event.shiftKey ? undefined : /^Digit(.)$/.exec(event.code)?.[1]
+  const written = digit ?? shortcutKey(event)
+  const key = written.length === 1 ? written.toLowerCase() : written
   return `${isCommand ? 'Ctrl ' : ''}${isCommand && event.shiftKey ? 'Shift ' : ''}${key}`
 }
 

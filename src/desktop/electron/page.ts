@@ -1,4 +1,5 @@
 import type { WebContents } from 'electron'
+import { shortcutKey } from '../../base/shortcut-key.ts'
 import { isSameAddress, type KeyRule, LoadError, type Page, type PageRules } from '../desktop.ts'
 import type { Picture } from '../picture.ts'
 import { consoleToPage } from './console-to-page.ts'
@@ -33,10 +34,11 @@ export class ElectronPage implements Page {
       const isOwn = event.isMainFrame && this.#loads > 0
       if (!isOwn && rules.mayGo?.(event.url, event.isMainFrame) === false) event.preventDefault()
     })
-    contents.on('before-input-event', (event, { type, key, control, shift }) => {
+    contents.on('before-input-event', (event, input) => {
+      const { type, control, shift } = input
       if (type !== 'keyDown') return
-      const fits = (rule: KeyRule) =>
-        rule.key === key.toLowerCase() && (!rule.ctrl || control) && (!rule.shift || shift)
+      const pressed = shortcutKey(input).toLowerCase()
+      const fits = (rule: KeyRule) => rule.key === pressed && (!rule.ctrl || control) && (!rule.shift || shift)
       const rule = keys.find(fits)
       if (!rule) return
       event.preventDefault()

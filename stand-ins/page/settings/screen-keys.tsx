@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks'
+import { shortcutKey } from '../../../src/base/shortcut-key.ts'
 import { keysName } from '../key-names.ts'
 import { Refusal } from '../parts/notes.tsx'
 import type { Taking } from '../state/own-settings.ts'
@@ -66,12 +67,13 @@ export function ScreenKeySettings() {
 }
 
 /** What was pressed, once it is more than Ctrl, Alt or Shift, and nothing that one types. */
-function keysIn({ key, code, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string[] | undefined {
+function keysIn(event: KeyboardEvent): string[] | undefined {
+  const { key, code, ctrlKey, metaKey, altKey, shiftKey } = event
   if (['Control', 'Shift', 'Alt', 'Meta'].includes(key)) return undefined
   const isFree = ctrlKey || metaKey || altKey || /^F\d+$/.test(key)
   // With Shift, a digit's key writes another mark, and on a Mac with Alt each key does.
-  const name =
-    (altKey ? /^(?:Key|Digit)(.)$/ : /^Digit(.)$/).exec(code)?.[1] ?? (key.length === 1 ? key.toUpperCase() : key)
+  const written = (altKey ? /^(?:Key|Digit)(.)$/ : /^Digit(.)$/).exec(code)?.[1] ?? shortcutKey(event)
+  const name = written.length === 1 ? written.toUpperCase() : written
   const held = [(ctrlKey || metaKey) && 'Ctrl', altKey && 'Alt', shiftKey && 'Shift'].filter(one => one !== false)
   return isFree ? [...held, name] : undefined
 }

@@ -1,5 +1,6 @@
 // Runs beside every page and every frame in it, in the bridge's world: keys that are the main process's, what the person
 // touches, and the titles that the page's script sets.
+import { shortcutKey } from '../../../base/shortcut-key.ts'
 import { asText } from '../message-text.ts'
 
 /** A function of the browser, in this world only. */
@@ -15,9 +16,9 @@ addEventListener(
   event => {
     if (!event.isTrusted) return
     tell('touched')
+    const pressed = shortcutKey(event).toLowerCase()
     const rule = desktopKeys.findIndex(
-      ({ key, ctrl, shift }) =>
-        key === event.key.toLowerCase() && (!ctrl || event.ctrlKey) && (!shift || event.shiftKey),
+      ({ key, ctrl, shift }) => key === pressed && (!ctrl || event.ctrlKey) && (!shift || event.shiftKey),
     )
     if (rule < 0) return
     event.preventDefault()
