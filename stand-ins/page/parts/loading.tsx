@@ -35,7 +35,7 @@ export function useAnswer<T>(ask: () => Promise<T>, needs: unknown[]): Answered<
       clearTimeout(late)
     }
   }, [...needs, round])
-  return { ...state, again: () => setRound(round + 1) }
+  return { ...state, again: () => setRound(now => now + 1) }
 }
 
 /** Grey rows in place of what is still on its way. */
