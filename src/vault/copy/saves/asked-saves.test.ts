@@ -70,6 +70,20 @@ test('who looks at a project hears of a save that Velloran makes by itself', asy
   off()
 })
 
+test('what somebody left out of their save is in none that Velloran makes while they are away, until they save it', async () => {
+  const copy = realCopy(ann, 'private')
+  copy.write({ 'a.md': 'a', 'diary.md': 'mine' })
+  await stagePaths(copy.root, ['a.md'])
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true })
+  copy.write({ 'b.md': 'b', 'diary.md': 'mine, too' })
+  await saveChangesWhileAway(copy.root)
+  expect(['a.md', 'b.md', 'diary.md'].map(copy.saved)).toEqual(['a', 'b', null])
+  expect(await commitPaths(copy.root, ['diary.md'])).toMatchObject({ saved: true })
+  copy.write({ 'diary.md': 'for all' })
+  await saveChangesWhileAway(copy.root)
+  expect(copy.saved('diary.md')).toBe('for all')
+})
+
 test("a changed never-share list can be saved by its name, though it is nobody's change otherwise", async () => {
   const copy = realCopy(ann, 'rules')
   copy.write({ '.quarnignore': 'dist/\n', 'a.md': 'a' })

@@ -3,7 +3,7 @@ import { isAbsolute, join, resolve } from 'node:path'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../../engine/output/unsavable.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
+import { projectStatusQuiet, unsavedHere } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
@@ -20,7 +20,7 @@ import { scheduleCycle } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './commit/files-in-part.ts'
 import { heldBackOf, heldBackWords } from './commit/hold-private-keys.ts'
 import { namedChanges, nameKey } from './commit/named-changes.ts'
-import { inRoot, readParts, readPick, writePick } from './commit/staging-list.ts'
+import { inRoot, readLeftOut, readParts, readPick, writeLeftOut, writePick } from './commit/staging-list.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { type CycleOutcome, versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
@@ -149,6 +149,7 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     // The cycle knows the number of its save; the push that follows in some projects may have moved the copy on.
     if (recordAt(root)?.autoPush || project.versionCount === undefined) await refreshVersionCount(root)
     const result = await resultOf(root, outcome, asked)
+    if (result.saved) await noteLeftOut(root, asked)
     return heldOut.length > 0 ? { ...result, heldOut } : result
   }
   try {
@@ -194,6 +195,17 @@ async function filesAsked(root: string, only: readonly string[] = []): Promise<A
 function nothingToSave(heldOut: HeldOut[]): SaveResult {
   const list = heldOut.map(({ path, why, how }) => `${path} is held out (${why}: ${how})`).join('; ')
   return { ok: false, code: 'not_changed', heldOut, error: `nothing to save: ${list}` }
+}
+
+/** What is changed still after a save of what was staged is left out, until another save takes it. */
+async function noteLeftOut(root: string, { by, paths = [] }: Asked): Promise<void> {
+  if (by === 'list')
+    return writeLeftOut(
+      root,
+      ((await unsavedHere(root)) ?? []).map(({ rel }) => rel),
+    )
+  const before = readLeftOut(root)
+  if (before.length > 0) writeLeftOut(root, by === 'none' ? [] : before.filter(path => !paths.includes(path)))
 }
 
 function partsAsked(root: string, { by, paths = [] }: Asked) {

@@ -5,7 +5,8 @@ import { forgetWalk } from '../../never-share/local-walk.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { runtime, runtimeOf } from '../../turns/runtime.ts'
-import { isStaging, readPick } from './commit/staging-list.ts'
+import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { isStaging, readLeftOut, readPick } from './commit/staging-list.ts'
 import { type CycleOutcome, failed, isAllSaved, noteOutcome, versionCycle } from './one-save.ts'
 import { addChanges, armTimer, dropTimer, isOverdue, namesTellAll, noteReadWhole, takeChanges } from './quiet-time.ts'
 import { automaticSaveMessage, WHILE_AWAY } from './save-message.ts'
@@ -60,14 +61,27 @@ function lockRefused(root: string): (error: Error) => CycleOutcome {
 /** Saves what changed in a folder while nobody watched it, unless a staging list says what the next save takes. */
 export async function saveChangesWhileAway(path: string): Promise<void> {
   if (await isStaging(path)) return
-  if (await isUntouched(path)) noteReadWhole(path)
-  else {
-    const saved = await versionCycle(path, null, WHILE_AWAY, TURN_WAIT_MS)
+  const paths = await besidesLeftOut(path)
+  if (paths?.length !== 0 && !(await isUntouched(path))) {
+    const saved = await versionCycle(path, null, WHILE_AWAY, TURN_WAIT_MS, paths)
     // A disk that was full may have room by then.
     if (typeof saved === 'object' && saved.outcome === 'failed')
       armTimer(path, () => void saveChangesWhileAway(path).catch(() => {}))
-  }
+  } else if (!paths) noteReadWhole(path)
   await refreshVersionCount(path)
+}
+
+/**
+ * What changed besides the files that somebody left out of their last save, if there are any: where a project is saved by
+ * hand, they may be for nobody else, and are sent once they are in a save.
+ */
+async function besidesLeftOut(path: string): Promise<string[] | undefined> {
+  const leftOut = new Set(readLeftOut(path))
+  if (leftOut.size === 0 || recordAt(path)?.autoVersion) return undefined
+  const changed = ((await unsavedHere(path)) ?? []).map(({ rel }) => rel)
+  if (!changed.some(rel => leftOut.has(rel))) return undefined
+  const held = new Set(await heldOutOfSaves(path))
+  return changed.filter(rel => !leftOut.has(rel) && !held.has(rel))
 }
 
 /**

@@ -67,14 +67,15 @@ export type CycleOutcome =
   | { outcome: 'clash'; clash: WaitingClash }
   | { outcome: 'failed'; error: string }
 
-/** One save of the changed names, or of everything (no names), once nobody else has the copy. */
+/** One save of the changed names, of everything (no names) or only of some paths, once nobody else has the copy. */
 export function versionCycle(
   root: string,
   names: readonly string[] | null,
   message: SaveMessage,
   waitMs = 0,
+  namedPaths?: readonly string[],
 ): Promise<CycleOutcome | NotHad> {
-  const toSave = { names, message }
+  const toSave = { names, message, namedPaths }
   return inTurn(root, project => underSaveLock(root, () => versionCycleHeld(root, project, toSave)), waitMs)
 }
 

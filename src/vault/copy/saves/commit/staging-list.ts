@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join, relative, resolve, sep } from 'node:path'
 import { readFields } from '../../../../base/json-file.ts'
-import { asFields, isRecord } from '../../../../base/json-of.ts'
+import { asFields, asList, isRecord } from '../../../../base/json-of.ts'
 import { inSteps } from '../../../../base/pause.ts'
 import { replaceFile } from '../../../../base/replace-file.ts'
 import { tellOthers } from '../../../engine/copy-memos.ts'
@@ -63,6 +63,19 @@ export function writePick(
   })
   const state: PickState = { v: 1, paths: listed, ...(kept.length > 0 && { parts: Object.fromEntries(kept) }) }
   replaceFile(file, JSON.stringify(state, null, 2))
+}
+
+const LEFT_FILE = '.quarn/velloran-left-out'
+
+/** The changed files that somebody left out when they last saved what was staged. */
+export function readLeftOut(root: string): string[] {
+  return asList(readFields(join(root, LEFT_FILE)).paths).filter(path => typeof path === 'string')
+}
+
+export function writeLeftOut(root: string, paths: readonly string[]): void {
+  const file = join(root, LEFT_FILE)
+  if (paths.length === 0) rmSync(file, { force: true })
+  else replaceFile(file, JSON.stringify({ paths }), { flush: false })
 }
 
 /** While something is staged, the project doesn't save by itself: whoever shows it hears of that, in other processes too. */
