@@ -1,4 +1,5 @@
 import { NO_SAVE } from '../store/saves.ts'
+import { withdrawRuns } from './actions/runs.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, ok, refuse } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
@@ -29,6 +30,7 @@ function deleteBranch(cloud: Cloud, ask: Ask, { saves, access, project }: Entere
   if (access.role !== 'write') return refuse(403, 'no_write', 'you can read this project but not change it')
   if (branch.name === 'main') return refuse(409, 'default', 'main is the default branch, which stays')
   saves.deleteBranch(branch.id)
+  withdrawRuns(cloud, project.id, branch.id)
   cloud.bells.ring(project.id, { kind: 'branch-deleted', branch: branch.id, name: branch.name })
   return ok()
 }

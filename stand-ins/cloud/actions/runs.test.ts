@@ -95,6 +95,26 @@ test('a run that the branch passes by is claimed again for the newest save, and 
   expect((next.ask as { changed: Json[] }).changed.map(({ path }) => path).sort()).toEqual([BUILD, 'a.txt', 'b.txt'])
 })
 
+test('a run that nobody began ends with its action, and with its branch', async () => {
+  const { id, copy } = await publish(ann, { [BUILD]: action('push'), 'a.txt': 'one' })
+  const jwt = await token(ann, { repository: id })
+  const runs = async () => (await ask(jwt, 'GET', `/v1/repositories/${id}/runs`)).json.runs
+  await copy.run('branch', 'create', 'other')
+  await copy.run('branch', 'switch', 'other')
+  await copy.save('more', { 'a.txt': 'two' })
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  const { branches } = (await ask(jwt, 'GET', `/v1/repositories/${id}/branches`)).json as { branches: Json[] }
+  await ask(jwt, 'DELETE', `/v1/repositories/${id}/branches/${branches.find(({ name }) => name === 'other')!.id}`)
+  await copy.run('branch', 'switch', 'main')
+  await copy.save('no more', { [BUILD]: 'none' })
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  expect(await runs()).toMatchObject([
+    { ended: { outcome: 'expired', why: 'the branch has no such action any more' } },
+    { ended: { outcome: 'expired', why: 'its branch was deleted' } },
+  ])
+  expect((await ask(jwt, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject({ code: 'nothing' })
+})
+
 test('a run leaves a machine that says nothing any more, and that machine can do nothing more for it', async () => {
   const { id } = await publish(ann, { [BUILD]: action('push') })
   const jwt = await token(ann, { repository: id })

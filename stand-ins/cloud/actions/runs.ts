@@ -252,12 +252,30 @@ function offerAgain(cloud: Cloud, { lease: _, ...run }: Run): void {
 
 /** What waits on a branch is for its newest save: for an older one it would end as soon as it began. */
 export function keepUp(cloud: Cloud, { repository, branch, head }: BranchMove): void {
-  for (const run of openRuns(cloud.state)) {
-    const isPending = run.state === 'offered' || run.state === 'waiting'
-    if (!isPending || run.project !== repository || run.branch !== branch || run.save === head) continue
+  for (const run of pendingRuns(cloud.state, repository, branch)) {
+    if (run.save === head) continue
+    const isDefined = definitionAt(cloud.vault.repository(repository)!, head, run.action)?.def !== undefined
     // Whoever set it off still does, so that it waits for approval as before.
-    startAgain(cloud, { ...run, hands: [...run.hands, run.account] }, undefined)
+    if (isDefined) startAgain(cloud, { ...run, hands: [...run.hands, run.account] }, undefined)
+    else withdraw(cloud, run, 'the branch has no such action any more')
   }
+}
+
+/** What waits on a branch that was deleted is not to be run. */
+export function withdrawRuns(cloud: Cloud, project: string, branch: string): void {
+  for (const run of pendingRuns(cloud.state, project, branch)) withdraw(cloud, run, 'its branch was deleted')
+}
+
+/** The runs for a branch that no machine has begun. */
+function pendingRuns(state: CloudState, project: string, branch: string): Run[] {
+  const isPending = (run: Run) => run.state === 'offered' || run.state === 'waiting'
+  return openRuns(state).filter(run => isPending(run) && run.project === project && run.branch === branch)
+}
+
+function withdraw(cloud: Cloud, run: Run, why: string): void {
+  if (run.state === 'offered') endRun(cloud, run, { outcome: 'expired', why })
+  // Nobody has been told of its number yet.
+  else dropRun(cloud.state, run)
 }
 
 /** A run that the branch has passed by is run for the branch's newest save, with all that changed since. */

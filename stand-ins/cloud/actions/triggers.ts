@@ -39,8 +39,7 @@ export function runActionsAfter(cloud: Cloud, move: BranchMove): void {
     startScheduled(cloud)
     keepSchedules(cloud.state, move.repository, schedulesOf(cloud, defs, move.account))
   }
-  if (defs.length === 0) return
-  const files = changedFiles(saves.changes(move.before ?? partedFrom(saves, move), move.head))
+  const files = defs.length > 0 ? changedFiles(saves.changes(move.before ?? partedFrom(saves, move), move.head)) : []
   const chain = maker ? [...maker.chain, maker.action] : []
   for (const def of defs) {
     const changed = maker ? followedFiles(def, maker, chain, files) : matchedFiles(def.on.push, move.branchName, files)
