@@ -15,7 +15,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { writeAt } from '../../test/support/folder-with.ts'
-import { AGENT_IDS, agentById } from './agents.ts'
+import { AGENT_IDS, agentById } from './agent-config.ts'
 import {
   addTo,
   clientStates,

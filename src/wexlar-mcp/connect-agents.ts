@@ -6,14 +6,17 @@ import type { McpEntry } from '../install/agents/agent.ts'
 import { defaultContext, type HarnessContext } from '../install/agents/agent.ts'
 import type { JsonRecord } from '../vault/plovertack/json-file.ts'
 import {
+  agentById,
+  agents,
   ConfigUnreadable,
   dropBackup,
+  type McpAgent,
+  normalizeServerConfig,
   readConfig,
   readServerMap,
   removeServerFromConfig,
   writeConfig,
 } from './agent-config.ts'
-import { agentById, agents, type McpAgent, normalizeServerConfig } from './agents.ts'
 import { autoConnectOn, type ClientRow, clientRow, commandOf, forgetClient, isOurs, setClient } from './ledger.ts'
 import { getNestedValue, setNestedValue } from './nested.ts'
 

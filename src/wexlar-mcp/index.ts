@@ -1,6 +1,5 @@
 export type { McpEntry } from '../install/agents/agent.ts'
-export { ConfigUnreadable } from './agent-config.ts'
-export { AGENT_IDS, agents, type McpAgent } from './agents.ts'
+export { AGENT_IDS, agents, ConfigUnreadable, type McpAgent } from './agent-config.ts'
 export {
   type AgentResult,
   addTo,

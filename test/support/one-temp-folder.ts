@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { HARNESSES } from '../../src/vault/plovertack/install-hooks.ts'
 import { forgetCaller } from '../../src/vault/service/call-environment.ts'
-import { agents } from '../../src/wexlar-mcp/agents.ts'
+import { agents } from '../../src/wexlar-mcp/agent-config.ts'
 import { ledgerPath } from '../../src/wexlar-mcp/ledger.ts'
 
 /**

@@ -3,7 +3,7 @@ import { isAbsolute, join, posix } from 'node:path'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 import { identity } from '../../install/install-identity.ts'
 import { windowsToolFolder } from '../../install/installed-quarn.ts'
-import { AGENT_IDS } from '../../wexlar-mcp/agents.ts'
+import { AGENT_IDS } from '../../wexlar-mcp/agent-config.ts'
 import {
   type AgentResult,
   addTo,

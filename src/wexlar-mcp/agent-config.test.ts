@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
-import { AGENT_IDS, agentById } from './agents.ts'
+import { AGENT_IDS, agentById } from './agent-config.ts'
 
 test.each([
   ['codex', 'linux', { CODEX_HOME: '/x' }, '/x/config.toml', '/home/.codex'],
