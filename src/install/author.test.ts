@@ -2,7 +2,8 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { AUTHOR_DOMAIN, commitIdentity, identityIds, isMineAuthor, myAddresses, myIdentityIds } from './author.ts'
+import { AUTHOR_DOMAIN } from '../base/author-line.ts'
+import { commitIdentity, identityIds, isMineAuthor, myAddresses, myIdentityIds } from './author.ts'
 
 let data: string
 

@@ -1,13 +1,10 @@
 import { createHash } from 'node:crypto'
 import { join } from 'node:path'
+import { AUTHOR_DOMAIN, authorAccountId } from '../base/author-line.ts'
 import { readFields } from '../base/json-file.ts'
 import { isMailAddress } from '../base/mail-address.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
 
-/** The host under which account ids form author addresses. It receives no mail. */
-export const AUTHOR_DOMAIN = 'people.velloran.example'
-
-const ADDRESS = new RegExp(`<([A-Za-z0-9_-]{1,128})@${AUTHOR_DOMAIN.replaceAll('.', '\\.')}>`, 'i')
 const ACCOUNT_ID = /^[A-Za-z0-9_-]{1,128}$/
 
 type Login = { name?: unknown; email?: unknown; userId?: unknown; serverName?: unknown }
@@ -38,11 +35,6 @@ export function authorLine(name: unknown, accountId?: unknown): string {
 /** A name without anything that could pass for an address or end the line; "someone" when nothing is left. */
 export function authorName(text: unknown): string {
   return cleanName(text) || 'someone'
-}
-
-/** The account id in a text's author address, or null. */
-export function authorAccountId(text: unknown): string | null {
-  return ADDRESS.exec(String(text ?? ''))?.[1] ?? null
 }
 
 /** The signed-in account's e-mail address, in a list of one, or none. */

@@ -1,5 +1,6 @@
 // The vault's flat public surface: names only, each from the file that owns it.
 
+export { AUTHOR_DOMAIN, authorAccountId, makerWord } from '../base/author-line.ts'
 export { waitMs } from '../base/durations.ts'
 export { ALREADY_RUNNING } from '../base/one-at-a-time.ts'
 export { parseSize } from '../base/sizes.ts'
@@ -13,8 +14,6 @@ export {
   sessionKeyOf,
 } from '../install/agent-names.ts'
 export {
-  AUTHOR_DOMAIN,
-  authorAccountId,
   authorLine,
   authorName,
   identityIds,
@@ -232,7 +231,6 @@ export { ensureNumberIndex } from './history/number-index.ts'
 export { outgoing, unsentRange } from './history/outgoing.ts'
 export { saveCount, vaultPosition } from './history/position.ts'
 export { unsavedOf } from './history/project-status.ts'
-export { makerWord } from './history/save-maker.ts'
 export { saveAt } from './history/save-named.ts'
 export { revisionBytes, revisionFileSizes } from './history/save-sizes.ts'
 export { savesHeld } from './history/saves-here.ts'

@@ -1,13 +1,18 @@
 import { expect, test } from 'vitest'
+import { AUTHOR_DOMAIN } from '../../src/base/author-line.ts'
 import { authorsOf, called, listed, makerOf } from './people-names.ts'
 
 test.each([
   ['ben-1e03', ['ana-d342', 'ben-1e03'], 'Ben'],
+  ['someone-ab12', ['ana-d342', 'someone-ab12'], '李雷'],
+  ['sa-cd34', ['someone-ab12', 'sa-cd34'], 'Åsa Berg'],
   ['ben-1e03', ['ben-d342', 'ben-1e03'], 'Ben-1e03'],
   ['ben-1e03 #12', ['ben-1e03 #12', 'ben-1e03 #fd0587'], 'Ben'],
   ['zoeode', ['anaruiz', 'zoeode'], 'Zoë Ode'],
 ])('%s among %j is called %s', (label, all, name) => {
-  expect(called(label, all, ['Ana Ruiz', 'Zoë Ode'])).toBe(name)
+  const account = (id: string) => `<${id}@${AUTHOR_DOMAIN}>`
+  const authors = [`李雷 ${account('ab12ef')}`, `Åsa Berg ${account('cd34ef')}`, 'Zoë Ode <zoe.ode@example.org>']
+  expect(called(label, all, authors)).toBe(name)
 })
 
 test.each([

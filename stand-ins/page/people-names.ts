@@ -1,4 +1,5 @@
 import { signal } from '@preact/signals'
+import { makerWord } from '../../src/base/author-line.ts'
 import { type Claim, type Entry, type Save, velloran } from './bridge.ts'
 
 /** The name in an author line such as "Ben Ode <ben@example.org>". */
@@ -40,22 +41,20 @@ export const nameOfClaim = ({ kind, name, mine, of }: Claim): string => {
 }
 
 /**
- * A name, or the word of somebody's that file names have in its place: "benode" for Ben Ode, if he is among the people. Its
- * mark only tells people of one name apart. Where one person made both versions, these are called after their lines, or
- * have the mark of a save behind the word, which says nothing to people.
+ * A name, or the word of somebody's that file names have in its place: "ben-1e03" for Ben Ode, if his saves are among those
+ * of the `authors`. Its mark only tells people of one name apart. Where one person made both versions, these are called after
+ * their lines, or have the mark of a save behind the word, which says nothing to people.
  */
-export function called(label: string, all: string[] = [label], people: Iterable<string> = []): string {
-  const bare = (word: string) => word.replace(/-[0-9a-f]{4}$/, '')
-  const plain = (word: string) =>
-    word
-      .normalize('NFD')
-      .replace(/[^\p{L}\p{N}]/gu, '')
-      .toLowerCase()
-  const person = personIn(label)
-  const name = bare(person)
-  if (name === 'main') return 'the main line'
-  if (all.some(other => personIn(other) !== person && bare(personIn(other)) === name)) return capital(person)
-  return [...people].find(person => plain(person) === plain(name)) ?? capital(name)
+export function called(label: string, all: string[] = [label], authors: Iterable<string> = []): string {
+  const lines = [...authors]
+  const nameFor = (word: string) => {
+    const line = lines.find(author => makerWord(author) === word)
+    return line ? nameIn(line) : capital(word.replace(/-[0-9a-f]{4}$/, ''))
+  }
+  const word = personIn(label)
+  const name = nameFor(word)
+  if (name === 'Main') return 'the main line'
+  return all.some(other => personIn(other) !== word && nameFor(personIn(other)) === name) ? capital(word) : name
 }
 
 /** "ben-1e03" in "ben-1e03 #12" */

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { AUTHOR_DOMAIN, identityIds } from '../../install/author.ts'
-import { makerWord, selfMaker } from './save-maker.ts'
+import { AUTHOR_DOMAIN, makerWord } from '../../base/author-line.ts'
+import { identityIds } from '../../install/author.ts'
+import { selfMaker } from './save-maker.ts'
 
 afterEach(() => void vi.unstubAllEnvs())
 

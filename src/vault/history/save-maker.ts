@@ -1,5 +1,6 @@
 import { join, resolve } from 'node:path'
-import { authorAccountId, commitIdentity, identityIds } from '../../install/author.ts'
+import { makerWord } from '../../base/author-line.ts'
+import { commitIdentity, identityIds } from '../../install/author.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
@@ -50,24 +51,4 @@ function makerNamed(author: string): Maker | undefined {
   const [whoId] = identityIds(author)
   if (by === '') return undefined
   return whoId ? { by, whoId } : { by }
-}
-
-/** A short word for an author line, safe in a file name; it may come out empty. */
-export function makerWord(author: string): string {
-  const account = authorAccountId(author)
-  if (account) {
-    const name = wordOf(firstWord(author)) || 'someone'
-    return `${name}-${wordOf(account).slice(0, 4)}`.slice(0, 32)
-  }
-  const local = /<([^<>@]*)@[^<>]*>/.exec(author)?.[1]
-  const word = local ?? (author.includes('<') ? firstWord(author) : author.split('@', 1)[0]!)
-  return wordOf(word).slice(0, 32)
-}
-
-function firstWord(author: string): string {
-  return author.split('<', 1)[0]!.trim().split(/\s+/, 1)[0]!
-}
-
-function wordOf(text: string): string {
-  return text.toLowerCase().replace(/[^a-z0-9-]/g, '')
 }

@@ -17,6 +17,16 @@ test.each([
   expect(others!.of).toEqual({ path: 'a.png', save })
 })
 
+test('whoever writes their name in other letters is called by it', () => {
+  latest.value = [
+    { signature: 'hers', author: '李雷 <li@example.org>' },
+    { signature: 'his', author: 'Åsa' },
+  ] as Save[]
+  const kept = { label: 'save-6f91d66c', save: 'hers' }
+  const clash = { path: 'a.png', kept, versions: [{ label: 'me', save: 'his', at: null }] } as unknown as Clash
+  expect(choicesOf(clash).map(({ who }) => who)).toEqual(['李雷', 'Åsa'])
+})
+
 test('versions of one person have their times, or the names of those who chose them', () => {
   latest.value = ['09:30', '14:02'].map(
     time => ({ signature: time, date: `${new Date().toDateString()} ${time}` }) as Save,

@@ -3,7 +3,7 @@ import { type Clash, type PastClash, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { exactClock, when } from '../dates.ts'
 import { nameOf } from '../paths.ts'
-import { called, isMyWord, listed, personIn } from '../people-names.ts'
+import { called, isMyWord, listed, nameIn, personIn } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { action } from './button-action.ts'
 import { clashes, refreshChanges } from './changes.ts'
@@ -41,7 +41,7 @@ export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice
     save,
     label: settlings.find(one => one.save === save)?.by ?? label,
   }))
-  const labels = sides.map(({ label }) => label)
+  const labels = sides.map(labelOf)
   const times = sides.map(({ save }) => {
     const row = latest.value?.find(({ signature }) => signature === save)
     return row && timeOf(row)
@@ -72,6 +72,12 @@ export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice
   const mine = all.filter(({ who }) => isMyWord(who))
   if (mine.length === 1) mine[0]!.isMine = true
   return all
+}
+
+/** Names without Latin letters leave no word for the record: whose version it is, then only its save tells. */
+function labelOf({ save, label }: { save: string; label: string }): string {
+  const maker = /^(?:me|save-[0-9a-f]{8})$/.test(label) && latest.value?.find(({ signature }) => signature === save)
+  return maker ? nameIn(maker.author) : label
 }
 
 /** How many files wait for a choice is read out as they come and go. */
@@ -145,13 +151,13 @@ export function setAside(path: string) {
       opened
         ? versions
             .filter(({ deleted }) => !deleted)
-            .map(({ save, label }) => ({
-              signature: save,
+            .map(version => ({
+              signature: version.save,
               version: opened.number,
               date: opened.date,
               change: 'M',
               path,
-              whose: called(label, [label], authors.value),
+              whose: called(labelOf(version), undefined, authors.value),
             }))
         : [],
     )
@@ -162,9 +168,9 @@ export function besideTold(path: string): string | undefined {
   const [, before = '', word, end = ''] = /^(.+)~([^~/]+?)(\.[^.~/]+)?$/.exec(path) ?? []
   if (!word) return undefined
   for (const clash of pastClashes.value) {
-    const labels = [clash.kept, ...clash.versions].map(({ label }) => label)
-    const label = clash.path === before + end && labels.find(one => word.startsWith(one))
-    if (label) return `${nameOf(clash.path)} as ${called(label, labels, authors.value)} had it`
+    const sides = [clash.kept, ...clash.versions]
+    const side = clash.path === before + end && sides.find(({ label }) => word.startsWith(label))
+    if (side) return `${nameOf(clash.path)} as ${called(labelOf(side), sides.map(labelOf), authors.value)} had it`
   }
   return undefined
 }

@@ -1,6 +1,5 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
-import { nameIn } from '../people-names.ts'
 import { messageOf } from './button-action.ts'
 import { onceMore } from './in-turn.ts'
 import { ofProject } from './projects.ts'
@@ -21,10 +20,10 @@ const near = signal<Save[]>([])
 export const isSeeking = signal(false)
 /** Why a save that one wanted to go to could not be found. */
 export const unfound = signal<string | undefined>()
-/** Whoever made saves that were seen, as they write their names. */
+/** Whoever made saves that were seen, as these name them. */
 export const authors = signal<ReadonlySet<string>>(new Set())
 effect(() => {
-  authors.value = new Set([...authors.peek(), ...near.value.map(({ author }) => nameIn(author))])
+  authors.value = new Set([...authors.peek(), ...near.value.flatMap(({ author }) => author ?? [])])
 })
 
 const AROUND = 50
