@@ -91,6 +91,10 @@ export async function superpositionsLabelled(root: string): Promise<{ ok: true; 
 
 async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
   const { path, kept, versions } = clash
+  // The record comes with others' saves, and may name ones that there never were: each look at them would ask the vault.
+  for (const { save } of [kept, ...versions])
+    if (!(await saveAt(root, save).catch(() => null)))
+      return { ...clash, ...namedAsTold(kept, versions), savedSince: 0 }
   const later = kept.deleted ? null : await laterSavesOf(root, path, kept.save, versions).catch(() => null)
   const sides = await clashLabels(root, path, kept, versions)
   const since = clash.since ?? (clash.here === 'kept' ? await sinceOf(root, path, kept) : null)
@@ -102,6 +106,10 @@ async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
     ...(since ? { since } : {}),
     ...(settledTwice ? { settledTwice } : {}),
   }
+}
+
+function namedAsTold(kept: KeptVersion, versions: OtherVersion[]): LabelledSides {
+  return { kept: { ...kept, label: kept.by }, versions: versions.map(version => ({ ...version, label: version.by })) }
 }
 
 /** What became of a file that is missing here; nothing for one that a side of the clash had deleted anyway. */
