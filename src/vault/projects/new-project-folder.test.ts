@@ -19,4 +19,6 @@ test('a new project gets a folder of its own below the managed one', () => {
 test('a received project’s folder is named by its address without the tail', () => {
   expect(folderNameFor('holiday-photos-0123456789ab')).toBe('holiday-photos')
   expect(folderNameFor('-0123456789ab')).toBe('-0123456789ab')
+  expect(folderNameFor('holiday-photos-0123456789ab', 'Holiday photos')).toBe('holiday-photos')
+  expect(folderNameFor('folder-0123456789ab', 'دليل الساحل')).toBe('دليل الساحل')
 })

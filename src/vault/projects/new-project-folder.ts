@@ -28,7 +28,8 @@ export function receiveParentFor(): string {
   return managedRoot()
 }
 
-/** A folder name for a received project, from its cloud address. */
-export function folderNameFor(address: string): string {
+/** A folder name for a received project, from its cloud address, or its name where that has letters which no address takes. */
+export function folderNameFor(address: string, name = ''): string {
+  if (/[^\0-\x7f]/.test(name)) return name.trim()
   return address.replace(/-[a-z0-9]{12}$/, '') || address
 }

@@ -4,6 +4,7 @@ import { readFields } from '../../base/json-file.ts'
 import { refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { realPlace } from '../../install/path-key.ts'
+import { fetchShares, type Shares } from '../cloud/cloud-projects.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { deletedLinkWords, TAKEN_DOWN_CODE } from '../cloud/no-cloud-words.ts'
 import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
@@ -32,9 +33,9 @@ async function addFromWeb(link: string, parent: string, options: CloneOptions): 
   if (refusal) return refused(refusal)
   const address = parseShareUrl(link)?.slug
   if (!address) return refused('that does not look like a share link')
-  const cloneAs = (repository: string) => {
+  const cloneAs = async (repository: string) => {
     const base = keptOrigins().vault
-    return cloneFromVault(`${base}/${repository}`, parent, forLink(options, address, repository))
+    return cloneFromVault(`${base}/${repository}`, parent, await forLink(options, address, repository))
   }
   // A link met before starts at once; that it still names the same project is asked meanwhile.
   const remembered = currentShareCredential() === '' ? null : rememberedLink(address)
@@ -60,8 +61,17 @@ async function addFromWeb(link: string, parent: string, options: CloneOptions): 
   return behindLink(await cloneAs(found.repository))
 }
 
-function forLink(options: CloneOptions, address: string, repository: string | undefined): CloneOptions {
-  return { ...options, folderName: options.folderName?.trim() || folderNameFor(address), address, repository }
+async function forLink(options: CloneOptions, address: string, repository: string): Promise<CloneOptions> {
+  const folderName = options.folderName?.trim() || folderNameFor(address, await nameOf(repository))
+  return { ...options, folderName, address, repository }
+}
+
+/** What people call a project that this account can open. */
+async function nameOf(repository: string): Promise<string | undefined> {
+  const credential = currentShareCredential()
+  if (credential === '') return undefined
+  const { projects = [], received = [] }: Shares = await fetchShares(credential).catch(() => ({}))
+  return [...projects, ...received].find(({ repositoryId }) => repositoryId === repository)?.displayName
 }
 
 function behindLink(clone: Cloned): Cloned {
@@ -94,7 +104,7 @@ async function addFromVault(link: string, parent: string, options: CloneOptions)
     repository = found.repository
     address = `${scheme}://${host}/${repository}`
   }
-  const clone = await cloneFromVault(address, parent, forLink(options, segment, repository))
+  const clone = await cloneFromVault(address, parent, await forLink(options, segment, repository))
   return clone.ok ? { ...clone, lane: 'clone' } : clone
 }
 

@@ -112,7 +112,7 @@ async function findProject(name: string): Promise<Found> {
     const names = matches.map(match => match.name).join(', ')
     return refused(`"${name}" matches ${matches.length} cloud projects (${names}). Use the full name.`)
   }
-  return { ok: true, project, folderName: exact.length > 0 ? folderNameFor(project.name) : name }
+  return { ok: true, project, folderName: exact.length > 0 ? folderNameFor(project.name, project.displayName) : name }
 }
 
 function copyHere(repository: string): ProjectRecord | undefined {

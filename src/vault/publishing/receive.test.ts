@@ -81,6 +81,17 @@ test('a link brings the history only, chosen folders, or everything', async () =
   }
 })
 
+test('a project whose name has letters that no address takes gets a folder of that name', async () => {
+  const { folder, url } = await hostedProject(cloud, ann, '海岸ガイド', { 'a.txt': 'one\n' }, { publicLink: true })
+  const address = slugFor(folder)
+  cloud.share(address, 'ben@example.com', 'write')
+  become(ben)
+  const parent = tempFolder('received')
+  expect(await addFromLink(url, parent)).toMatchObject({ ok: true, path: join(parent, '海岸ガイド') })
+  const other = tempFolder('received')
+  expect(await installFromVault(address, other, { further: true })).toMatchObject({ path: join(other, '海岸ガイド') })
+})
+
 test('a clone cut short is set aside, and the same link carries on from it', async () => {
   const parent = tempFolder('cut')
   await cloud.rule({ path: '/v1/engine/pieces', drop: true })
