@@ -8,7 +8,7 @@ import { type Answer, BATCH_MOST, refuse } from './http/answer.ts'
 import { isOwnHost } from './http/listener.ts'
 import { bearer } from './http/routes.ts'
 import { projectById } from './projects.ts'
-import { type Entered, enterProject, projectRefusal } from './scoped-tokens.ts'
+import { type Entered, enterProject, isSignedOut, projectRefusal, readToken } from './scoped-tokens.ts'
 import { accountOfCredential } from './sign-in.ts'
 import { answerTagCalls } from './tags.ts'
 import { badgeOf } from './teams.ts'
@@ -59,7 +59,9 @@ export function openBells(cloud: () => Cloud): Bells {
     // Turned away, the socket of a deleted project would dial for ever.
     if (found === 'gone') return server.handleUpgrade(request, socket, head, opened => partFrom(opened, GONE))
     if (!('rooms' in found)) return turnAway(socket, found.status, found)
-    server.handleUpgrade(request, socket, head, opened => enter({ ...found, socket: opened }))
+    const token = readToken(cloud().state, bearer(request) ?? '')
+    const lastWord = () => (token && isSignedOut(cloud(), token) ? ACCESS_CHANGED : found.lastWord())
+    server.handleUpgrade(request, socket, head, opened => enter({ ...found, lastWord, socket: opened }))
   }
   const enter = (bell: Bell) => {
     const { socket } = bell
@@ -199,7 +201,8 @@ function boardDoor(cloud: Cloud, request: IncomingMessage, team: string): Door |
 function runnersDoor(cloud: Cloud, request: IncomingMessage, team: string): Door | Answer {
   const account = accountOfCredential(cloud.state, bearer(request) ?? '')
   if (!account) return refuse(401, 'signed_out', 'sign in first')
-  const isOn = () => badgeOf(cloud.state, team, account.id) !== undefined
+  const isSignedIn = () => accountOfCredential(cloud.state, bearer(request)!) !== undefined
+  const isOn = () => isSignedIn() && badgeOf(cloud.state, team, account.id) !== undefined
   if (!isOn()) return refuse(404, 'not_found', 'no such team')
   return { rooms: [`runners/${team}`], lastWord: () => (isOn() ? undefined : ACCESS_CHANGED) }
 }

@@ -195,6 +195,21 @@ test('a change of access makes older tokens stale, tells the sockets, and holds 
   expect((await own.online(await token(ann, { repository: id }), 'push')).out).toContain('Pushed revision')
 })
 
+test('a lost computer gets nothing more of the cloud once its sign-in was ended from another one', async () => {
+  const { id } = await publish(ann, { 'a.txt': 'one' })
+  const lost = cloud.account('Ann')
+  const jwt = await token(lost, { repository: id })
+  const socket = await listen(jwt, id)
+  const { sessions } = (await ask(lost.credential, 'GET', '/api/auth/list-sessions')).json as { sessions: Json[] }
+  const session = sessions.find(({ current }) => current)!
+  expect(await ask(ann.credential, 'POST', '/api/auth/revoke-session', { id: session.id })).toMatchObject({
+    status: 200,
+  })
+  expect((await ask(jwt, 'GET', `/v1/repositories/${id}/branches`)).status).toBe(401)
+  expect(await socket.until('reconnect')).toMatchObject({ reason: 'access' })
+  expect((await ask(await token(ann, { repository: id }), 'GET', `/v1/repositories/${id}/branches`)).status).toBe(200)
+})
+
 test('nobody does in a team what their badge there does not allow', async () => {
   const eve = cloud.account('Eve')
   const team = cloud.team('Rowers', `${ann.email}:owner`, `${ben.email}:editor`, `${eve.email}:reader`)

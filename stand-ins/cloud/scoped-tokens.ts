@@ -7,6 +7,7 @@ import { type Answer, type Ask, ok, refuse, text, texts } from './http/answer.ts
 import { BODY_USUAL, bearer, byAccount, type Route } from './http/routes.ts'
 import { seal, sealHolds, withOwnKey } from './keys.ts'
 import { type Access, accessOf, type Project, projectAt, projectById } from './projects.ts'
+import { credentialId, credentialsOf } from './sign-in.ts'
 import { badgeOf } from './teams.ts'
 import type { VaultRepository, Visit } from './vault-types.ts'
 
@@ -22,6 +23,8 @@ type RunScope = { number: number; lease: string }
 type Token = TokenScope & {
   /** The account it was minted for. */
   sub: string
+  /** The sign-in that it was minted for, by its credential's id; a run's token has none. */
+  by?: string
   /** The team that owns the repository, or whose board it is. */
   team?: string
   /** The access number of each repository when it was minted. */
@@ -33,17 +36,20 @@ type Token = TokenScope & {
 
 export const tokenMinting: Route[] = [byAccount('hub', 'POST', '/token/scoped', mint)]
 
+type SignedIn = Account & { by: string }
+
 function mint(cloud: Cloud, ask: Ask, account: Account): Answer {
   const { repository, address, team, also } = ask.body
-  if (typeof team === 'string') return mintBoard(cloud, account, team)
-  if (typeof address === 'string') return mintProject(cloud, account, projectAt(cloud.state, address.trim()), [], true)
+  const who: SignedIn = { ...account, by: credentialId(bearer(ask)!) }
+  if (typeof team === 'string') return mintBoard(cloud, who, team)
+  if (typeof address === 'string') return mintProject(cloud, who, projectAt(cloud.state, address.trim()), [], true)
   // A broken id must not open the whole account.
   if (typeof repository !== 'string') return refuse(400, 'bad_request', 'say what the token is for')
-  if (repository.trim() === '') return minted(cloud, account, { kind: 'account' }, [])
-  return mintProject(cloud, account, projectById(cloud.state, text(repository).toLowerCase()), texts(also), false)
+  if (repository.trim() === '') return minted(cloud, who, { kind: 'account' }, [])
+  return mintProject(cloud, who, projectById(cloud.state, text(repository).toLowerCase()), texts(also), false)
 }
 
-function mintBoard(cloud: Cloud, account: Account, team: string): Answer {
+function mintBoard(cloud: Cloud, account: SignedIn, team: string): Answer {
   const badge = badgeOf(cloud.state, team, account.id)
   if (badge === undefined || badge === 'visitor') {
     return refuse(
@@ -57,7 +63,7 @@ function mintBoard(cloud: Cloud, account: Account, team: string): Answer {
 
 function mintProject(
   cloud: Cloud,
-  account: Account,
+  account: SignedIn,
   project: Project | undefined,
   also: string[],
   byAddress: boolean,
@@ -101,7 +107,7 @@ const LIFE_S = 3600
 
 function minted(
   cloud: Cloud,
-  account: Account,
+  { id, by }: SignedIn,
   scope: TokenScope,
   projects: Project[],
   team?: string,
@@ -112,7 +118,7 @@ function minted(
   const exp = iat + (tokenLifeS ?? LIFE_S)
   const scopes = Object.fromEntries(projects.map(project => [project.id, project.scope]))
   const ofTeam = team === undefined || tokensWithoutTeam ? {} : { team }
-  const token = signToken(cloud.state, { ...scope, sub: account.id, ...ofTeam, scopes, iat, exp })
+  const token = signToken(cloud.state, { ...scope, sub: id, by, ...ofTeam, scopes, iat, exp })
   return ok({ token, expiresAt: exp, ...more })
 }
 
@@ -187,9 +193,16 @@ export function staleness(cloud: Cloud, token: Token, project?: Project): Refusa
     forced.times--
     return forced.changed ? changedSince(forced.retryAfterS) : { kind: 'token_stale' }
   }
-  if (token.exp * 1000 <= now(cloud)) return { kind: 'token_stale', message: 'token_stale: this token has ended' }
+  if (token.exp * 1000 <= now(cloud) || isSignedOut(cloud, token)) {
+    return { kind: 'token_stale', message: 'token_stale: this token has ended' }
+  }
   const scope = project && token.scopes[project.id]
   return scope === undefined || scope === project?.scope ? undefined : changedSince(0)
+}
+
+/** Whether somebody ended the sign-in behind a token, as that of a lost computer. */
+export function isSignedOut({ state }: Cloud, { sub, by }: Token): boolean {
+  return by !== undefined && !credentialsOf(state, sub).some(({ id }) => id === by)
 }
 
 function changedSince(retryAfterS: number | null): Refusal {

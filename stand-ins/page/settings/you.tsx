@@ -1,9 +1,24 @@
+import { velloran } from '../bridge.ts'
+import { when } from '../dates.ts'
+import { useAnswer } from '../parts/loading.tsx'
+import { Refusal } from '../parts/notes.tsx'
+import { action } from '../state/button-action.ts'
+import { sure } from '../state/question.ts'
 import { account, refreshAccount, signIn } from '../state/sign-in.ts'
 import { Option } from './option.tsx'
 
 type Account = { signedIn?: boolean; available?: boolean; name?: string; email?: string; error?: string }
 
 export function You() {
+  return (
+    <>
+      <Yourself />
+      <OtherSignIns />
+    </>
+  )
+}
+
+function Yourself() {
   const { signedIn, available, name, email }: Account = account.value ?? {}
   return (
     <section>
@@ -32,3 +47,51 @@ export function You() {
     </section>
   )
 }
+
+type SignIn = { id: string; client: string; made: number; current: boolean }
+
+/** On other computers, of which one may be lost. */
+function OtherSignIns() {
+  const { answer: others, again } = useAnswer(otherSignIns, [account.value])
+  if (!others?.length) return null
+  return (
+    <section>
+      <h2>Your other sign-ins</h2>
+      {others.map(({ id, client, made }) => (
+        <Option key={id} title={`Velloran${systemOf(client)}`} about={`since ${when(made)}`}>
+          <button type="button" disabled={end.busy.value} onClick={() => end(id).then(again)}>
+            End it
+          </button>
+        </Option>
+      ))}
+      <Refusal of={end} />
+    </section>
+  )
+}
+
+async function otherSignIns(): Promise<SignIn[]> {
+  const { sessions = [] } = (await velloran.vaultAccountApi('/api/auth/list-sessions', {})) as { sessions?: SignIn[] }
+  return sessions.filter(({ current }) => !current)
+}
+
+/** " on Windows"; an invitation doesn't tell where it was taken. */
+function systemOf(client: string): string {
+  const [, system = ''] = /\((\w+);/.exec(client) ?? []
+  const name = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' }[system]
+  return name ? ` on ${name}` : ''
+}
+
+const end = action(
+  async (id: string) => {
+    const request = { method: 'POST', body: { id } }
+    const { ok, message } = (await velloran.vaultAccountApi('/api/auth/revoke-session', request)) as Answer
+    return { ok, error: message }
+  },
+  () => {
+    const text = 'Whoever has that computer gets nothing more from the cloud. What lies on it stays there.'
+    return sure('End that sign-in?', text, 'End it')
+  },
+)
+
+/** Here the sentence stands in `message`. */
+type Answer = { ok?: boolean; message?: string }
