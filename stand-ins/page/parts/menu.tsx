@@ -51,13 +51,11 @@ export function Items({ label, items, opener, close }: Opened) {
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     if (event.key === 'Escape' || event.key === 'Tab') return leave()
-    const by = { ArrowDown: 1, ArrowUp: -1 }[event.key]
-    if (!by) return
-    event.preventDefault()
     const here = all().indexOf(document.activeElement as HTMLElement)
-    all()
-      .at((here + by) % all().length)
-      ?.focus()
+    const next = { ArrowDown: (here + 1) % all().length, ArrowUp: here - 1, Home: 0, End: -1 }[event.key]
+    if (next === undefined) return
+    event.preventDefault()
+    all().at(next)?.focus()
   }
   return (
     <div role="menu" aria-label={label} ref={box} onKeyDown={onKeyDown} tabIndex={-1}>
