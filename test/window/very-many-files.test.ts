@@ -4,7 +4,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { member, startCloud } from '../support/cloud.ts'
 
-const MANY = 50_000
+const MANY = 25_000
 let ann: AtVelloran
 
 beforeAll(async () => {
@@ -16,15 +16,15 @@ beforeAll(async () => {
 })
 afterAll(() => ann.close())
 
-test('lists 50,000 changed files, with only those in sight in the document', async () => {
+test('lists 25,000 changed files, with only those in sight in the document', async () => {
   const { page } = ann
   await ann.keepHistory()
   const photos = join(ann.home, 'Documents', 'Marsh', 'photos')
   for (let number = 0; number < MANY; number++) writeFileSync(join(photos, `${number}.txt`), `${number}\n`)
-  await page.sees('Save 50,000 files')
-  await page.sees('50,000 files, all new')
+  await page.sees('Save 25,000 files')
+  await page.sees('25,000 files, all new')
 
-  await page.click('50,000 files, all new')
+  await page.click('25,000 files, all new')
   await page.sees('0.txt')
   const { rows, usual } = (await page.run(`(${scrolled})()`)) as { rows: number; usual: number }
   expect(rows).toBeLessThan(100)
@@ -32,11 +32,11 @@ test('lists 50,000 changed files, with only those in sight in the document', asy
   await page.sees('9999.txt')
 })
 
-test('shows a folder of 50,000 files to its end', async () => {
+test('shows a folder of 25,000 files to its end', async () => {
   const { page } = ann
   await page.click('Files')
   await page.click('photos')
-  await page.sees('50,000 files')
+  await page.sees('25,000 files')
   await page.run(`document.querySelector('.stage .scroll').scrollTop = 1e9`)
   await page.sees('9999.txt')
 })

@@ -8,6 +8,8 @@ export type Entry = Pick<FolderEntry, 'name' | 'isDir' | 'size' | 'mtime'> & { i
 
 /** So many are told at once. */
 const MOST = 5000
+/** For each part the whole folder is read and sorted. */
+const PART = 20_000
 
 const OWN = new Set(['.quarn', '.velloran', '.kelm', '.quarnignore', '.kelmignore', '.velloran.json'])
 
@@ -40,8 +42,8 @@ export async function farIn(root: string, folder: string): Promise<Listed> {
 /** What a very large folder holds beyond the first ones, asked for in parts, so that nothing else has to wait. */
 export async function restOf(root: string, { folder }: Listed): Promise<Listed> {
   const entries: Entry[] = []
-  for (let [at, total] = [0, 1]; at < total; at += MOST) {
-    const part = await velloran.listDir(onDisk(root, folder), at, MOST)
+  for (let [at, total] = [0, 1]; at < total; at += PART) {
+    const part = await velloran.listDir(onDisk(root, folder), at, PART)
     entries.push(...part.entries.map(entry => ({ ...entry, inside: insideOf(root, entry.path) ?? entry.name })))
     total = part.totalChildren
   }
