@@ -29,9 +29,10 @@ export async function addFolder(
   const clash = rootClash({ ...file, projects: file.projects.filter(record => record !== lost) }, path)
   if (clash) return { ok: false, error: clash }
   if (lost) await removeProject(lost.path)
-  const { awaitImport, ...known } = options
-  const wished = givenName(known.name ?? '')
-  const name = wished || (lost?.name ?? basename(path))
+  const { awaitImport, ...given } = options
+  const wished = givenName(given.name ?? '')
+  const known = wished === '' && hasCopyHere(path) ? calledHere(path) : given
+  const name = wished || (known.name ?? lost?.name ?? basename(path))
   // One that was renamed still says what its project is called.
   const moved = movedHere(path, wished || (manifestName(path) ?? name))
   const saved = moved ? movedInRegistry(moved.path, path) : registerProject(path, name, known)
@@ -85,7 +86,9 @@ export function calledHere(path: string, wished?: string): Called {
   if (wished !== undefined) return { name: wished, ...known }
   const file = projectsNow()
   if (!hasCopyHere(path)) return { name: uniqueNameIn(file, own), ...known }
-  const copyLabel = basename(dirname(path))
+  const folder = basename(path)
+  // Of two that are called the same, the folders around them tell which is which.
+  const copyLabel = folder === own ? basename(dirname(path)) : folder
   return { name: uniqueNameIn(file, `${own} (${copyLabel})`), copyLabel, ...known }
 }
 

@@ -1,4 +1,4 @@
-import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
@@ -117,4 +117,14 @@ test('the state goes on without the cloud and says why', async () => {
   })
   expect(await getProjectsState()).not.toHaveProperty('cloudOnly')
   await cloud.clear()
+})
+
+test('a copy of a project that somebody made beside it is told apart by the name of its folder', async () => {
+  const path = await hostedCopy('pumps')
+  const copy = `${path} - Copy`
+  await addFolder(path, { awaitImport: true })
+  cpSync(path, copy, { recursive: true })
+  await addFolder(copy, { awaitImport: true })
+  await getProjectsState({ cloud: 'fresh' })
+  expect([path, copy].map(folder => recordOf(folder)?.name)).toEqual(['pumps', 'pumps (pumps - Copy)'])
 })
