@@ -72,6 +72,14 @@ const PROJECT: Record<string, () => void> = {
   t: turnTalk,
 }
 
+/** Among the pictures of a folder. */
+const TILES: Record<string, () => void> = {
+  ArrowLeft: () => next(-1),
+  ArrowRight: () => next(1),
+  ArrowUp: () => next(-tilesInRow()),
+  ArrowDown: () => next(tilesInRow()),
+}
+
 export function hearKeys(): void {
   addEventListener('keydown', event => {
     // Escape then only ends the writing of a sign, as in Chinese.
@@ -79,7 +87,11 @@ export function hearKeys(): void {
     const key = pressed(event)
     const free = isTaken(event)
       ? {}
-      : { ...(isInProject() && PROJECT), ...((screen.value === 'changes' || isOpened.value) && COMPARED) }
+      : {
+          ...(isInProject() && PROJECT),
+          ...(screen.value === 'files' && !isOpened.value && TILES),
+          ...((screen.value === 'changes' || isOpened.value) && COMPARED),
+        }
     // A button that has the focus is pressed by these itself, but for that of the file which is chosen already.
     const target = event.target as HTMLElement
     const button = ':is(button, input):not([type=radio], .file[aria-current] .name)'
@@ -91,12 +103,17 @@ export function hearKeys(): void {
   })
 }
 
-function next(by: 1 | -1): void {
-  // Where nothing has the focus, or a heading, the list gets it, and keeps it on the chosen file.
-  if (document.activeElement?.matches('body, h1, h2')) {
-    document.querySelector<HTMLElement>('.list .name[tabindex="0"]')?.focus()
+function next(by: number): void {
+  // Where nothing has the focus, a heading or what led here, the list gets it, and keeps it on the chosen file.
+  if (document.activeElement?.matches('body, h1, h2, nav button')) {
+    document.querySelector<HTMLElement>('.list .name[tabindex="0"], .found .card')?.focus()
   }
   chooseNext(by)
+}
+
+function tilesInRow(): number {
+  const tops = [...document.querySelectorAll('.found li')].map(tile => tile.getBoundingClientRect().top)
+  return tops.filter(top => top === tops[0]).length
 }
 
 function turnTick(): void {

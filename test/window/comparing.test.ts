@@ -160,6 +160,18 @@ test("looking through the pictures of a folder keeps one's place, and the wheel 
   await page.press('Escape')
   await expect.poll(() => page.run(`document.querySelector('.found [aria-current]')?.title`)).toBe('21.png')
   expect(await top()).toBe(left)
+
+  // The arrows lead on from there as the pictures lie, and Enter opens one.
+  const focused = () => page.run(`document.activeElement.title`)
+  await page.press('ArrowRight')
+  await expect.poll(focused).toBe('22.png')
+  const inRow = Number(
+    await page.run(`getComputedStyle(document.querySelector('.found ul')).gridTemplateColumns.split(' ').length`),
+  )
+  await page.press('ArrowDown')
+  await expect.poll(focused).toBe(`${22 + inRow}.png`)
+  await page.press('Enter')
+  await expect.poll(() => page.run(`document.querySelector('.stage h2').innerText`)).toBe(`${22 + inRow}.png`)
 })
 
 test('nothing that comes under the mouse is clicked unseen', async () => {

@@ -103,7 +103,7 @@ function bytesIn(text = ''): number {
 /** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */
 export function CloudNote() {
   const { state, error } = standing.value ?? {}
-  if (send.refused.value || get.refused.value) return null
+  if (send.refused.value || get.refused.value || current.value?.status === 'importing') return null
   if (state === 'offline') {
     return (
       <Note icon="offline">

@@ -82,7 +82,7 @@ export function Rows<T>({
       current.scrollTop = at + height - current.clientHeight
     // Whoever goes through the list by keys goes on from the chosen one.
     if (current.contains(document.activeElement)) {
-      focusSoon(() => current.querySelector('[aria-current] button'))
+      focusSoon(() => current.querySelector('[aria-current] button, button[aria-current]'))
     }
   }, [shown, columns, step, height])
 

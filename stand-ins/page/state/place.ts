@@ -71,7 +71,7 @@ export function doorTo(paths: string[]): string | undefined {
   return paths.find(path => path === file.value) ?? paths[0]
 }
 
-export function chooseNext(by: 1 | -1): void {
+export function chooseNext(by: number): void {
   const paths = order.peek()
   const here = paths.indexOf(file.peek() ?? '')
   const next = paths[here < 0 ? (by > 0 ? 0 : paths.length - 1) : here + by]
