@@ -258,6 +258,7 @@ test('a push taken for later is merged when the cloud comes back from a kill', a
   const history = await ask(jwt, 'GET', `/v1/repositories/${id}/history?limit=5`)
   const [newest] = history.json.items as Json[]
   expect(said).toContain(newest!.parent_other)
+  expect(newest!.commit_message).toBe('hers')
 })
 
 test('a push taken for later lands also where its file has become a folder meanwhile', async () => {

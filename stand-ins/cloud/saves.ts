@@ -24,19 +24,27 @@ function readHistory(_cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
   const limit = count(ask.query.get('limit'), 100, 1, HISTORY_MOST)
   // An unknown branch has no saves: a refusal would read as a project that is gone.
   const rows = branch?.latest === undefined ? [] : saves.history({ branch: branch.id }, limit)
-  return ok({ items: rows.map(historyItem) })
+  return ok({ items: rows.map(save => historyItem(saves, save)) })
 }
 
-function historyItem(save: VaultSave): Record<string, unknown> {
+function historyItem(saves: VaultRepository, save: VaultSave): Record<string, unknown> {
+  const { message, metadata } = broughtBy(saves, save)
   return {
     signature: save.id,
     number: save.number,
-    commit_message: save.message,
+    commit_message: message,
     created_by: save.createdBy ?? '',
     timestamp: save.timestamp,
     parent_other: save.parents[1] ?? null,
-    ...(Object.keys(save.metadata).length > 0 && { ai: save.metadata }),
+    ...(Object.keys(metadata).length > 0 && { ai: metadata }),
   }
+}
+
+/** What a save is about. Nobody wrote a word for the merge of a push: that is about the newest save which came with it. */
+function broughtBy(saves: VaultRepository, save: VaultSave): VaultSave {
+  const [, own] = save.message === 'merge' ? save.parents : []
+  const brought = own === undefined ? undefined : saves.save(own)
+  return brought ? broughtBy(saves, brought) : save
 }
 
 function readDiff(_cloud: Cloud, ask: Ask, { saves }: Entered): Answer {
