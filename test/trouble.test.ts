@@ -64,6 +64,26 @@ test('a full disk: nothing is half done, and the same command works once there i
   expect(some.err).toContain('holds only the folders yet')
 })
 
+test('whoever changed a file on two computers is told how to choose one of the versions, which are both theirs', async () => {
+  const [desk, train] = [0, 1].map(() => atTerminal('Jo', cloud.account('Jo').env)) as [Terminal, Terminal]
+  write(desk, 'notes/a.txt', 'one\n')
+  await desk.quarn('init notes')
+  await desk.quarn('push notes')
+  await train.quarn('clone notes --into . --all')
+  for (const [at, text] of [
+    [desk, 'at the desk\n'],
+    [train, 'on the train\n'],
+  ] as const) {
+    write(at, 'notes/a.txt', text)
+    await at.quarn('commit notes')
+  }
+  await desk.quarn('push notes')
+  await train.quarn('pull notes')
+  expect(await train.quarn('swap notes')).toContain('`quarn resolve notes kept|other|both <path>` settles it')
+  await train.quarn('resolve notes other a.txt')
+  expect(read(train, 'notes/a.txt')).toBe('on the train\n')
+})
+
 test('a staged file without a change left does not pass for a folder without changes', async () => {
   const ida = atTerminal('Ida')
   for (const path of ['plans/a.txt', 'plans/b.txt']) write(ida, path, 'one\n')

@@ -55,6 +55,8 @@ async function list({ root, project }: Asked, settled?: true): Promise<void> {
   const together = await mergingPath(root, listed.open)
   answer(listed, ({ open }) => {
     if (open.length === 0) return 'no file is in two versions'
+    // Made on two computers of one person, both are theirs.
+    const areMine = open.some(({ kept, versions }) => versions.every(({ whoId }) => whoId && whoId === kept.whoId))
     return [
       ...open.map(({ path, kept, versions, here }) => {
         const others = versions.map(versionWords).join(', ')
@@ -62,7 +64,7 @@ async function list({ root, project }: Asked, settled?: true): Promise<void> {
       }),
       together &&
         `\`quarn resolve ${name} three ${shellWord(together)}\` puts both together: they changed different lines of it`,
-      `\`quarn swap ${name} <path>\` shows the other version, \`quarn resolve ${name} mine|theirs|both <path>\` settles it`,
+      `\`quarn swap ${name} <path>\` shows the other version, \`quarn resolve ${name} ${areMine ? 'kept|other' : 'mine|theirs'}|both <path>\` settles it`,
     ]
   })
 }
