@@ -82,6 +82,11 @@ test('whoever changed a file on two computers is told how to choose one of the v
   expect(await train.quarn('swap notes')).toContain('`quarn resolve notes kept|other|both <path>` settles it')
   await train.quarn('resolve notes other a.txt')
   expect(read(train, 'notes/a.txt')).toBe('on the train\n')
+
+  // What a deleted cloud copy had more is not there to get.
+  await desk.quarn('status notes --cloud')
+  await desk.quarn('delete notes --yes')
+  expect(await desk.quarn('status notes')).toContain('; on this computer only\n')
 })
 
 test('a staged file without a change left does not pass for a folder without changes', async () => {

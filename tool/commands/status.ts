@@ -133,7 +133,9 @@ function place(
   const cloud = freshness ? cloudWords(freshness) : sentWords(published, unsent, waits)
   // Whoever follows the cloud may have heard of newer saves, and brought none down.
   const more =
-    !freshness && unsent === 0 && (position.remoteNumber ?? 0) > tipNumber ? ', and others sent more to pull' : ''
+    published && !freshness && unsent === 0 && (position.remoteNumber ?? 0) > tipNumber
+      ? ', and others sent more to pull'
+      : ''
   return `on ${shown(branchName)}, save #${revisionNumber}${behind}; ${cloud}${more}`
 }
 
