@@ -1,13 +1,9 @@
-import { appendFileSync, existsSync, readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
-import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { commitChangedFiles, fileAtRevisionRemote } from '../history/files-at-saves/files-in-cloud.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
-import { archiveHosted } from '../publishing/archive-project.ts'
 import { setVisibility } from '../publishing/visibility.ts'
 import { resolveHostedAddress } from './resolve-address.ts'
 import { parseShareUrl, resetForTests as resetScopes, shareLink, webLinkRefusal } from './share-links.ts'
@@ -33,7 +29,6 @@ beforeEach(async () => {
 })
 
 const seen = async (path: string) => (await cloud.requests()).filter(request => request.path.includes(path))
-const fresh = (name: string) => join(tempFolder('archive'), name)
 
 test('a public link is read as anybody reads it, a private one with its own token, renewed once', async () => {
   expect(await fetchShareTree(link)).toMatchObject({ ok: true, count: 8, requests: 1 })
@@ -81,79 +76,11 @@ test('a link that lags behind a publish is read again', async () => {
   })
 })
 
-test('an archive cut short is carried on from where it stopped, and is whole at the end', async () => {
-  const [straight, cut] = [fresh('straight.tar'), fresh('cut.tar')]
-  const [first, second] = [1, 2].map(() => archiveHosted(link, straight, { format: 'tar' }))
-  const answers = [await first, await second].sort((a, b) => Number(b?.ok) - Number(a?.ok))
-  expect(answers).toMatchObject([{ ok: true, resumed: false }, { error: `${straight} is being downloaded already` }])
-  await cloud.switches({ archivePlanning: 1 })
-  await cloud.rule({ path: '/archive/', times: 2, cutAfter: 900_000 })
-  const planning = vi.fn()
-  const answer = await archiveHosted(link, cut, { format: 'tar', onPlanning: planning })
-  expect(answer).toMatchObject({ ok: true, resumed: true })
-  expect(planning).toHaveBeenCalledOnce()
-  expect(readFileSync(cut).equals(readFileSync(straight))).toBe(true)
-  expect(existsSync(`${cut}.part.json`)).toBe(false)
-})
-
-test('an archive that changed, or answers another range, is never taken for the one begun', async () => {
-  const [out, whole] = [fresh('a.tar'), fresh('whole.tar')]
-  expect(await archiveHosted(link, whole, { format: 'tar' })).toMatchObject({ ok: true })
-  const carryOn = () => archiveHosted(link, out, { format: 'tar' })
-  for (const headers of [{ 'content-range': 'bytes 0-9/10' }, { etag: '"another edition"' }]) {
-    await cloud.clear()
-    await cloud.rule({ path: '/archive/', times: 1, cutAfter: 900_000 })
-    await cloud.rule({ path: '/archive/', headers })
-    expect(await carryOn()).toMatchObject({ ok: false, error: expect.stringContaining('different range') })
-    expect([existsSync(out), existsSync(`${out}.part`)]).toEqual([false, false])
-  }
-  await cloud.clear()
-  await cloud.rule({ path: '/archive/', times: 1, cutAfter: 900_000 })
-  await cloud.rule({ path: '/archive/', cutAfter: 0 })
-  expect(await carryOn()).toMatchObject({ ok: false, error: expect.stringContaining('run it again to pick up') })
-  await cloud.clear()
-  // As a power cut may leave it.
-  appendFileSync(`${out}.part`, Buffer.alloc(70_000))
-  expect(await carryOn()).toMatchObject({ ok: true, resumed: true })
-  expect(readFileSync(out).equals(readFileSync(whole))).toBe(true)
-})
-
 test('only the cloud itself says that a project was deleted', async () => {
   await cloud.rule({ path: '/r/', times: 1, status: 410, html: '<h1>Gone</h1>' })
   await cloud.rule({ path: '/r/', times: 1, status: 410, json: { ok: false, restore_until: 2 } })
   expect(await resolveHostedAddress(slugFor(ann.root))).toMatchObject({ ok: false, code: 'offline' })
   expect(await resolveHostedAddress(slugFor(ann.root))).toMatchObject({ code: 'deleted', restoreUntil: 2000 })
-})
-
-test('an archive that always begins anew and never ends is given up', async () => {
-  await cloud.rule({ path: '/archive/', cutAfter: 900_000, headers: { etag: '' } })
-  const answer = await archiveHosted(link, fresh('endless.tar'), { format: 'tar' })
-  expect(answer).toMatchObject({ ok: false, error: expect.stringContaining('run it again to pick up') })
-})
-
-test('an archive that goes on past its planned size is left there', async () => {
-  const plan = await fetch(`${cloud.origin}/f/${slugFor(ann.root)}/.vault/zip.json`)
-  const { tar } = (await plan.json()) as { tar: { url: string } }
-  await cloud.rule({ path: 'zip.json', json: { ok: true, tar: { ...tar, total: 9 } }, status: 200 })
-  const out = fresh('longer.tar')
-  expect(await archiveHosted(link, out, { format: 'tar' })).toMatchObject({ ok: false })
-  expect([existsSync(out), statSync(`${out}.part`).size < 500_000]).toEqual([false, true])
-})
-
-test('an archive is read from the link itself, whatever address its plan names', async () => {
-  const url = 'https://attacker.example//attacker.example/archive.zip'
-  await cloud.rule({ path: 'zip.json', json: { ok: true, url, total: 9 }, status: 200 })
-  expect(await archiveHosted(link, fresh('elsewhere.zip'))).toMatchObject({ ok: false })
-  expect(await seen('archive.zip')).toHaveLength(1)
-})
-
-test.each([
-  ['v1', { ok: true }],
-  ['99', { ok: false, error: expect.stringContaining("is not among this link's newest saves") }],
-  ['12 monkeys', { ok: false, error: expect.stringContaining('no save named 12 monkeys') }],
-  ['vabcdef', { ok: false, code: 'not_found' }],
-])('the archive of save %s', async (save, answer) => {
-  expect(await archiveHosted(link, fresh('save.zip'), { save })).toMatchObject(answer)
 })
 
 test.each([

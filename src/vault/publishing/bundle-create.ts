@@ -22,8 +22,8 @@ import {
   writeBundle,
 } from '../rules/bundle-file.ts'
 import { type CopyMade, copyForBundle } from './bundle-history.ts'
+import { projectExport } from './export-tags-and-threads.ts'
 import { holdingFolder, TAKEN } from './hold-folder.ts'
-import { projectExport } from './project-export.ts'
 
 type BundleOptions = {
   /** The bundle's file; in parts, the files `<out>.1`, `<out>.2` and so on. */

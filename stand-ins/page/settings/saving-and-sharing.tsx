@@ -9,7 +9,7 @@ import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
 import { Option, Switch } from './option.tsx'
-import { People } from './people.tsx'
+import { WhoCanOpen } from './who-can-open.tsx'
 
 /** Saving and sending, who can open the project, and leaving the cloud. */
 export function SavingAndSharing() {
@@ -41,7 +41,7 @@ export function SavingAndSharing() {
         <Refusal of={autoPush} />
         <Refusal of={send} />
       </section>
-      {isSent && <People name={at.name} />}
+      {isSent && <WhoCanOpen name={at.name} />}
       {(isSent || at.cloudDeletedAt) && <LeaveCloud />}
     </>
   )

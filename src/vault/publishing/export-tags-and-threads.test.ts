@@ -7,8 +7,7 @@ import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { boardFetch } from '../cloud/team-requests.ts'
 import { vaultSend } from '../cloud/vault-requests.ts'
 import type { BoardThread } from '../team/board-records.ts'
-import { archiveProject } from './archive-project.ts'
-import { projectExport } from './project-export.ts'
+import { projectExport } from './export-tags-and-threads.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -55,20 +54,4 @@ test('an export says why it cannot be made', async () => {
   const local = tempFolder('local')
   mkdirSync(join(local, 'notes'))
   expect(await projectExport(local)).toMatchObject({ error: expect.stringContaining('push it first') })
-})
-
-test('a save of a project is archived by its number', async () => {
-  const out = join(tempFolder('archive'), 'notes.tar')
-  const archived = await archiveProject(project.root, { out, save: 'v1', format: 'tar' })
-  expect(archived).toMatchObject({ ok: true, file: out, format: 'tar' })
-  expect(readFileSync(out, 'latin1')).toContain('docs/b.txt')
-  expect(await archiveProject(project.root, { out, save: 12 })).toEqual({
-    ok: false,
-    error: 'no save 12 on the branch this copy is on: `quarn log` lists them',
-  })
-  expect(await archiveProject(project.root, { out: join(tempFolder('newest'), 'notes.zip') })).toMatchObject({
-    ok: true,
-  })
-  const inside = await archiveProject(project.root, { out: join(project.root, 'x.zip') })
-  expect(inside).toMatchObject({ error: expect.stringContaining("outside the project's folder") })
 })

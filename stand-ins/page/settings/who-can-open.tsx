@@ -17,7 +17,7 @@ type Person = { id?: string; name?: string; email?: string; role?: string; badge
 const ROLES: Record<string, string> = { write: 'reads and writes', read: 'reads' }
 
 /** Who can open the project, and the ways to bring others in. */
-export function People({ name }: { name: string }) {
+export function WhoCanOpen({ name }: { name: string }) {
   const root = project.value!
   const { answer, failed, again } = useAnswer(async () => {
     const [people, info, me] = await Promise.all([
