@@ -35,7 +35,7 @@ const PLAINLY: [RegExp, string][] = [
 /** What a sentence of Velloran's own looks like at the beginning of a line. */
 export function sentence(words: string): string {
   const plain = PLAINLY.reduce((text, [said, instead]) => text.replace(said, instead), words)
-  const [first = '', ...more] = plain.split(/(?=[:;] )|(?<=\.)(?= [A-Z])/)
+  const [first = '', ...more] = plain.split(/(?=[:;] )|(?<=\.)(?= [A-Z`])/)
   const text = [first, ...more.filter(clause => !clause.includes('`quarn '))].join('').trim()
   // A file keeps its name.
   const told = /^\S*[./\\]\S/.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)

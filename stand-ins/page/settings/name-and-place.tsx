@@ -21,7 +21,15 @@ export function NameAndPlace() {
             if (next !== name) void rename(next)
           }}
         >
-          <input type="text" name="name" aria-label="Name of the project" defaultValue={name} key={name} />
+          <input
+            type="text"
+            name="name"
+            aria-label="Name of the project"
+            defaultValue={name}
+            key={name}
+            // `givenName` cuts longer ones off.
+            maxLength={60}
+          />
           <button type="submit" disabled={rename.busy.value}>
             {rename.busy.value ? 'Renaming it' : 'Rename it'}
           </button>
