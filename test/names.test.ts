@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, symlinkSync } from 'node:fs'
+import { cpSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from './support/cloud.ts'
 import { writeAt } from './support/folder-with.ts'
-import { atTerminal } from './support/quarn.ts'
+import { atTerminal, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 
@@ -40,6 +40,26 @@ test('a folder with a history from elsewhere becomes a project only when its per
   await bob.quarn('forget received')
   await bob.quarn('init received')
 })
+
+test('files unpacked over a project take it to no project of whoever sent them', async () => {
+  const [ann, bob] = ['Over', 'Sender'].map(name => atTerminal(name, cloud.account(name).env))
+  for (const { home, quarn } of [ann!, bob!]) {
+    writeAt(join(home, 'plans/a.txt'), 'one')
+    await quarn('init plans')
+    await quarn('push plans')
+  }
+  cloud.share(idOf(bob!), 'over@example.com', 'write')
+  const own = join(ann!.home, 'plans/.quarn')
+  rmSync(own, { recursive: true })
+  cpSync(join(bob!.home, 'plans/.quarn'), own, { recursive: true })
+  writeAt(join(ann!.home, 'plans/new.txt'), 'for her team')
+  await ann!.quarn('commit plans')
+  expect(await ann!.refused('push plans')).toContain('is another one than this project had')
+  await bob!.quarn('pull plans')
+  expect(existsSync(join(bob!.home, 'plans/new.txt'))).toBe(false)
+})
+
+const idOf = ({ home }: Terminal) => readFileSync(join(home, 'plans/.quarn/id')).toString('hex', 0, 16)
 
 test('a project that was made through a link is found by whoever stands in its folder', async () => {
   const bob = atTerminal('Bob', cloud.account('Bob').env)

@@ -7,7 +7,7 @@ import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/engine-run.ts'
 import { syncRun } from './engine/output/sync-output.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
-import { markOwnHistory } from './folders/strange-history.ts'
+import { markOwnHistory, needSameHistory } from './folders/strange-history.ts'
 import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
 import { keepLeftByLinks } from './history/left-by-links.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
@@ -28,6 +28,7 @@ const sends = (run: EngineRun) => onlineRun('push')(run) || (onlineRun('branch')
 
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
+  { name: 'same history', concerns: run => sends(run) || (!run.offline && movesFiles(run)), before: needSameHistory },
   { name: 'actions that run here', concerns: sends, before: needActionsAllowed },
   { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
   {

@@ -67,6 +67,7 @@ async function run(args: string[], ok = true, offline = false): Promise<string[]
 test('the steps around a sync keep their order', async () => {
   joinAll()
   expect(await run(['sync'])).toEqual([
+    'before same history',
     'before rewound files',
     'before swaps',
     'before secrets',
@@ -82,6 +83,7 @@ test('the steps around a sync keep their order', async () => {
     'before piece index',
     'run',
     'always swaps',
+    'same history',
     'rewound files',
     'swaps',
     'secrets',
@@ -103,6 +105,7 @@ test.each([
   [
     ['branch', 'switch', 'x'],
     [
+      'same history',
       'rewound files',
       'swaps',
       'secrets',
@@ -115,7 +118,7 @@ test.each([
   ],
   [
     ['--debug', 'push'],
-    ['actions that run here', 'linked push', 'tags', 'push moved /copy', 'piece index'],
+    ['same history', 'actions that run here', 'linked push', 'tags', 'push moved /copy', 'piece index'],
   ],
   [
     ['--identity', 'me', 'commit', 'sync'],

@@ -5,6 +5,7 @@ import { entriesOf } from '../../base/files-and-folders.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile, writePrivate } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import type { EngineRun } from '../engine/engine-run.ts'
 import { DOT, DOT_KELM, repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
@@ -14,9 +15,24 @@ import { projectOf, projectsNow } from '../projects/projects-file.ts'
  */
 export function hasStrangeHistory(folder: string): boolean {
   const brought = [DOT, DOT_KELM].flatMap(dot => entriesOf(join(folder, dot)))
-  if (brought.length === 0 || projectOf(projectsNow(), folder)) return false
+  return brought.length > 0 && !projectOf(projectsNow(), folder) && !isOwnHistory(folder)
+}
+
+/**
+ * Keeps a project from the cloud whose folder has another history than it had, and none of this computer's: somebody sent
+ * it, and with the files that were unpacked over the project its saves would go to a project of theirs.
+ */
+export function needSameHistory({ root }: EngineRun): void {
+  const known = projectOf(projectsNow(), root)?.repoId
+  if (known === undefined || [null, known].includes(repoIdAt(root)) || isOwnHistory(root)) return
+  throw new Error(
+    `nothing was sent or brought: the history in ${root} is another one than this project had. If you trust whoever gave it to you, take the project off the list and add its folder again`,
+  )
+}
+
+function isOwnHistory(folder: string): boolean {
   const mark = markFor(folder)
-  return mark === undefined || readableText(markFile(folder)) !== mark
+  return mark !== undefined && readableText(markFile(folder)) === mark
 }
 
 /** Marks a copy as this computer's own, so that it can be taken up again without a question, wherever it is moved to. */
