@@ -213,3 +213,8 @@ test.each([
   expect(await createSubproject(project, folder)).toEqual({ ok: false, error })
   expect(projectsNow().projects.length).toBe(2)
 })
+
+test('a folder with a Chinese name is no subproject called "game-"', async () => {
+  writeAt(join(project, '声音 1', 'a.txt'), 'one\n')
+  expect(await createSubproject(project, '声音 1')).toMatchObject({ ok: true, name: 'game-声音-1' })
+})

@@ -128,7 +128,7 @@ async function teamOf(project: string): Promise<string | undefined> {
 function subprojectName(project: string, at: string): string {
   return `${basename(project)}-${at.replaceAll('/', '-')}`
     .toLowerCase()
-    .replace(/[^a-z0-9._-]+/g, '-')
+    .replace(/[^\p{L}\p{M}\p{N}._-]+/gu, '-')
     .replace(/-+/g, '-')
     .slice(0, NAME_MAX)
 }

@@ -1,4 +1,5 @@
 import { useState } from 'preact/hooks'
+import { shortcutKey } from '../../../../base/shortcut-key.ts'
 import type { PageSide } from '../../../page-side.ts'
 import type { Beginning, Entry, Listing } from '../choose.ts'
 
@@ -76,7 +77,7 @@ export function useChoosing(side: PageSide, beginning: Beginning) {
     if (what === 'save' && !folder) rename(name)
   }
   const press = (event: KeyboardEvent) => {
-    const key = `${event.ctrlKey ? 'Ctrl ' : ''}${event.key.toLowerCase()}`
+    const key = `${event.ctrlKey ? 'Ctrl ' : ''}${shortcutKey(event).toLowerCase()}`
     if (key === 'escape') typing ? setTyping(undefined) : void answer([])
     else if (key === 'Ctrl l') setTyping('path')
     else if (key === 'Ctrl h') setDotted(!dotted)
