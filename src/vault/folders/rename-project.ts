@@ -8,8 +8,8 @@ import { apiOrigin } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { viewVerdict } from '../history/view-rules-file.ts'
 import { MANIFEST_FILE } from '../projects/manifest.ts'
-import { givenName, uniqueNameIn } from '../projects/project-names.ts'
-import type { ProjectRecord, ProjectsFile } from '../projects/project-record.ts'
+import { freeNameIn, givenName } from '../projects/project-names.ts'
+import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
 import { publishedId } from '../projects/repo-id.ts'
 
@@ -60,7 +60,8 @@ export function takeCloudNames(shares: Shares): void {
     const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
     if (given === undefined || given === record.lastCloudName) return []
     const wanted = record.copyLabel ? `${given} (${record.copyLabel})` : given
-    const name = wanted === record.name ? wanted : freeFor(file, record, wanted)
+    const projects = file.projects.filter(other => other !== record)
+    const name = wanted === record.name ? wanted : freeNameIn({ ...file, projects }, wanted)
     const isRenamed = name !== record.name
     record.name = name
     record.lastCloudName = given
@@ -69,13 +70,6 @@ export function takeCloudNames(shares: Shares): void {
   })
   if (taken.length === 0 || !saveProjects(file).ok) return
   for (const project of taken) if (project.isRenamed) writeManifest(project)
-}
-
-/** Two people may call their projects the same, and commands go by the name. */
-function freeFor(file: ProjectsFile, record: ProjectRecord, name: string): string {
-  const projects = file.projects.filter(other => other !== record)
-  const isTaken = projects.some(other => other.name.toLowerCase() === name.toLowerCase())
-  return isTaken ? uniqueNameIn({ ...file, projects }, name) : name
 }
 
 /** Writes the project's name into its folder, where the copy takes that file in: else it would be in the way later. */

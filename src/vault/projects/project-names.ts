@@ -7,6 +7,12 @@ export function givenName(name: string, most = 60): string {
   return [...name.trim()].slice(0, most).join('')
 }
 
+/** The name as it stands, unless a project has it: two people may call theirs the same, and commands go by the name. */
+export function freeNameIn(file: Readonly<ProjectsFile>, name: string): string {
+  const isTaken = file.projects.some(record => record.name.toLowerCase() === name.toLowerCase())
+  return isTaken ? uniqueNameIn(file, name) : name
+}
+
 /** The name, or the first made of it that no project has. */
 export function uniqueNameIn(file: Readonly<ProjectsFile>, name: string): string {
   const wanted = givenName(name, 56) || 'project'

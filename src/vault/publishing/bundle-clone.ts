@@ -14,6 +14,7 @@ import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/new-project-folder.ts'
+import { freeNameIn } from '../projects/project-names.ts'
 import type { PublishIntent } from '../projects/project-record.ts'
 import {
   loadProjects,
@@ -46,7 +47,7 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const bundle = resolve(path)
   const opened = await nameIn(bundle)
   if (!opened.ok) return opened
-  const name = given?.trim() || opened.name
+  const name = given?.trim() || freeNameIn(projectsNow(), opened.name)
   const make = (folder: string) => makeProject(folder, name, bundle, intent)
   if (into === undefined) return inNewFolder(managedRoot(), name, make)
   const folder = realPlace(into)

@@ -105,6 +105,10 @@ test('a bundle cannot have its project pass for a store of the engine', async ()
   expect(await bundleClone(forged)).toMatchObject({ ok: true, path: join(ann.home, 'Velloran', 'quarn') })
 })
 
+test('beside the project that it was made of, a bundle makes one of another name', async () => {
+  expect(await bundleClone(out)).toMatchObject({ ok: true, name: 'Field Notes-2' })
+})
+
 test('of a bundle only the history is taken over, whatever lies beside it', async () => {
   const desk = tempFolder('desk')
   const { manifest } = await readEntries(out, desk)

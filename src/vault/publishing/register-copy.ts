@@ -6,7 +6,7 @@ import { fileSizeAt } from '../history/files-at-saves/file-in-save.ts'
 import { readPositionNow, refreshVersionCount } from '../history/position.ts'
 import { recordAddress } from '../projects/cloud-address.ts'
 import { MANIFEST_FILE, manifestName, manifestNameIn } from '../projects/manifest.ts'
-import { uniqueNameIn } from '../projects/project-names.ts'
+import { freeNameIn, uniqueNameIn } from '../projects/project-names.ts'
 import { loadProjects, type ProjectRecord, saveProjects } from '../projects/projects-file.ts'
 import { unlessSilent } from '../projects/wait-for-cloud.ts'
 import { serviceRescan } from '../service-calls/ask-service.ts'
@@ -21,7 +21,7 @@ type ReceivedCopy = {
   repository: string
   /** The project's cloud address, when it is known. */
   address: string | null
-  /** The record's name; otherwise the project's own, made unique here. */
+  /** The record's name, else the project's own; another one when a project here has it. */
   name?: string
   more?: Partial<ProjectRecord>
 }
@@ -39,7 +39,7 @@ export async function registerCopy({
   const file = loadProjects()
   const record: ProjectRecord = {
     path: folder,
-    name: name ?? uniqueNameIn(file, own),
+    name: name === undefined ? uniqueNameIn(file, own) : freeNameIn(file, name),
     autoVersion: false,
     addedAt: now,
     vaultAt: now,
