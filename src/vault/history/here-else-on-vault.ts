@@ -3,7 +3,7 @@ import { kelm } from '../engine/kelm.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { detailSaid, OLDER_FORMAT_WORDS } from '../engine/older-saves.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
-import { lacksPiece, needsVault } from '../engine/output/why-stopped.ts'
+import { lacksPiece, needsVault, whyStopped } from '../engine/output/why-stopped.ts'
 import { recordAt } from '../projects/projects-file.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 
@@ -21,6 +21,16 @@ export function mayDoOnVault(root: string, run: KelmResult): boolean {
   if (!needsVault(run)) return false
   const record = recordAt(root)
   return !record || record.vaultAt !== undefined
+}
+
+/** Why a file can't be had as it was in a save; undefined when its run failed for another reason than that it isn't here. */
+export async function notHereWords(root: string, { out }: KelmResult): Promise<string | undefined> {
+  const isLacking = lacksPiece(out)
+  if (!isLacking && !whyStopped(out).vaultBusy) return undefined
+  const isCloudAway = recordAt(root)?.vaultAt !== undefined && !(await vaultReachable(root))
+  if (!isLacking && !isCloudAway) return undefined
+  const why = isCloudAway ? 'the cloud cannot be reached right now' : 'no cloud has it'
+  return `that version of the file is not on this computer, and ${why}`
 }
 
 /** Why a copy's history can't be read at all, for those who found nothing in it; null when it can. */

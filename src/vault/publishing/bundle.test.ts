@@ -8,9 +8,10 @@ import { writeAt } from '../../../test/support/folder-with.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
+import { restoreFile } from '../copy/moves/restore-file.ts'
 import { kelm } from '../engine/kelm.ts'
 import { projectsNow } from '../projects/projects-file.ts'
-import { getHistory } from '../read-verbs.ts'
+import { fileAtRevision, getHistory } from '../read-verbs.ts'
 import { hashFile, readEntries, writeBundle } from '../rules/bundle-file.ts'
 import { startVault } from '../start.ts'
 import { bundleClone } from './bundle-clone.ts'
@@ -172,6 +173,17 @@ test('a bundle that was stopped goes on with the saves it lacks', async () => {
   const second = await run(-1)
   expect([second.made.ok, second.fetched.length]).toEqual([true, 2])
   expect(await bundleVerify(out)).toMatchObject({ ok: true, since: 2, saves: 4, parts: 1 })
+})
+
+test('of a bundle that began later, what older saves held is said to be nowhere', async () => {
+  const out = join(tempFolder('bundle'), 'notes.bundle')
+  expect(await bundleCreate(project, { out, branches: ['main'], since: 4 })).toMatchObject({ ok: true, saves: 1 })
+  const clone = await bundleClone(out)
+  const copy = clone.ok ? clone.path : ''
+  const error = 'that version of the file is not on this computer, and no cloud has it'
+  const [oldest] = (await getHistory(copy)).filter(({ version }) => version === 1)
+  expect(await fileAtRevision(copy, 'a.txt', oldest!.signature)).toEqual({ ok: false, error })
+  expect(await restoreFile(copy, 'a.txt', oldest!.signature)).toMatchObject({ ok: false, error })
 })
 
 test('what cannot be bundled or cloned is said before anything is made', async () => {

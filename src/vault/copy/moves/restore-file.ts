@@ -12,7 +12,7 @@ import { pathArg } from '../../engine/path-args.ts'
 import { unstageAll, unstageByName } from '../../engine/stage.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
-import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
+import { hereElseOnVault, notHereWords } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-named.ts'
@@ -144,7 +144,10 @@ async function resetFile(root: string, file: string, save: string, known: string
   // What stands there now was written meanwhile.
   const taken = existsSync(join(root, file)) ? [file] : []
   const left = setAside && restoreSetAside(root, setAside, new Set(taken))
-  if (!run.ok) return { ok: false, error: refusalLine(run.out, 'the restore'), setAside: left }
+  if (!run.ok) {
+    const why = (await notHereWords(root, run)) ?? refusalLine(run.out, 'the restore')
+    return { ok: false, error: why, setAside: left }
+  }
   const error = (await isErasedAt(root, file, save))
     ? `the text of ${file} was erased from the history: no save brings it back`
     : `the engine answered, but ${file} is not on disk afterwards; nothing was restored`

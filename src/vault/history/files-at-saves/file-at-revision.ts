@@ -6,7 +6,7 @@ import { messageOf } from '../../../base/texts.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
 import { writeSavedFile } from '../../engine/write-saved-file.ts'
 import { fileInFolder, NOT_IN_PROJECT, rootFor } from '../file-in-copy.ts'
-import { hereElseOnVault } from '../here-else-on-vault.ts'
+import { hereElseOnVault, notHereWords } from '../here-else-on-vault.ts'
 import { getHistoryWindowQuiet } from '../history.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../save-named.ts'
 import type { SaveRow } from '../save-row.ts'
@@ -64,9 +64,8 @@ async function writeShadow(
 ): Promise<string | undefined> {
   const temporary = join(shadowRoot(), `${name}-${randomBytes(6).toString('hex')}.tmp`)
   try {
-    const { file, out } = await hereElseOnVault(root, offline =>
-      writeSavedFile(root, rel, save, temporary, { offline }),
-    )
+    const run = await hereElseOnVault(root, offline => writeSavedFile(root, rel, save, temporary, { offline }))
+    const { file, out } = run
     if (file === 'written') {
       mkdirSync(dirname(target), { recursive: true })
       // Whoever opens it and writes on is told by their program: the history does not change, and the cache goes again.
@@ -75,7 +74,8 @@ async function writeShadow(
       return undefined
     }
     if (file === 'absent') return 'not in that version'
-    return scrubKelm(out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read'
+    const notHere = await notHereWords(root, run)
+    return notHere ?? (scrubKelm(out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read')
   } catch (error) {
     return messageOf(error)
   } finally {
