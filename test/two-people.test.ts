@@ -17,6 +17,7 @@ import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
 import { sparseSet } from '../src/vault/copy/view/sparse-set.ts'
 import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
 import { createBranch } from '../src/vault/history/branches.ts'
+import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { viewOf } from '../src/vault/history/view-rules-file.ts'
 import { addProjectLink, removeProjectLink } from '../src/vault/projects/project-links.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
@@ -219,6 +220,18 @@ test('what somebody wrote into the folder of another project stays here when oth
   await sync(bob)
   expect(['a.txt', 'notes/plan.txt', 'notes/new.txt'].map(bob.read)).toEqual(['aa', null, null])
   expect(ann.read('notes/plan.txt')).toBe('hers')
+})
+
+test('what programs obey is told of where it comes by a link of somebody else, too', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Obeys', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const files = { 'settings.json': '{"hooks":{}}' }
+  const inner = await bob.does(() => hostedProject(cloud, bob, 'Hooks', files, { publicLink: true }))
+  expect(await bob.does(root => addProjectLink(root, '.claude', inner.id))).toMatchObject({ ok: true })
+  await save(bob, 'linked')
+  await sync(ann)
+  expect(ann.does(takeObeyedWords)).toContain('.claude/settings.json')
+  await sync(ann)
+  expect(ann.does(takeObeyedWords)).toBeUndefined()
 })
 
 test.each([

@@ -8,14 +8,14 @@ import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './eng
 import { syncRun } from './engine/output/sync-output.ts'
 import { merges, movesFiles } from './engine/verbs.ts'
 import { markOwnHistory, needSameHistory } from './folders/strange-history.ts'
+import { afterLinksMoved, filesFromLinks } from './history/files-from-links.ts'
 import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
-import { keepLeftByLinks } from './history/left-by-links.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { forgetFollowing, markSynced } from './history/synced-mark.ts'
 import { keepClosed } from './never-share/keep-never-share.ts'
 import { neverShareLines } from './never-share/never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/nothing-preset.ts'
-import { afterLinkedPush, filledFolders, linksAfterTransfer } from './projects/project-links.ts'
+import { afterLinkedPush, linksAfterTransfer } from './projects/project-links.ts'
 import { putBackUnplaced } from './publishing/subproject.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 
@@ -67,12 +67,6 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     succeeded: (run, _, before) => keepClosed(run.root, before),
   }),
   aroundStep({
-    name: 'files left by links',
-    concerns: run => movesFiles(run) || (run.verb === 'link' && run.sub === 'remove'),
-    before: run => filledFolders(run.root),
-    succeeded: (run, _, before) => keepLeftByLinks(run.root, before),
-  }),
-  aroundStep({
     name: 'obeyed files',
     concerns: merges,
     before: run => saveBefore(run.root),
@@ -85,6 +79,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: onlineRun('sync', 'clone'),
     succeeded: (run, result) => linksAfterTransfer(run.copy, result.out),
   },
+  aroundStep({
+    name: 'files from links',
+    concerns: run => movesFiles(run) || (run.verb === 'link' && run.sub === 'remove'),
+    before: run => filesFromLinks(run.root),
+    succeeded: (run, _, before) => afterLinksMoved(run.root, before),
+  }),
   {
     name: 'own history',
     concerns: ({ verb, sub }) => verb === 'clone' || (verb === 'repository' && /^(create|rekey)$/.test(sub)),

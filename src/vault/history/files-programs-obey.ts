@@ -15,7 +15,7 @@ const HARMLESS =
 const IN_SIGHT = /^(?:(?:agents|claude|gemini)(?:\.\w+)?\.md|(?:mcp|mcporter|opencode|openclaw\.config)\.jsonc?)$/i
 const NAMED_MOST = 10
 
-const isObeyed = (path: string): boolean => {
+export function isObeyed(path: string): boolean {
   const names = path.split('/')
   return names.some(name => name.startsWith('.') && !HARMLESS.test(name)) || IN_SIGHT.test(names.at(-1)!)
 }
@@ -33,7 +33,10 @@ export async function noteObeyed(root: string, before: string | undefined): Prom
   const now = (await readPositionNow(root))?.revision
   if (!before || !now || before === now) return
   const diff = await versionDiffQuiet(root, before, now)
-  const changed = diff.ok ? diff.files.flatMap(({ path }) => (isObeyed(path) ? [path] : [])) : []
+  if (diff.ok) noteObeyedFiles(root, diff.files.map(({ path }) => path).filter(isObeyed))
+}
+
+export function noteObeyedFiles(root: string, changed: readonly string[]): void {
   if (changed.length > 0) writeJsonAtomic(fileOf(root), [...new Set([...noted(root), ...changed])])
 }
 
