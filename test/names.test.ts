@@ -17,7 +17,7 @@ test('projects keep the names that they were made with, also beside others of th
   for (const copy of ['copy/notes', 'copy/other']) {
     cpSync(join(ann.home, 'home/notes'), join(ann.home, copy), { recursive: true })
   }
-  expect(await make('work/notes')).toBe('notes-2')
+  expect(await make('work/notes')).toBe('notes (work)')
   expect(await ann.refused('status', 'copy/notes')).toMatch(
     /holds a project's history, .*`quarn init .*notes` takes it up/,
   )
@@ -25,7 +25,12 @@ test('projects keep the names that they were made with, also beside others of th
   expect(await make('copy/other --name draft')).toBe('draft')
   await ann.quarn('push work/notes')
   const listed = (await ann.quarn('list')).trim().split('\n')
-  expect(listed.map(line => line.split(/ {2,}/, 1)[0]).sort()).toEqual(['draft', 'notes', 'notes (copy)', 'notes-2'])
+  expect(listed.map(line => line.split(/ {2,}/, 1)[0]).sort()).toEqual([
+    'draft',
+    'notes',
+    'notes (copy)',
+    'notes (work)',
+  ])
   // The name in the folder is that of all copies.
   expect(await ann.quarn('status copy/other')).toContain('nothing has changed')
 })

@@ -3,11 +3,12 @@ import { rm } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
 import type { Command } from 'commander'
 import { foldersAbove, statAt } from '../../src/base/files-and-folders.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
 import { isInFolder, realPlace } from '../../src/install/path-key.ts'
 import type { Unsavable } from '../../src/vault/engine/output/unsavable.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
-import { calledHere } from '../../src/vault/folders/add-folder.ts'
+import { calledHere, otherCopies } from '../../src/vault/folders/add-folder.ts'
 import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
 import { IS_PROJECT } from '../../src/vault/folders/folder-refusal.ts'
 import { movedHere } from '../../src/vault/folders/move-project.ts'
@@ -46,7 +47,7 @@ export function init(command: Command): void {
         `${shown(name)} is a project now: ${shown(path)}`,
         number ? `its files are in save #${number}` : 'it holds no files yet',
       ])
-      if (made.ok) advise([unsavableWords(made.unsavable), ignoredWords(made.path)])
+      if (made.ok) advise([unsavableWords(made.unsavable), ignoredWords(made.path), copyWords(made)])
       else if (made.error.includes(IS_PROJECT)) advise(projectsAt(realPlace(folder)))
     })
 }
@@ -137,6 +138,13 @@ function projectsAt(folder: string): string[] {
   return projectsNow()
     .projects.filter(({ path }) => isInFolder(folder, path) || isInFolder(path, folder))
     .map(({ name, path }) => `  ${shown(name)}  ${shown(path)}`)
+}
+
+/** Whoever copied a folder to begin something else with it would send that to everybody on the first one. */
+function copyWords({ path, name }: { path: string; name: string }): string | undefined {
+  const [other] = otherCopies(path)
+  if (!other) return undefined
+  return `it is a copy of ${shown(other.name)}, and what you send from one comes to the other; \`quarn republish ${shellWord(name)}\` makes it a project of its own`
 }
 
 /** Folders that look like built ones may hold a person's own work. */

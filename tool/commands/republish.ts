@@ -1,6 +1,7 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { republishFresh } from '../../src/vault/index.ts'
+import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, adviseOn, answer, refuse, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { inProject } from '../project-named.ts'
@@ -25,8 +26,10 @@ export function republish(command: Command): void {
         const what = `this makes ${shown(record.name)} a new project in the cloud, with a new history; the one so far is set aside on this computer`
         if (!(await agreed(what, options.yes))) return
         const done = await republishFresh(root, { ...intent, fresh: options.fresh === true })
+        // One of several copies has a name of its own now.
+        const { name } = projectOf(projectsNow(), root) ?? record
         answer(done, ({ url, archivedHistory, notLinked }) => [
-          `${shown(record.name)} is in the cloud again: ${url}`,
+          `${shown(name)} is in the cloud again: ${url}`,
           archivedHistory ? `its history so far is in ${shown(archivedHistory)}` : undefined,
           notLinked &&
             `it has no subproject any more at ${notLinked.map(shown).join(', ')}: you can't open what was there`,
@@ -36,7 +39,7 @@ export function republish(command: Command): void {
         if (!done.ok && done.archivedHistory) {
           advise([
             `its history so far is in ${shown(done.archivedHistory)}; what it has now goes to the cloud with`,
-            `  quarn push ${shellWord(record.name)}`,
+            `  quarn push ${shellWord(name)}`,
           ])
         }
       }),

@@ -31,7 +31,7 @@ export async function addFolder(
   if (lost) await removeProject(lost.path)
   const { awaitImport, ...given } = options
   const wished = givenName(given.name ?? '')
-  const known = wished === '' && hasCopyHere(path) ? calledHere(path) : given
+  const known = wished === '' && !lost ? calledHere(path) : given
   const name = wished || (known.name ?? lost?.name ?? basename(path))
   // One that was renamed still says what its project is called.
   const moved = movedHere(path, wished || (manifestName(path) ?? name))
@@ -85,14 +85,22 @@ export function calledHere(path: string, wished?: string): Called {
   const known = hasDot(path) ? { lastCloudName: own } : {}
   if (wished !== undefined) return { name: wished, ...known }
   const file = projectsNow()
-  if (!hasCopyHere(path)) return { name: uniqueNameIn(file, own), ...known }
-  const folder = basename(path)
+  const folder = plainLine(basename(path))
   // Of two that are called the same, the folders around them tell which is which.
-  const copyLabel = folder === own ? basename(dirname(path)) : folder
+  const around = plainLine(basename(dirname(path)))
+  if (otherCopies(path).length === 0) {
+    const free = [own, folder, `${folder} (${around})`].find(name => uniqueNameIn(file, name) === name)
+    return { name: free ?? uniqueNameIn(file, own), ...known }
+  }
+  const copyLabel = folder === own ? around : folder
   return { name: uniqueNameIn(file, `${own} (${copyLabel})`), copyLabel, ...known }
 }
 
-function hasCopyHere(path: string): boolean {
+/** The other projects on this computer that share a folder's history. */
+export function otherCopies(path: string): Readonly<ProjectRecord>[] {
   const id = hasDot(path) ? repoIdAt(path) : null
-  return id !== null && projectsNow().projects.some(other => other.repoId === id && existsSync(other.path))
+  if (id === null) return []
+  return projectsNow().projects.filter(
+    other => other.repoId === id && pathKey(other.path) !== pathKey(path) && existsSync(other.path),
+  )
 }

@@ -84,9 +84,15 @@ test('a folder whose repository is hosted is taken up as that project, and its n
     status: 403,
     json: { ok: false, code: 'no_write', error: 'not yours' },
   })
-  expect(await renameProject(path, 'Mine')).toEqual({ ok: false, code: 'no_write', error: 'not yours' })
+  expect(await renameProject(path, 'Mine (desk)')).toEqual({ ok: false, code: 'no_write', error: 'not yours' })
   expect(recordOf(path)?.name).toBe('Plans 2027 (desk)')
   await cloud.clear()
+  expect(await renameProject(path, 'Plans 2028 (desk)')).toEqual({ ok: true })
+  expect(await listed()).toEqual(['Plans 2028 (desk)', []])
+  // A name without the label is that of this copy alone.
+  expect(await renameProject(path, 'Mine')).toEqual({ ok: true })
+  expect(await listed()).toEqual(['Mine', []])
+  expect(JSON.parse(readFileSync(join(path, '.velloran.json'), 'utf8'))).toEqual({ name: 'Plans 2028' })
 })
 
 test('a project keeps a name of its own here when the cloud calls two the same', async () => {

@@ -19,9 +19,12 @@ type Renamed = { ok: true } | { ok: false; error: string; code?: string }
 export async function renameProject(root: string, name: string): Promise<Renamed> {
   const called = givenName(name)
   if (called === '') return { ok: false, error: 'give the project a name' }
-  if (!loadProjects().projects.some(record => record.path === root)) return { ok: false, error: 'project not found' }
-  const repository = publishedId(root)
-  const refusal = repository ? await renameOnSite(repository, called) : undefined
+  const known = loadProjects().projects.find(record => record.path === root)
+  if (!known) return { ok: false, error: 'project not found' }
+  // One of several copies here can have a name of its own: all of them would be called so, and other people's.
+  const shared = sharedName({ ...known, name: called })
+  const repository = shared === undefined ? null : publishedId(root)
+  const refusal = repository ? await renameOnSite(repository, shared!) : undefined
   if (refusal) return refusal
 
   const file = loadProjects()
@@ -29,8 +32,15 @@ export async function renameProject(root: string, name: string): Promise<Renamed
   if (!record) return { ok: false, error: 'project not found' }
   record.name = called
   const saved = saveProjects(file)
-  if (saved.ok) writeManifest(record)
+  if (saved.ok && shared !== undefined) writeManifest(record)
   return saved
+}
+
+/** What all copies of a project are called: a further one here has its label behind that, or a name of its own. */
+function sharedName({ name, copyLabel }: Pick<ProjectRecord, 'name' | 'copyLabel'>): string | undefined {
+  if (copyLabel === undefined) return name
+  const label = ` (${copyLabel})`
+  return name.endsWith(label) ? name.slice(0, name.length - label.length) : undefined
 }
 
 async function renameOnSite(repository: string, name: string): Promise<Refused | undefined> {
@@ -73,13 +83,13 @@ export function takeCloudNames(shares: Shares): void {
 }
 
 /** Writes the project's name into its folder, where the copy takes that file in: else it would be in the way later. */
-export function writeManifest({ path, name, copyLabel }: Pick<ProjectRecord, 'path' | 'name' | 'copyLabel'>): void {
+export function writeManifest(record: Pick<ProjectRecord, 'path' | 'name' | 'copyLabel' | 'lastCloudName'>): void {
+  const { path } = record
   if (!viewVerdict(path, MANIFEST_FILE).inView) return
-  // The file travels with the project: the label tells copies apart on this machine only.
-  const label = copyLabel === undefined ? '' : ` (${copyLabel})`
-  const shared = name.endsWith(label) ? name.slice(0, name.length - label.length) : name
+  // The file travels with the project.
+  const name = sharedName(record) ?? record.lastCloudName ?? record.name
   try {
     // In place of a link of that name, which may have come with the folder and lead to a file of this person's.
-    replaceFile(join(path, MANIFEST_FILE), JSON.stringify({ name: shared }, null, 2))
+    replaceFile(join(path, MANIFEST_FILE), JSON.stringify({ name }, null, 2))
   } catch {}
 }

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { freeName } from '../../base/files-and-folders.ts'
+import { plainLine } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
@@ -15,14 +16,17 @@ import { fullDriveRefusal } from '../engine/free-space.ts'
 import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
 import { hasOwnFiles, rootReachable } from '../folders/folder-refusal.ts'
 import { renewProjectCaches } from '../folders/forget-caches.ts'
+import { writeManifest } from '../folders/rename-project.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/project-links.ts'
+import { uniqueNameIn } from '../projects/project-names.ts'
 import type { PublishIntent } from '../projects/project-record.ts'
 import {
   changeProject,
   loadProjects,
   type ProjectRecord,
+  type ProjectsFile,
   type ProjectsSaved,
   projectOf,
   projectsNow,
@@ -43,6 +47,8 @@ const OF_OLD_COPY = [
   ...(['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt', 'pendingVerdict', 'repoId', 'rung'] as const),
   ...(['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'slugFromLink', 'region'] as const),
 ]
+
+const OF_NAME = ['name', 'copyLabel', 'lastCloudName'] as const
 
 type Before = {
   previousId: string | null
@@ -177,7 +183,8 @@ async function comeBack(
   const record = projectOf(file, root)
   if (record) {
     delete record.linksToPutBack
-    Object.assign(record, Object.fromEntries(OF_OLD_COPY.map(field => [field, old[field]])))
+    Object.assign(record, Object.fromEntries([...OF_OLD_COPY, ...OF_NAME].map(field => [field, old[field]])))
+    if (old.copyLabel !== undefined) writeManifest(record)
   }
   forgetRepoIdMemo(root)
   if (previousId && slug) recordAddress(file, previousId, slug)
@@ -226,14 +233,26 @@ function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved
   const file = loadProjects()
   const record = projectOf(file, root)
   if (record) for (const field of OF_OLD_COPY) delete record[field]
+  const wasFurther = record?.copyLabel !== undefined
+  if (wasFurther) giveOwnName(file, record)
   forgetRepoIdMemo(root)
   // Another copy here may still belong to it.
   if (previousId && !repositoriesHere(file).has(previousId)) forgetAddress(file, previousId)
   const saved = saveProjects(file)
   if (!saved.ok) return saved
+  if (wasFurther) writeManifest(record)
   renewProjectCaches(root)
   clearVaultJwt()
   return saved
+}
+
+/** One of several copies was called after the others, and what it shared with them. Now it is a project like any other. */
+function giveOwnName(file: ProjectsFile, record: ProjectRecord): void {
+  const folder = plainLine(basename(record.path))
+  const isCalledAsCopy = record.name.endsWith(` (${record.copyLabel})`)
+  if (isCalledAsCopy && uniqueNameIn(file, folder) === folder) record.name = folder
+  delete record.copyLabel
+  delete record.lastCloudName
 }
 
 async function newHistory(root: string): Promise<{ ok: true } | Refused> {
