@@ -58,19 +58,19 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
   const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
   // A slip of the pen would stay among what the copy keeps. The disk may know a name by other letter cases.
   const known = kinds && new Set([...kinds.keys()].map(path => path.toLowerCase()))
-  const isHeld = (path: string) => !known || known.has(path.toLowerCase())
+  const isHere = (path: string) => existsSync(join(root, path))
+  const isMeant = (path: string) => !known || known.has(path.toLowerCase()) || isHere(path)
   const inside = asked.filter(isInside)
   const left = asked.filter(path => !isInside(path))
-  const outside = left.filter(isHeld)
+  const outside = left.filter(isMeant)
   let change: Extract<ViewChange, { ok: true }> | undefined
   if (outside.length > 0) {
     const changed = await changeViewNow(root, linesWith(view, outside, folders), { yes })
     if (!changed.ok) return changed
     change = changed
   }
-  const isHere = (path: string) => existsSync(join(root, path))
   const fetched = outside.filter(isHere)
-  const missing = left.filter(path => !isHeld(path) || !isHere(path))
+  const missing = left.filter(path => !isHere(path))
   const kept = await unsavedAmong(root, inside.filter(isHere))
   let { written = 0, bytes = 0 } = change ?? {}
   for (const path of inside.filter(path => !isHere(path))) {
