@@ -107,6 +107,12 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
   for (const command of ['diff', 'shared', 'show', 'restore', 'obliterate --yes'])
     expect(await ann.refused(`${command} plans ..`)).toBe('.. is not in the project plans\n')
 
+  // What was erased hides no other file.
+  await ann.quarn('obliterate plans gone.txt --yes')
+  const rest = await ann.quarn('diff plans --from 1')
+  expect(rest).toContain('gone.txt: its text was erased from the history\n')
+  expect(rest).toContain('+two')
+
   writeFileSync(join(plans, 'new.txt'), Buffer.from('\ufeffas PowerShell writes\n', 'utf16le'))
   expect(await ann.quarn('diff plans new.txt')).toContain('+as PowerShell writes')
   truncateSync(join(ann.home, 'plans/new.txt'), 2 ** 31 + 1)

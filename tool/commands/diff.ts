@@ -7,6 +7,7 @@ import { fewAtATime } from '../../src/base/pause.ts'
 import { MIB } from '../../src/base/sizes.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import type { FileBlocks } from '../../src/vault/copy/saves/commit/stage-blocks.ts'
+import { ERASED } from '../../src/vault/history/files-at-saves/file-at-revision.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { diffBlocks, fileAtRevision, fileDiff, projectStatus } from '../../src/vault/read-verbs.ts'
@@ -132,6 +133,7 @@ async function textDiff(root: string, file: Changed, from: string, to: string | 
   const mayDiffer = before.mode !== after.mode || (isSame && change === 'M')
   const modes = mayDiffer && change !== 'A' && change !== 'D' ? await modeLines(root, path, from, to) : ''
   const above = `${header.join('\n')}\n${modes}`
+  if (before.isErased || after.isErased) return `${above}${shown(path)}: ${ERASED}`
   // Only its header tells of a file that was moved as it was, or that came or went empty.
   if (isSame) return above
   if (!before.bytes || !after.bytes) return `${above}${shown(path)}: too large to show line by line`
@@ -160,8 +162,8 @@ async function modeLines(root: string, path: string, from: string, to: string | 
 
 const WORDS: Record<string, string> = { A: 'new', D: 'deleted' }
 
-/** Without `bytes` it is larger than what fits into one text. */
-type Side = { bytes?: Buffer; mode: '100644' | '100755' }
+/** Without `bytes` it was erased, or is larger than what fits into one text. */
+type Side = { bytes?: Buffer; mode: '100644' | '100755'; isErased?: true }
 
 const TEXT_MOST = 256 * MIB
 
@@ -172,6 +174,8 @@ async function fileAt(root: string, path: string, save: string): Promise<Side> {
   const file = await fileAtRevision(root, path, save)
   if (file.ok) return read(file.path)
   if (file.error === 'not in that version') return NO_FILE
+  // The other files can be compared all the same.
+  if (file.error === ERASED) return { mode: '100644', isErased: true }
   throw new Error(`${shown(path)}: ${file.error}`)
 }
 

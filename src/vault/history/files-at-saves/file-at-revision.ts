@@ -22,6 +22,8 @@ import {
   warmingDepth,
 } from './old-files-cache.ts'
 
+export const ERASED = 'its text was erased from the history'
+
 type FileAtRevision = { ok: true; path: string } | { ok: false; error: string }
 
 /** A file as a save holds it, written into this machine's cache of old files. */
@@ -74,6 +76,7 @@ async function writeShadow(
       return undefined
     }
     if (file === 'absent') return 'not in that version'
+    if (file === 'erased') return ERASED
     const notHere = await notHereWords(root, run)
     return notHere ?? (scrubKelm(out.trim().split('\n').at(-1) ?? '') || 'that version of the file could not be read')
   } catch (error) {
