@@ -1,10 +1,11 @@
 import { resolve } from 'node:path'
 import { type Command, Option } from 'commander'
 import { formatBytes } from '../../src/base/sizes.ts'
+import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { archiveLink, archiveProject } from '../../src/vault/index.ts'
-import { answer, count, refuseCall, shown } from '../answer.ts'
+import { advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { drawProgress } from '../progress.ts'
-import { inProject } from '../project-named.ts'
+import { callFor, inProject } from '../project-named.ts'
 
 type Options = { remote?: string; output: string; save?: string; format?: 'zip' | 'tar' }
 
@@ -28,6 +29,14 @@ export function archive(command: Command): void {
         answer(made, ({ file, bytes, entries }) => `${shown(file)}: ${count(entries, 'file')}, ${formatBytes(bytes)}`)
       if (remote && project) refuseCall('a project or a link, not both')
       else if (remote) done(await archiveLink(remote, wish))
-      else await inProject([project], async ({ root }) => done(await archiveProject(root, wish)))
+      else {
+        await inProject([project], async asked => {
+          const made = await archiveProject(asked.root, wish)
+          done(made)
+          const { unsent } = save || !made.ok ? { unsent: 0 } : await outgoing(asked.root)
+          if (unsent)
+            advise(`without ${count(unsent, 'save')} that you have not sent: \`${callFor(asked, 'push')}\` first`)
+        })
+      }
     })
 }

@@ -5,6 +5,7 @@ import { startCloud } from '../../../test/support/cloud.ts'
 import { type SharedCopy, sharedProject } from '../../../test/support/shared-project.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { shareLink } from '../cloud/share-links.ts'
+import { saveNow } from '../copy/saves/asked-saves.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { archiveHosted, archiveProject } from './download-archive.ts'
 
@@ -37,6 +38,11 @@ test('a save of a project is archived by its number', async () => {
   })
   const inside = await archiveProject(ann.root, { out: join(ann.root, 'x.zip') })
   expect(inside).toMatchObject({ error: expect.stringContaining("outside the project's folder") })
+  ann.write('a.txt', 'newer')
+  expect(await ann.does(root => saveNow(root, 'not sent'))).toMatchObject({ saved: true })
+  expect(await archiveProject(ann.root, { out, save: 2 })).toMatchObject({
+    error: 'save 2 is not in the cloud yet: push it first (`quarn push`)',
+  })
 })
 
 test('an archive cut short is carried on from where it stopped, and is whole at the end', async () => {

@@ -19,6 +19,7 @@ import {
   webLinkRefusal,
 } from '../cloud/share-links.ts'
 import { insideProjectRefusal } from '../folders/folder-refusal.ts'
+import { outgoing } from '../history/outgoing.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -45,7 +46,12 @@ export async function archiveProject(root: string, wish: ArchiveWish): Promise<A
   if (!save) {
     return refused(`no save ${number} on the branch this copy is on: \`quarn log\` lists them`)
   }
-  return archiveLink(shareLink(slugFor(record.path)), { ...wish, out, save })
+  const made = await archiveLink(shareLink(slugFor(record.path)), { ...wish, out, save })
+  if (made.ok || made.code !== 'not_found') return made
+  const { saves } = await outgoing(record.path)
+  return saves.some(({ signature }) => signature === save)
+    ? refused(`save ${number} is not in the cloud yet: push it first (\`quarn push\`)`)
+    : made
 }
 
 /** Downloads one save of any share link as an archive. */
