@@ -111,6 +111,12 @@ test('a refused save of some files leaves none of them staged, which would keep 
   await page.sees('Not saved: this save would delete')
   const staged = `velloranAPI.vaultStaged(${JSON.stringify(plans)}).then(({ staged }) => staged)`
   expect(await page.run(staged)).toEqual([])
+  // It is past once they are back.
+  await page.click('Bring old back')
+  await expect.poll(() => page.text()).not.toContain('would delete')
+  rmSync(join(plans, 'old'), { recursive: true })
+  await page.sees('Save 101 files')
+  await page.press('Ctrl+s')
   await page.click('Save, and delete them')
   await page.sees('Save 0 files')
   await page.click('[aria-label="Save pump.txt"]')

@@ -4,7 +4,7 @@ import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
 import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
-import { mergeWaits, refreshChanges, unknown } from '../state/changes.ts'
+import { isAllThere, mergeWaits, refreshChanges, unknown } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, isFolderGone, refreshProjects } from '../state/projects.ts'
@@ -14,7 +14,11 @@ import { refreshTime } from '../state/time-line.ts'
 import { Note, Refusal, Unread } from './notes.tsx'
 
 /** Why the project can't be saved, as Velloran found when it last tried by itself. */
-const troubleOf = () => (current.value?.status === 'error' ? current.value.detail : undefined)
+const troubleOf = () => {
+  const { status, detail } = current.value ?? {}
+  const isPast = isAllThere.value && detail?.startsWith('this save would delete')
+  return status === 'error' && !isPast ? detail : undefined
+}
 
 export const isInTrouble = (): boolean => unknown.value !== undefined || troubleOf() !== undefined
 

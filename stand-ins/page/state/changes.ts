@@ -13,6 +13,8 @@ import type { Version } from './version-content.ts'
 
 /** What differs from the last save; undefined until it is known. */
 export const changed = signal<ChangedFile[] | undefined>()
+/** Whether no file was deleted since the last save, or all of them came back. */
+export const isAllThere = computed(() => changed.value?.every(({ change }) => change !== 'D'))
 /** What somebody wrote and no save takes. Links are not missed in one, nor are projects that make saves of their own. */
 export const unsavable = signal<Unsavable[]>([])
 export const clashes = signal<Clash[]>([])

@@ -1,10 +1,10 @@
-import { computed } from '@preact/signals'
+import { computed, effect } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { sentence } from '../reword-refusals.ts'
 import { actionHere } from './button-action.ts'
-import { changed, refreshChanges, ticked } from './changes.ts'
+import { changed, isAllThere, refreshChanges, ticked } from './changes.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { checkCloud, noteSaved } from './get-and-send.ts'
 import { project } from './place.ts'
@@ -48,6 +48,10 @@ export const save = actionHere(async (yes?: boolean) => {
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])
   return saved.code === 'mass_delete' ? { ...saved, error: deletesMany(saved) } : saved
+})
+
+effect(() => {
+  if (isAllThere.value && save.refused.value?.code === 'mass_delete') save.forget()
 })
 
 function deletesMany({ deleting = 0, of }: { deleting?: number; of?: number | null }): string {
