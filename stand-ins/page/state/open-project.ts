@@ -7,7 +7,7 @@ import { checkCloud, followCloud, forgetSending, refreshHoldings } from './get-a
 import { onceMore } from './in-turn.ts'
 import { tell } from './just-done.ts'
 import { isAside, place, project, screen } from './place.ts'
-import { current, projects, refreshProjects } from './projects.ts'
+import { current, isFolderGone, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
 import { forgetTime, refreshTime } from './time-line.ts'
@@ -88,6 +88,12 @@ export function followProjects(): void {
     if (now) setTimeout(refreshProjects, IMPORT_MS)
     else if (wasImporting) refreshProject()
     wasImporting = now
+  })
+  // What was asked without its folder had no answer.
+  let wasGone = false
+  effect(() => {
+    if (wasGone && !isFolderGone.value) refreshProject()
+    wasGone = isFolderGone.value
   })
   // Whoever was invited finds the others' projects as soon as they have signed in.
   effect(() => {
