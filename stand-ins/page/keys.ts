@@ -59,10 +59,7 @@ const COMPARED: Record<string, () => void> = {
   End: toNow,
   ' ': turnTick,
   c: nextWay,
-  1: () => keep(1),
-  2: () => keep(2),
-  3: () => keep(3),
-  4: () => keep(4),
+  ...Object.fromEntries([1, 2, 3, 4, 5, 6, 7, 8, 9].map(number => [number, () => keep(number)])),
 }
 
 const PROJECT: Record<string, () => void> = {
