@@ -52,12 +52,14 @@ Example:
     })
 }
 
-/** The words with a choice in its place: behind the project, before the paths. */
-function exampleFor(words: string[]): string {
-  if (words.length === 0) return 'mine notes.txt'
+/** The words with their choice in its place: behind the project, before the paths. */
+function exampleFor(typed: string[]): string {
+  if (typed.length === 0) return 'mine notes.txt'
+  const choice = typed.find(word => CHOICES.includes(word)) ?? 'mine'
+  const words = typed.filter(word => word !== choice)
   const asked = projectFor(words, process.cwd(), true)
   const isNamed = typeof asked !== 'string' && asked.named
-  return [...(isNamed ? [asked.project.name, 'mine', ...asked.rest] : ['mine', ...words])]
+  return [...(isNamed ? [asked.project.name, choice, ...asked.rest] : [choice, ...words])]
     .map(word => shellWord(word))
     .join(' ')
 }
