@@ -41,6 +41,9 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
   }
   writeAt(join(ann.home, '-dash.txt'), '')
   expect((await run('diff -dash.txt')).err).toContain('the file is ./-dash.txt')
+  expect((await run('resolve plan.txt notes.txt theirs')).err).toContain(
+    'As in: quarn resolve theirs plan.txt notes.txt',
+  )
   writeAt(join(ann.home, 'plans/a.txt'), 'two\n')
   expect(JSON.parse((await run('commit plans --json')).out)).toMatchObject({ ok: true, saved: true, number: 2 })
   expect(await ann.refused('push nowhere')).toBe(
@@ -147,6 +150,7 @@ test('a new file where a partial copy keeps nothing is named until a save takes 
   )
   await ann.quarn('commit pump -m "a drawing"')
   expect(await ann.quarn('show pump "drawings/new one.txt"')).toBe('new\n')
+  expect(await ann.quarn('show pump drawings')).not.toContain('.env')
 })
 
 test('whoever deleted a folder and saved so is told which save still has it', async () => {

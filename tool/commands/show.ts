@@ -27,6 +27,7 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { revisionFileSizes } from '../../src/vault/history/save-sizes.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
+import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
@@ -99,11 +100,12 @@ async function filesIn(root: string, folder: string): Promise<Listed> {
       return { ok: false, error }
     }
   }
-  // All of its files lie here.
+  // All of its files lie here, beside those that are in no save.
+  const isNeverShared = neverSharedTest(root)
   const files = listFiles(join(root, folder)).map(({ name, size, isDir }) => {
     return { path: folder === '' ? name : `${folder}/${name}`, size, isDir, here: true }
   })
-  return { ok: true, files }
+  return { ok: true, files: files.filter(({ path, isDir }) => !isNeverShared(path, isDir)) }
 }
 
 /** The same as an earlier save had it: what the first save made, and what became of that since. */
