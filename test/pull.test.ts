@@ -7,6 +7,7 @@ import { KEPT_OFF_WORDS, REMOTE_GONE_WORDS } from '../src/vault/cloud/no-cloud-w
 import { clearVaultJwt } from '../src/vault/cloud/vault-tokens.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
+import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { getFiles } from '../src/vault/copy/moves/get-files-out.ts'
 import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
@@ -17,6 +18,7 @@ import { downloadLimitSet } from '../src/vault/downloads/download-limit.ts'
 import { switchSize, vaultTipOf } from '../src/vault/downloads/download-weight.ts'
 import { kelm } from '../src/vault/engine/kelm.ts'
 import { repoIdAt } from '../src/vault/engine/vault-paths.ts'
+import { createBranch } from '../src/vault/history/branches.ts'
 import { projectFreshness } from '../src/vault/history/cloud-status.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { getHistoryWindowQuiet } from '../src/vault/history/history.ts'
@@ -100,6 +102,16 @@ test('a pull tells what others took off the never-share list, and once what they
   expect(takeObeyedWords(bob.root)).toBeUndefined()
   await send(ann, { '.quarnignore': 'build/\n' })
   expect(await pull(bob)).toMatchObject({ droppedNeverShare: ['dist/'] })
+})
+
+test('what programs obey is told of also where it came with the branch of somebody else', async () => {
+  for (const step of [createBranch, switchBranch])
+    expect(await ann.does(root => step(root, 'hooks'))).toMatchObject({ ok: true })
+  await send(ann, { '.claude/hooks.json': '{}' })
+  expect(await bob.does(root => switchBranch(root, 'hooks'))).toMatchObject({ ok: true })
+  expect(takeObeyedWords(bob.root)).toContain('.claude/hooks.json')
+  for (const one of [ann, bob]) expect(await one.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+  takeObeyedWords(bob.root)
 })
 
 test('what one save changed is taken, also of a save that came in by a merge and shares its number', async () => {

@@ -16,7 +16,7 @@ export async function tellingOfClashes<T>(asked: Asked, work: () => Promise<T>):
   const before = new Set(openNow())
   const settledMeanwhile = watchOwnVersions(asked.root)
   const done = await tellingOfRules(asked.root, work)
-  advise([...settledMeanwhile(), takeObeyedWords(asked.root)])
+  advise(settledMeanwhile())
   const added = openNow().filter(path => !before.has(path))
   if (added.length === 0) return done
   const list = `\`quarn swap ${shellWord(asked.project.name)}\` lists them`
@@ -43,12 +43,16 @@ function watchOwnVersions(root: string): () => string[] {
   }
 }
 
-/** Does what may bring other people's changes, and tells what they took off the never-share list: saves may hold it now. */
+/**
+ * Does what may bring other people's changes, and tells what they took off the never-share list, as saves may hold it now, and
+ * which of them programs obey.
+ */
 export async function tellingOfRules<T>(root: string, work: () => Promise<T>): Promise<T> {
   const before = neverShareLines(root)
   const done = await work()
   const dropped = droppedNeverShare(root, before)
   if (dropped.length > 0) advise(`no longer on the never-share list: ${dropped.map(shown).join(', ')}`)
+  advise(takeObeyedWords(root))
   return done
 }
 

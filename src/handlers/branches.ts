@@ -1,5 +1,6 @@
 import type { branchesChannels } from '../channels/branches.ts'
 import type { HandlersOf } from '../channels/table.ts'
+import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
 import {
   branchesOf,
   cacheLimits,
@@ -29,7 +30,10 @@ export const branchesHandlers = {
   vaultBranches: project => branchesOf(project),
   vaultCurrentBranch: currentBranchOf,
   vaultCreateBranch: createBranch,
-  vaultSwitchBranch: (project, name, options) => switchBranch(project, name, undefined, options),
+  vaultSwitchBranch: async (project, name, options) => {
+    const moved = await switchBranch(project, name, undefined, options)
+    return moved.ok ? { ...moved, obeyed: takeObeyedWords(project) } : moved
+  },
   vaultDeleteBranch: deleteBranch,
   vaultPushTo: pushTo,
   vaultViewOf: viewOf,

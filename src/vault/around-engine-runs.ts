@@ -68,7 +68,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   }),
   aroundStep({
     name: 'obeyed files',
-    concerns: merges,
+    concerns: movesFiles,
     before: run => saveBefore(run.root),
     succeeded: (run, result, before) => (syncRun(result).alreadyThere ? undefined : noteObeyed(run.root, before)),
   }),

@@ -21,7 +21,8 @@ const ACTIONS: Record<string, Work> = {
     )
   },
   async switch(asked, name, { yes }) {
-    const moved = asBranch(await switchBranch(asked.root, name, undefined, yes ? { yes } : {}), name)
+    const go = () => switchBranch(asked.root, name, undefined, yes ? { yes } : {})
+    const moved = asBranch(await tellingOfRules(asked.root, go), name)
     answer(moved, ({ branch }) => `on ${shown(branch)} now`)
     if (moved.ok) advise(moved.aside)
     if (moved.keptNeverShare) advise(`still never shared: ${moved.keptNeverShare.join(', ')}`)

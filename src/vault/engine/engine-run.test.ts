@@ -111,6 +111,7 @@ test.each([
       'secrets',
       'never-share list',
       'files that others open',
+      'obeyed files',
       'files from links',
       'branch switch moved /copy',
       'piece index',

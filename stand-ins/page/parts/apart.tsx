@@ -185,7 +185,7 @@ async function switchTo(root: string, name: string, yes = false) {
   if (answer.ok) {
     isTrying.value = false
     const news = unsaved > 0 ? [`What was not saved yet came along: ${count(unsaved, 'file')}.`] : []
-    if (answer.aside) news.push(sentence(answer.aside))
+    for (const more of [answer.obeyed, answer.aside]) if (more) news.push(sentence(more))
     if (news.length > 0) tell(news.join(' '))
   }
   refreshProject()
