@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { cpSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
@@ -62,4 +62,16 @@ test('a folder that was added by mistake leaves the list as it is, and so does o
 
   await page.dragIn([join(ann.home, 'Marsh')])
   await page.sees('The first save')
+})
+
+test('somebody who copied a project to begin another one with it is told that both share their saves', async () => {
+  const { page } = ann
+  const moor = join(ann.home, 'Moor')
+  cpSync(join(ann.home, 'Marsh'), moor, { recursive: true })
+  await page.press('Ctrl+p')
+  await page.dragIn([moor])
+  await ann.answer(`Make a project of ${moor}`, 'Make it a project')
+  await page.sees('This folder is a copy, and shares its saves')
+  await page.press('Ctrl+,')
+  await page.sees('It shares its saves with Marsh')
 })

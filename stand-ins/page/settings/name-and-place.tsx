@@ -1,9 +1,12 @@
 import { velloran } from '../bridge.ts'
 import { Refusal } from '../parts/notes.tsx'
+import { nameOf } from '../paths.ts'
+import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
-import { current, refreshProjects } from '../state/projects.ts'
+import { current, otherCopies, refreshProjects } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
 import { takeOff } from '../state/remove-project.ts'
 import { Option } from './option.tsx'
 
@@ -44,6 +47,17 @@ export function NameAndPlace() {
           </button>
         </Option>
         <Refusal of={move} />
+        {otherCopies.value.length > 0 && (
+          <Option
+            title={`It shares its saves with ${listed(otherCopies.value.map(other => other.name))}`}
+            about="What you send from one comes to the other."
+          >
+            <button type="button" disabled={part.busy.value} onClick={() => part()}>
+              {part.busy.value ? 'Parting them' : 'Make it a project of its own…'}
+            </button>
+          </Option>
+        )}
+        <Refusal of={part} />
         <Option
           title="Velloran keeps its history"
           about="Off the list, it is saved no more. The folder and its history stay."
@@ -63,6 +77,18 @@ const rename = action(async (name: string) => {
   await refreshProjects()
   return answer
 })
+
+const part = action(
+  async () => {
+    const answer = await velloran.vaultRepublishFresh(project.peek()!, {})
+    await refreshProjects()
+    return answer
+  },
+  () => {
+    const text = 'It is sent as a new one, with these files and a new history. The saves so far stay with the other.'
+    return sure(`Make ${nameOf(project.peek()!)} a project of its own?`, text, 'Make it one')
+  },
+)
 
 const move = action(async () => {
   const root = project.peek()!

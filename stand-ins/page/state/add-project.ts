@@ -23,8 +23,16 @@ export const addFolder = action(async (folders?: string[]) => {
   }
   await refreshProjects()
   const wanted = projects.peek()?.projects.filter(({ path }) => !known.has(path) || folders?.includes(path)) ?? []
-  if (wanted.length === 1 && !refused) await openCopy({ path: wanted[0]!.path }, from)
-  else if (wanted.length > 0) go('projects')
+  if (wanted.length === 1 && !refused) {
+    const { path, copyLabel } = wanted[0]!
+    await openCopy({ path }, from)
+    // Whoever copied a folder to begin something else with it would send that to everybody on the first one.
+    if (copyLabel && !known.has(path) && path === project.peek()) {
+      tell(
+        'This folder is a copy, and shares its saves with the first one. “Name and place” in its settings can end that.',
+      )
+    }
+  } else if (wanted.length > 0) go('projects')
   return refused
 })
 

@@ -10,6 +10,11 @@ import { project } from './place.ts'
 /** Every project on this computer, as Velloran last told. At first, as it told the last time. */
 export const projects = kept<ProjectsState | undefined>('projects', undefined)
 export const current = computed(() => projects.value?.projects.find(({ path }) => path === project.value))
+/** The other folders here that share its saves. */
+export const otherCopies = computed(() => {
+  const { path, repoId } = current.value ?? {}
+  return projects.value?.projects.filter(other => repoId && other.repoId === repoId && other.path !== path) ?? []
+})
 /** Whether its folder was moved, renamed or deleted, or lies on a drive that is out. */
 export const isFolderGone = computed(() => current.value?.detail === 'folder not found')
 
