@@ -114,6 +114,8 @@ test('somebody makes a folder another project: who sends work in it keeps it, an
   await ida.quarn('commit plans -m two')
   await gil.quarn('subprojects plans make isles')
   await gil.quarn('push plans')
+  for (const command of ['bundle create', 'archive'])
+    expect((await ended(gil.begin(`${command} plans -o plans.out`))).err).toContain('so not in it: isles')
   const { err } = await ended(ida.begin('push plans'))
   expect(err).toContain('in no save, as another project fills their folder: isles/b.txt')
   expect(read(ida, 'plans/isles/b.txt')).toBe('two\n')

@@ -7,7 +7,7 @@ import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/o
 import { leftOutHere } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
-import { filledTest } from '../src/vault/projects/project-links.ts'
+import { filledFolders, filledTest } from '../src/vault/projects/project-links.ts'
 import { shown } from './answer.ts'
 
 /** Names the files that exist only in a partial copy and that its saves leave out, as it does not keep their place. */
@@ -34,6 +34,12 @@ export function unsavableWords(unsavable: Unsavable[] = []): string | undefined 
 export async function leftOutWords(root: string): Promise<string> {
   const paths = await leftOutHere(root)
   return paths.length === 0 ? '' : `not in this folder, since its disk can't hold them: ${firstFew(paths.map(shown))}`
+}
+
+/** Names the folders that other projects fill: an archive or a bundle of this one holds nothing of them. */
+export async function filledLeftOutWords(root: string): Promise<string | undefined> {
+  const filled = await filledFolders(root)
+  return filled.length === 0 ? undefined : `filled from other projects, so not in it: ${firstFew(filled.map(shown))}`
 }
 
 /** Names the files that a save lists and nobody can bring back. */

@@ -4,6 +4,7 @@ import { formatBytes } from '../../src/base/sizes.ts'
 import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { archiveLink, archiveProject } from '../../src/vault/index.ts'
 import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { filledLeftOutWords } from '../left-out-words.ts'
 import { drawProgress } from '../progress.ts'
 import { callFor, inProject } from '../project-named.ts'
 
@@ -36,6 +37,7 @@ export function archive(command: Command): void {
           const { unsent } = save || !made.ok ? { unsent: 0 } : await outgoing(asked.root)
           if (unsent)
             advise(`without ${count(unsent, 'save')} that you have not sent: \`${callFor(asked, 'push')}\` first`)
+          if (made.ok) advise(await filledLeftOutWords(asked.root))
         })
       }
     })

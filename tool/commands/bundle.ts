@@ -3,6 +3,7 @@ import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
 import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { filledLeftOutWords } from '../left-out-words.ts'
 import { someOption, wholeNumber } from '../option-values.ts'
 import { drawProgress } from '../progress.ts'
 import { inProject } from '../project-named.ts'
@@ -87,4 +88,5 @@ async function create(root: string, { output, branches, since, split }: Options)
     made,
     ({ files, saves, bytes }) => `${files.map(shown).join(', ')}: ${count(saves, 'save')}, ${formatBytes(bytes)}`,
   )
+  if (made.ok) advise(await filledLeftOutWords(root))
 }
