@@ -9,6 +9,7 @@ import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { getFiles } from '../src/vault/copy/moves/get-files-out.ts'
+import { takePart } from '../src/vault/copy/moves/get-part-of-save.ts'
 import { type PullOptions, syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreAsSave } from '../src/vault/copy/moves/restore-save.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
@@ -107,11 +108,14 @@ test('a pull tells what others took off the never-share list, and once what they
 test('what programs obey is told of also where it came with the branch of somebody else', async () => {
   for (const step of [createBranch, switchBranch])
     expect(await ann.does(root => step(root, 'hooks'))).toMatchObject({ ok: true })
-  await send(ann, { '.claude/hooks.json': '{}' })
+  const { signature } = await send(ann, { '.claude/hooks.json': '{}' })
   expect(await bob.does(root => switchBranch(root, 'hooks'))).toMatchObject({ ok: true })
   expect(takeObeyedWords(bob.root)).toContain('.claude/hooks.json')
   for (const one of [ann, bob]) expect(await one.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
   takeObeyedWords(bob.root)
+  expect(await bob.does(root => takePart(root, signature, ['.claude']))).toMatchObject({ ok: true, changed: true })
+  expect(takeObeyedWords(bob.root)).toContain('.claude/hooks.json')
+  rmSync(join(bob.root, '.claude'), { recursive: true })
 })
 
 test('what one save changed is taken, also of a save that came in by a merge and shares its number', async () => {

@@ -33,10 +33,16 @@ export async function noteObeyed(root: string, before: string | undefined): Prom
   const now = (await readPositionNow(root))?.revision
   if (!before || !now || before === now) return
   const diff = await versionDiffQuiet(root, before, now)
-  if (diff.ok) noteObeyedFiles(root, diff.files.map(({ path }) => path).filter(isObeyed))
+  if (diff.ok)
+    noteObeyedFiles(
+      root,
+      diff.files.map(({ path }) => path),
+    )
 }
 
-export function noteObeyedFiles(root: string, changed: readonly string[]): void {
+/** Notes which of some changed files those are. */
+export function noteObeyedFiles(root: string, files: readonly string[]): void {
+  const changed = files.filter(isObeyed)
   if (changed.length > 0) writeJsonAtomic(fileOf(root), [...new Set([...noted(root), ...changed])])
 }
 

@@ -8,6 +8,7 @@ import { firstFew } from '../../../base/texts.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
+import { noteObeyedFiles } from '../../history/files-programs-obey.ts'
 import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
 import { noSaveWords, saveSignature } from '../../history/save-named.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
@@ -78,6 +79,7 @@ export async function takePart(
   const root = resolve(folder)
   if (!save) return notPulled('which save? Part of a save names the save it comes from')
   const taken = await holdingCopy(root, () => take(root, save, paths, whole))
+  noteObeyedFiles(root, taken?.taken ?? [])
   return taken ?? notPulled(`${basename(root)} is still working, try again in a moment`)
 }
 
