@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -160,9 +161,10 @@ describe('answers', () => {
     await vornide.start()
     const greeting = JSON.stringify({ ready: true, slow: 'x'.repeat(400) })
     await vornide.force({ greeting, pieces: 1, silent: ['type_census'] })
-    const begun = performance.now()
-    await expect(vornideSend({ cmd: 'type_census' }, 700)).rejects.toThrow()
-    expect(performance.now() - begun).toBeLessThan(1000)
+    // However busy the machine is, what is due first comes first.
+    const late = wait(1000, 'late')
+    const asked = vornideSend({ cmd: 'type_census' }, 700).catch(() => 'given up')
+    expect(await Promise.race([asked, late])).toBe('given up')
   })
 
   test('each request gets its own: after a late one, a line that is no JSON, and in pieces', async () => {
