@@ -17,6 +17,8 @@ export type TabSettings = {
   rules: PageRules
   keys: KeyRule[]
   size: { width: number; height: number }
+  /** Its window is minimised. */
+  isAway(): boolean
   title: string | undefined
   /** A data address. */
   icon: string | undefined
@@ -32,7 +34,7 @@ export type TabSettings = {
 }
 /** So much of the time a page that hangs is at work, where nobody else wants the processor. */
 const AT_WORK = 0.8
-/** One that hangs may also do nothing. */
+/** One that hangs may also do nothing. The browser holds one that was minimised while it was drawn until it is seen again. */
 const IDLE_WAITS = 6
 type Finish = { document: string; resolve(): void; reject(error: Error): void }
 
@@ -206,7 +208,8 @@ export class Tab {
     const worked = lives === undefined ? await this.#settings.browser.watchWork() : undefined
     for (let waits = 1; lives === undefined; waits++) {
       await patience()
-      const couldAnswer = waits >= IDLE_WAITS || (await worked!()) > patienceMs * AT_WORK
+      const isIdle = waits >= IDLE_WAITS && !this.#settings.isAway()
+      const couldAnswer = isIdle || (await worked!()) > patienceMs * AT_WORK
       // A page that waits for its person is not stuck.
       if (lives === undefined && couldAnswer && !this.#asks) this.#tellStuck(true)
     }

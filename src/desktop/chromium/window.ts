@@ -13,7 +13,9 @@ export type Ground = {
   patienceMs: number
   /** No larger than the display has room for. */
   fitting<Size extends { width: number; height: number }>(bounds: Size): Promise<Size>
-  tabSettings(options: WindowOptions): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size' | 'icon'>
+  tabSettings(
+    options: WindowOptions,
+  ): Omit<TabSettings, 'browser' | 'page' | 'rules' | 'keys' | 'size' | 'isAway' | 'icon'>
   /** There is no tray that it could come back from. */
   hidden(window: ChromiumWindow): void
   closed(window: ChromiumWindow): void
@@ -213,6 +215,7 @@ export class ChromiumWindow implements Window {
       rules,
       keys,
       size: this.#bounds,
+      isAway: () => this.is.minimised,
       icon: iconOf(this.#options),
     })
     await tab.prepare()

@@ -52,8 +52,9 @@ const SOON_MS = 1000
 /** Takes a part of the screen that the person draws, or the whole one. The picture is told as those of the keys are. */
 export const takePicture = action(async (way: 'part' | 'whole') => {
   const isWhole = await frame.isMaximized()
+  await Promise.race([drawn(), rest(AWAY_MS)])
   await frame.minimize()
-  await new Promise(later => setTimeout(later, AWAY_MS))
+  await rest(AWAY_MS)
   const take = way === 'part' ? velloran.captureScreenForColors : velloran.captureFullScreenForColors
   const asked = performance.now()
   const found = await take().finally(() => comeBack(isWhole))
@@ -66,6 +67,11 @@ function whatToAllow(): string {
   if (frame.platform !== 'darwin') return ''
   return ': allow it in System Settings, Privacy and Security, Screen Recording, and start Velloran again'
 }
+
+const rest = (ms: number) => new Promise(later => setTimeout(later, ms))
+
+/** A browser may hold a page that is put away while it is being drawn, until somebody brings the window back. */
+const drawn = () => new Promise(done => requestAnimationFrame(() => requestAnimationFrame(done)))
 
 /** Only filling the screen brings a window back that was put away. */
 async function comeBack(wasWhole: boolean): Promise<void> {
