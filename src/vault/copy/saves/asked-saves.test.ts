@@ -68,6 +68,10 @@ test('who looks at a project hears of a save that Velloran makes by itself', asy
   expect(copy.saved('a.md')).toBe('a')
   await expect.poll(() => told).toHaveBeenCalledWith(copy.root, 'folder')
   off()
+  // That the project is called otherwise alone makes none.
+  copy.write({ '.velloran.json': '{"name":"Plans"}' })
+  await saveChangesWhileAway(copy.root)
+  expect(copy.saved('.velloran.json')).toBe(null)
 })
 
 test('what somebody left out of their save is in none that Velloran makes while they are away, until they save it', async () => {

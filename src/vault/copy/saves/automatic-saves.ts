@@ -2,6 +2,7 @@ import { copyStatus } from '../../engine/copy-status.ts'
 import { refreshVersionCount } from '../../history/position.ts'
 import { unsavedHere } from '../../history/project-status.ts'
 import { forgetWalk } from '../../never-share/local-walk.ts'
+import { MANIFEST_FILE } from '../../projects/manifest.ts'
 import { recordAt } from '../../projects/projects-file.ts'
 import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import { runtime, runtimeOf } from '../../turns/runtime.ts'
@@ -86,11 +87,12 @@ async function besidesLeftOut(path: string): Promise<string[] | undefined> {
 
 /**
  * Whether there is nothing to save, as the engine that runs already tells: a save starts others. One that sends its saves
- * by itself also gets those of others with each.
+ * by itself also gets those of others with each. The project's new name goes with the next save of something.
  */
 async function isUntouched(path: string): Promise<boolean> {
   const { autoPush, vaultAt } = recordAt(path) ?? {}
   if ((autoPush && vaultAt !== undefined) || runtimeOf(path).status !== 'ready') return false
   const status = await copyStatus(path)
-  return status.ok && !status.mergeWaits && (await unsavedHere(path))?.length === 0
+  if (!status.ok || status.mergeWaits) return false
+  return (await unsavedHere(path))?.every(({ rel }) => rel === MANIFEST_FILE) ?? false
 }
