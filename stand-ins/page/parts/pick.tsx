@@ -26,4 +26,8 @@ export function Pick<Name extends string>({ name, of, chosen, choose, class: mor
 }
 
 /** Whoever chose with the mouse goes on through the saves with the arrows, and not through these. */
-const letGo = () => setTimeout(() => (document.activeElement as HTMLElement | null)?.blur())
+function letGo({ currentTarget }: { currentTarget: HTMLElement }): void {
+  const chosen = currentTarget.querySelector('input')
+  // By then somebody quick may be in another field.
+  setTimeout(() => chosen?.blur())
+}
