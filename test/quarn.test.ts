@@ -220,10 +220,14 @@ test('a name in a refusal steers no terminal', async () => {
 })
 
 test('whoever shares a project with everybody is told so', async () => {
-  writeAt(join(eve.home, 'open', 'a.txt'), 'one\n')
+  for (const path of ['a.txt', 'docs/b.txt']) writeAt(join(eve.home, 'open', path), 'one\n')
   await eve.quarn('init open')
   await eve.quarn('visibility open public')
-  expect(await eve.quarn('push open')).toContain('anyone can open it')
+  const pushed = await eve.quarn('push open')
+  expect(pushed).toContain('anyone can open it')
+  const [link] = /http\S+/.exec(pushed)!
+  expect(await eve.quarn(`show ${link} docs`)).toBe('docs/b.txt  (4 B)\n')
+  expect(await eve.refused(`show ${link} a.txt`)).toContain('quarn archive --remote')
 })
 
 test('words that wait for the cloud do not pass for no change', async () => {

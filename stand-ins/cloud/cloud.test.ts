@@ -457,7 +457,7 @@ test('a browser shows a public link, whatever its files are called, and says of 
   }
   const closed = await publish(ann, { 'a.txt': 'one' })
   const refusal = await ask(null, 'GET', `/s/${closed.address}`)
-  expect(refusal.text).toContain('this link is private: sign in')
+  expect(refusal.text).toContain('This link is private: sign in')
   expect(refusal.text).toContain(`quarn clone ${cloud.origin}/s/${closed.address}`)
   expect(refusal.text).toContain(`node bin/cloud invite ${closed.address} `)
   const index = await ask(null, 'GET', `/f/${closed.address}/.vault/index.json`)

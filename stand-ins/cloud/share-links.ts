@@ -70,7 +70,8 @@ function showFile(cloud: Cloud, ask: Ask): Answer {
 
 function nothing({ status, json }: Answer, way = ''): Answer {
   const { message } = json as { message: string }
-  return page(status, 'This link shows nothing', `<p>${escaped(message)}</p>${way}`)
+  const sentence = `${message.charAt(0).toUpperCase()}${message.slice(1).replace(/\.?$/, '.')}`
+  return page(status, 'This link shows nothing', `<p>${escaped(sentence)}</p>${way}`)
 }
 
 function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {

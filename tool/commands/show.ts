@@ -15,9 +15,10 @@ import type { Command } from 'commander'
 import { isDiskFull } from '../../src/base/files-and-folders.ts'
 import { visibleText } from '../../src/base/plain-text.ts'
 import { renameOver } from '../../src/base/replace-file.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { formatBytes, MIB } from '../../src/base/sizes.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
-import { byText } from '../../src/base/texts.ts'
+import { byText, SLASHES_AT_END } from '../../src/base/texts.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { listFiles } from '../../src/vault/folders/list-files.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
@@ -46,7 +47,7 @@ export function show(command: Command): void {
       '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet. In place of a save\ngoes a branch, or a time such as yesterday or 2027-01-31.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings',
     )
     .action((words: string[], { output }: { output?: string }) => {
-      if (words.length === 1 && words[0]!.includes('://')) return tellFilesOfLink(words[0]!)
+      if (words[0]?.includes('://')) return tellFilesOfLink(words[0], words[1])
       return inProjectAt(words, async asked => {
         const { root, rest } = asked
         const [typed = '.'] = projectPaths(asked, rest.slice(0, 1))
@@ -73,12 +74,18 @@ export function show(command: Command): void {
     })
 }
 
-/** Everything behind a link, without a copy of it. */
-async function tellFilesOfLink(link: string): Promise<void> {
+/** What is behind a link, or in one folder of it, without a copy of it. */
+async function tellFilesOfLink(link: string, place = ''): Promise<void> {
   const seen = await previewLink(link)
   if (!seen.ok && seen.error.includes('HTTP 401'))
     return refuse('that link is private: sign in as somebody who may open it')
-  tellFiles(seen.ok ? { ok: true, files: seen.leaves.map(leaf => ({ ...leaf, isDir: false })) } : seen)
+  if (!seen.ok) return tellFiles(seen)
+  const folder = place.replace(SLASHES_AT_END, '')
+  const files = seen.leaves.filter(({ path }) => folder === '' || path.startsWith(`${folder}/`))
+  if (files.length > 0 || folder === '')
+    return tellFiles({ ok: true, files: files.map(leaf => ({ ...leaf, isDir: false })) })
+  if (!seen.leaves.some(({ path }) => path === folder)) return refuse(`${shown(folder)} is not behind that link`)
+  refuse(`a link gives all of its files at once: \`quarn archive --remote ${shellWord(link)} -o files.zip\``)
 }
 
 type Listed = { ok: true; files: ListedFile[] } | { ok: false; error: string }
