@@ -23,14 +23,18 @@ test('a save comes back also while the cloud is away, and the window tells what 
   await asks('vaultSparseSet', `'exclude', [{ path: 'docs', inView: false }], false, false`)
   await asks('vaultPruneOutOfView', 'true')
 
+  writeAt(join(folder, 'diary.txt'), 'mine')
+  await page.click('[aria-label="Save diary.txt"]')
+  await page.sees('Save 0 files')
   await cloud.kill()
   for (const save of ['Save 2 of 2', 'Save 1 of 2']) {
     await page.press('ArrowLeft')
     await page.sees(save)
   }
   await page.click('Bring all of it back')
+  await page.sees('and 1 file that you left out')
   await page.click('Bring it back')
-  await page.sees('1 file came back as in save 1. Left as now: 1 file not on this computer. It is not sent yet.')
+  await page.sees('2 files came back as in save 1. Left as now: 1 file not on this computer. It is not sent yet.')
   await page.sees('Everything is saved.')
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('one')
 })

@@ -3,7 +3,7 @@ import { count } from '../counts-and-sizes.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { actionHere } from './button-action.ts'
-import { changed, refreshChanges } from './changes.ts'
+import { changed, leftOut, refreshChanges } from './changes.ts'
 import { isAlone } from './file-versions.ts'
 import { asideTold } from './just-done.ts'
 import { project } from './place.ts'
@@ -25,7 +25,8 @@ export const bringBack = actionHere(async (path: string, save: string, was: stri
 async function mayComeBack(path: string, save: string): Promise<boolean> {
   // One that was deleted since is as it was then, which makes no save.
   const isDeleted = changed.peek()?.some(({ rel, change }) => rel === path && change === 'D')
-  return (isDeleted && save === newest.peek()?.signature) || mayBeSent(nameOf(path))
+  const left = leftOut.peek().has(path) ? 1 : 0
+  return (isDeleted && save === newest.peek()?.signature) || mayBeSent(nameOf(path), left)
 }
 
 /** Brings the files of a folder back that were deleted since the last save. */
@@ -55,7 +56,7 @@ export const bringAllBack = actionHere(async (save: Save) => {
 }, mayAllComeBack)
 
 function mayAllComeBack(): Promise<boolean> {
-  return mayBeSent('everything')
+  return mayBeSent('everything', leftOut.peek().size)
 }
 
 type Restored = { files?: string[]; outside?: string[]; erased?: string[] }
@@ -70,11 +71,15 @@ function backTold({ files = [], outside = [], erased = [] }: Restored, { version
   return `${count(files.length, 'file')} came back as in save ${version}. Left as now: ${left.join(', ')}.`
 }
 
-/** What comes back is sent at once, with all saves before it. Whoever sends them by hand may not want that yet. */
-async function mayBeSent(what: string): Promise<boolean> {
+/**
+ * What comes back is sent at once, with all saves before it, and the one that keeps what was there until then. Whoever sends
+ * them by hand may not want that yet, nor whoever left files out of their saves.
+ */
+async function mayBeSent(what: string, left: number): Promise<boolean> {
   const { vaultAt, autoPush } = current.peek() ?? {}
-  if (!vaultAt || autoPush) return true
-  const text = 'It is sent to everybody on the project at once, with all of yours that still waits here.'
+  if (!vaultAt || (autoPush && left === 0)) return true
+  const also = left > 0 ? `, and ${count(left, 'file')} that you left out` : ''
+  const text = `It is sent to everybody on the project at once, with all of yours that still waits here${also}.`
   return sure(`Bring ${what} back?`, text, 'Bring it back')
 }
 
