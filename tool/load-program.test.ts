@@ -45,3 +45,15 @@ test('a program runs as it stands now, whatever is kept of an earlier start', ()
   rmSync(kept)
   expect([start(), readdirSync(compiled)]).toEqual([['two', false], []])
 })
+
+test('a program has all of what the platform loads for it only once it is used', () => {
+  const folder = tempFolder()
+  const file = join(folder, 'program.cjs')
+  vi.stubEnv('VELLORAN_USER_DATA', folder)
+  vi.stubEnv('SAID', '')
+  vi.spyOn(process, 'once').mockReturnThis()
+  const parts = 'Object.getOwnPropertyNames(require("node:readline")).includes("createInterface")'
+  writeFileSync(file, `process.env.SAID = typeof require("node:child_process").spawn + ${parts}`)
+  loadProgram(file)
+  expect(process.env.SAID).toBe('functiontrue')
+})

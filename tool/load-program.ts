@@ -25,6 +25,9 @@ const KEPT_MS = 30 * 86_400_000
  */
 const mayKeep = () => isOnlyOurs(vaultHost().userDataDir())
 
+/** Parts of the platform that take up to two milliseconds to load each, and that most commands never come to use. */
+const SELDOM_USED = new Set(['node:child_process', 'node:fs/promises', 'node:readline', 'node:worker_threads'])
+
 /** Runs a program that consists of one file of the older module form. */
 export function loadProgram(file: string): void {
   const kept = join(folder(), `${basename(file)}-${cachedDataVersionTag()}`)
@@ -38,7 +41,15 @@ export function loadProgram(file: string): void {
   if (isKept && (!cachedData || script.cachedDataRejected))
     process.once('exit', () => keepCompiled(kept, source, script))
   const module = { exports: {} }
-  script.runInThisContext()(module.exports, modules.createRequire(file), module, file, dirname(file))
+  script.runInThisContext()(module.exports, requireFor(file), module, file, dirname(file))
+}
+
+/** Loads what is seldom used once something of it is asked for. */
+function requireFor(file: string) {
+  const load = modules.createRequire(file)
+  const later = (name: string) =>
+    new Proxy({}, { get: (_, part) => load(name)[part], ownKeys: () => Reflect.ownKeys(load(name)) })
+  return (name: string) => (SELDOM_USED.has(name) ? later(name) : load(name))
 }
 
 /** Runs a program of modules. Newer platforms keep what they compile of those themselves, and older ones do not. */
