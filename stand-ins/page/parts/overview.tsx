@@ -1,4 +1,4 @@
-import { useEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import { type Save, velloran } from '../bridge.ts'
 import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { count, size } from '../counts-and-sizes.ts'
@@ -30,7 +30,8 @@ export function Overview() {
   const { answer } = useAnswer(changeShown, [shown.value?.signature, isSaved, newest.value?.signature])
   const beside = !shown.value && isSaved && apart.value?.files.length ? apart.value : undefined
   const save = beside ? undefined : (shown.value ?? (isSaved ? (answer?.save ?? newest.value) : undefined))
-  useEffect(offerClash, [clashes.value])
+  // Before anything else is drawn, which would take the keyboard.
+  useLayoutEffect(offerClash, [clashes.value])
   // While they are saved, they stay beside what they were compared with.
   const since = useRef<string | undefined>(undefined)
   if (!saveChanges.busy.value) since.current = newest.value?.signature
