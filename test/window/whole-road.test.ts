@@ -270,6 +270,8 @@ test('shows the newest that was said, and what was said long ago when asked', as
   await page.click('Talk')
   await page.click('plan.txt')
   await page.sees('day 60')
+  // Until the cloud has answered, all that is kept here is shown.
+  await page.sees('Show earlier ones')
   expect(await page.text()).not.toMatch(/day 1$/m)
   await page.click('textarea')
   await page.type('the last')
