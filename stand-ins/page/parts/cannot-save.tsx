@@ -6,8 +6,9 @@ import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
 import { isAllThere, mergeWaits, refreshChanges, unknown } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
+import { tell } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
-import { current, isFolderGone, refreshProjects } from '../state/projects.ts'
+import { current, isFolderGone, projects, refreshProjects } from '../state/projects.ts'
 import { takeOff } from '../state/remove-project.ts'
 import { save } from '../state/saving.ts'
 import { refreshTime } from '../state/time-line.ts'
@@ -59,7 +60,7 @@ function FolderGone() {
       <Lost
         text={`The folder is not there any more: ${project.value}. If its drive was taken out, connect that again. If it was moved or renamed, show where it is now. If it was deleted, it may be in the trash, with its history.`}
       >
-        <button type="button" disabled={addFolder.busy.value} onClick={() => addFolder()}>
+        <button type="button" disabled={addFolder.busy.value} onClick={showFolder}>
           Choose the folder
         </button>
         <button type="button" disabled={takeOff.busy.value} onClick={() => takeOff()}>
@@ -70,6 +71,14 @@ function FolderGone() {
       <Refusal of={takeOff} />
     </>
   )
+}
+
+/** Any other folder becomes a project, too. */
+async function showFolder(): Promise<void> {
+  const { path, name } = current.peek()!
+  await addFolder()
+  if (project.peek() !== path && projects.peek()?.projects.some(other => other.path === path))
+    tell(`That folder is a project of its own now. The one of ${name} is still not found.`)
 }
 
 /** What only the trash brings back, or the cloud. */
