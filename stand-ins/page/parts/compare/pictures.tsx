@@ -38,17 +38,17 @@ export function PictureSide({ src, side, name, hue }: Shown & { hue: Hue }) {
 
 /** As large as its place allows. */
 function Picture({ src, alt }: { src: string; alt: string }) {
-  const [ratio, measure] = useRatio()
-  return <img src={src} alt={alt} style={{ '--ratio': `${ratio}` }} onLoad={measure} />
+  const [ratio, measure, isThere] = useRatio()
+  return <img class={isThere ? 'there' : ''} src={src} alt={alt} style={{ '--ratio': `${ratio}` }} onLoad={measure} />
 }
 
 /** How wide a picture is for its height, once it is there. */
-function useRatio(): [ratio: number, measure: (event: { currentTarget: HTMLImageElement }) => void] {
-  const [ratio, setRatio] = useState(4 / 3)
+function useRatio(): [ratio: number, measure: (event: { currentTarget: HTMLImageElement }) => void, isThere: boolean] {
+  const [ratio, setRatio] = useState<number | undefined>()
   const measure = ({ currentTarget: { naturalWidth, naturalHeight } }: { currentTarget: HTMLImageElement }) => {
     if (naturalHeight > 0) setRatio(naturalWidth / naturalHeight)
   }
-  return [ratio, measure]
+  return [ratio ?? 4 / 3, measure, ratio !== undefined]
 }
 
 /** One over the other: an edge to draw across them, or the upper one fades. */
