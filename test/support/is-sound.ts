@@ -46,7 +46,8 @@ async function unreached(page: SeenPage): Promise<string[]> {
   // What comes only while the keyboard is on its way is reached in the next size.
   await page.run(`document.activeElement?.blur(); window.reached = new Set(); void (window.there = ${CLICKED})`)
   const many = Number(await page.run('there.length'))
-  for (let at = 0; at < many + 3; at++) {
+  // Tab comes to what scrolls, too, and once more to the heading where what had the focus was drawn anew.
+  for (let at = 0; at < many + 10; at++) {
     await page.press('Tab')
     await page.run('reached.add(document.activeElement)')
   }
