@@ -72,6 +72,10 @@ export function identityIds(author: string): string[] {
   return [...(name ? [idOf(`name:${name}`)] : []), ...(line.includes('@') ? [idOf(`id:${line}`)] : [])]
 }
 
+export function idOfMaker(author: string): string | undefined {
+  return identityIds(author)[0]
+}
+
 /** Every id under which this user's versions are known. */
 export function myIdentityIds(): string[] {
   const lines = [commitIdentity(), ...myAddresses().map(address => `<${address}>`)]

@@ -137,7 +137,7 @@ async function unsavedPaths(root: string): Promise<Set<string> | undefined> {
   return status.ok && !status.partial ? new Set(status.files.map(file => file.rel)) : undefined
 }
 
-const SHARD_LOCK_STALE_MS = 30_000
+const LOCK_STALE_MS = 30_000
 const SHARD_LOCK_WAIT_MS = 10_000
 const SHARD_LOCK_POLL_MS = 25
 
@@ -280,7 +280,7 @@ function takeLock(lock: string): boolean {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== 'EEXIST') throw error
     const held = statSync(lock, { throwIfNoEntry: false })
-    if (held && Date.now() - held.mtimeMs > SHARD_LOCK_STALE_MS) rmSync(lock, { force: true })
+    if (held && Date.now() - held.mtimeMs > LOCK_STALE_MS) rmSync(lock, { force: true })
     return false
   }
 }

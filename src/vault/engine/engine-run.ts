@@ -91,12 +91,12 @@ export function staleTokenRetry(minted: Minted, result: KelmResult): boolean {
 }
 
 /** The verbs that leave out what is never shared. */
-const HEEDING_VERBS = new Set(['status', 'stage', 'commit', 'sync', 'dirty'])
+const FILTERING_VERBS = new Set(['status', 'stage', 'commit', 'sync', 'dirty'])
 
 /** Writes a copy's never-share essentials before a run that heeds them; answers why the run may not be made. */
 async function essentialsRefusal(root: string, args: readonly string[]): Promise<KelmResult | undefined> {
   const run = verbOf(args)
-  if (!HEEDING_VERBS.has(run.verb)) return undefined
+  if (!FILTERING_VERBS.has(run.verb)) return undefined
   try {
     const unread = await fromAbove().needNeverShare(root)
     if (unread && makesSaves(run)) {

@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path'
 import { makerWord } from '../../base/author-line.ts'
-import { commitIdentity, identityIds } from '../../install/author.ts'
+import { commitIdentity, idOfMaker } from '../../install/author.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
@@ -48,7 +48,7 @@ export function selfMaker(): Maker {
 
 function makerNamed(author: string): Maker | undefined {
   const by = makerWord(author)
-  const [whoId] = identityIds(author)
+  const whoId = idOfMaker(author)
   if (by === '') return undefined
   return whoId ? { by, whoId } : { by }
 }

@@ -6,6 +6,9 @@ import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { hasProcessList, processLists, setProcessList } from './process-lists.ts'
 
+const PRIVATE_KEYS_FILE = 'private-keys'
+const UNREAD_HELD_DIR = 'unread-held'
+
 /** Names of files that may hold a private key; their first bytes tell. */
 export const CONTENT_KEY_NAME = /\.(key|pem)$/i
 const KEY_HEAD_BYTES = 4096
@@ -70,7 +73,7 @@ export function writeHeldKeys(root: string, paths: readonly string[]): void {
 }
 
 function heldKeysFile(root: string): string {
-  return join(root, QUARN_DIR, 'private-keys')
+  return join(root, QUARN_DIR, PRIVATE_KEYS_FILE)
 }
 
 /**
@@ -92,14 +95,14 @@ export function exactLine(path: string): string {
 
 /** Writes what a save holds out as it could not be read: it may be a private key. An empty list removes it. */
 export function setUnreadHeld(root: string, holdId: string, paths: readonly string[]): void {
-  setProcessList(root, 'unread-held', holdId, paths)
+  setProcessList(root, UNREAD_HELD_DIR, holdId, paths)
 }
 
 export function hasUnreadHeld(root: string, holdId: string): boolean {
-  return hasProcessList(root, 'unread-held', holdId)
+  return hasProcessList(root, UNREAD_HELD_DIR, holdId)
 }
 
 /** What the saves of living processes hold out so. The lists of processes that are gone are removed. */
 export function unreadHeldOf(root: string): string[] {
-  return processLists(root, 'unread-held')
+  return processLists(root, UNREAD_HELD_DIR)
 }

@@ -4,7 +4,8 @@ import { eventNamed, type HarnessEvent, type HookTarget, traitsById } from './ha
 export const DEFAULT_TIMEOUT = { start: 30, other: 10 }
 
 /** In milliseconds, when our answer must be there: before the agent itself ends the hook. */
-const DEADLINE = { start: 25_000, other: 8000 }
+const HOOK_START_DEADLINE_MS = 25_000
+const HOOK_DEADLINE_MS = 8000
 
 /** How many seconds the agent gives our hook at this event. */
 export function timeoutFor(target: Pick<HookTarget, 'timeout'>, event: HarnessEvent): number {
@@ -16,6 +17,6 @@ export function timeoutFor(target: Pick<HookTarget, 'timeout'>, event: HarnessEv
 export function hookDeadline(client: string, event: string): number {
   const traits = traitsById(client)
   const kind = eventNamed(traits, event)?.ours
-  if (kind === 'start') return DEADLINE.start
-  return (kind === 'end' && traits?.endMs) || DEADLINE.other
+  if (kind === 'start') return HOOK_START_DEADLINE_MS
+  return (kind === 'end' && traits?.endMs) || HOOK_DEADLINE_MS
 }

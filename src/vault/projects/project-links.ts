@@ -16,7 +16,7 @@ import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
 
 /** The bit of a link's flags that says it is locked. */
-const LOCKED_FLAG = 0x80000000
+const LINK_LOCKED_FLAG = 0x80000000
 
 /** A folder of a project that the engine fills from another project. */
 export type ProjectLink = {
@@ -150,7 +150,7 @@ function linkOf(link: Record<string, unknown>): ProjectLink {
     branch: textOf(link.branch),
     tracking: link.tracking === 1,
     pin: textOf(link.revision),
-    locked: ((Number(link.flags) || 0) & LOCKED_FLAG) !== 0,
+    locked: ((Number(link.flags) || 0) & LINK_LOCKED_FLAG) !== 0,
   }
 }
 

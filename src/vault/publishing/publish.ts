@@ -32,7 +32,7 @@ import { changeProject, type ProjectRecord, recordAt } from '../projects/project
 import { ensureRepoId } from '../projects/repo-id.ts'
 import { serviceRescan } from '../service-calls/ask-service.ts'
 import { BUSY, holdingCopy } from '../turns/holding-copy.ts'
-import { publishProgress } from '../turns/progress.ts'
+import { tellPublish } from '../turns/progress.ts'
 import { noteStatus, type ProjectRuntime } from '../turns/runtime.ts'
 import { startDoorbell } from '../watching/project-bells.ts'
 import { declareIntent } from './team-and-region.ts'
@@ -93,7 +93,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
   if (first) nameVaultInUse(root)
   const notSaved = await saveAll(root)
   if (notSaved) return refused(notSaved)
-  publishProgress.tell({ path: root, phase: 'pushing' })
+  tellPublish({ path: root, phase: 'pushing' })
   const repository = repoIdAt(root)
   if (!repository) return refused('this project has no local history yet')
   const address = await chooseAddress(root, repository, record)
@@ -136,7 +136,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
 
 /** Saves the whole folder; answers why it could not be saved. */
 async function saveAll(root: string): Promise<string | null> {
-  publishProgress.tell({ path: root, phase: 'saving' })
+  tellPublish({ path: root, phase: 'saving' })
   const staged = await stageAll(root)
   await holdSwapped(root)
   const saved = await commitMaybeInParts(root, FIRST_VERSION, staged.files)
@@ -187,7 +187,7 @@ async function push(root: string, args: string[], first: boolean): Promise<NotSe
     ...(first ? { env: FIRST_PUSH_ENV } : {}),
     onLine(line) {
       const progress = pushedSoFar(line)
-      if (progress) publishProgress.tell({ path: root, phase: 'pushing', ...progress })
+      if (progress) tellPublish({ path: root, phase: 'pushing', ...progress })
     },
   })
   if (run.ok) return null
@@ -237,22 +237,22 @@ export async function publishToHosted(root: string, given: PublishIntent = {}): 
   const { publicLink } = access
   const published = await publishToVault(root, { ...given, publicLink })
   if (!published.ok) {
-    publishProgress.tell({ path: root, phase: 'failed', error: published.error })
+    tellPublish({ path: root, phase: 'failed', error: published.error })
     return published
   }
   if (publicLink && repository) {
-    publishProgress.tell({ path: root, phase: 'linking' })
+    tellPublish({ path: root, phase: 'linking' })
     const kept = await setVaultAccess(repository, { publicLink }, { name: record.name })
     if (!kept.ok) console.warn(`[publish] the public listing of ${record.name} was not kept: ${kept.error}`)
   }
-  publishProgress.tell({ path: root, phase: 'checking' })
+  tellPublish({ path: root, phase: 'checking' })
   const served = await publishHosted(slugFor(root), { version: await numberOnMain(root) })
   if (!served.ok) {
-    publishProgress.tell({ path: root, phase: 'failed', error: served.error })
+    tellPublish({ path: root, phase: 'failed', error: served.error })
     return served
   }
   const { url, files } = served
-  publishProgress.tell({ path: root, phase: 'done', ...(files === undefined ? {} : { files }) })
+  tellPublish({ path: root, phase: 'done', ...(files === undefined ? {} : { files }) })
   changeProject(root, project => {
     project.hostedUrl = url
     project.hostedAt = Date.now()

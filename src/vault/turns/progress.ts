@@ -9,8 +9,9 @@ export type PushProgress = Partial<SentSoFar> & {
   error?: string
 }
 
-export const pushProgress = eventList<[event: PushProgress]>()
-export const onPushProgress = pushProgress.on
+const pushProgressWatchers = eventList<[event: PushProgress]>()
+export const onPushProgress = pushProgressWatchers.on
+export const tellPushProgress = pushProgressWatchers.tell
 
 export type PublishProgress = {
   path: string
@@ -26,8 +27,9 @@ export type PublishProgress = {
   error?: string
 }
 
-export const publishProgress = eventList<[event: PublishProgress]>()
-export const onPublishProgress = publishProgress.on
+const publishWatchers = eventList<[event: PublishProgress]>()
+export const onPublishProgress = publishWatchers.on
+export const tellPublish = publishWatchers.tell
 
 export type SwitchProgress = {
   path: string
@@ -42,8 +44,9 @@ export type SwitchProgress = {
   error?: string
 }
 
-export const switchProgress = eventList<[event: SwitchProgress]>()
-export const onSwitchProgress = switchProgress.on
+const switchWatchers = eventList<[event: SwitchProgress]>()
+export const onSwitchProgress = switchWatchers.on
+export const tellSwitchProgress = switchWatchers.tell
 
 const TELL_WAIT_AFTER_MS = 1000
 

@@ -15,7 +15,7 @@ import { publishedId } from '../../projects/repo-id.ts'
 import { briefly, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
-import { type SwitchProgress, switchProgress } from '../../turns/progress.ts'
+import { type SwitchProgress, tellSwitchProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pastOwnFiles, saveFirstWords } from '../transfer/files-in-the-way.ts'
@@ -181,7 +181,7 @@ function progressTeller(
   let toldAt = 0
   const tell = () => {
     toldAt = Date.now()
-    switchProgress.tell({ ...progress })
+    tellSwitchProgress({ ...progress })
     try {
       onProgress?.({ ...progress })
     } catch {}

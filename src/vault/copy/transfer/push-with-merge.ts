@@ -5,7 +5,7 @@ import { type CutOff, cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { localRevision } from '../../history/synced-mark.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
-import { pushProgress } from '../../turns/progress.ts'
+import { tellPushProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { markPending } from './accepted-push.ts'
@@ -41,12 +41,12 @@ export async function pushWithMerge(
   { reach = vaultReachable(root), mayTell }: Pick<SyncOptions, 'reach' | 'mayTell'> = {},
 ): Promise<PushResult> {
   transferBegins(root, repoIdAt(root))
-  pushProgress.tell({ path: root, phase: 'sending' })
+  tellPushProgress({ path: root, phase: 'sending' })
   const cutOff = cutOffUnreached(reach, 'push')
   let push: PushResult = await pushOnce(root, cutOff)
   // The engine may give a silent vault up just before the look for it does.
   if (!push.ok && (cutOff.signal?.aborted || (push.vaultBusy && !(await reach)))) {
-    pushProgress.tell({ path: root, phase: 'failed', error: 'the vault is out of reach' })
+    tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
     return { ...push, unreachable: true }
   }
 
@@ -59,7 +59,7 @@ export async function pushWithMerge(
     aside ??= sync.aside
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
     if (clash?.found === 'waiting') {
-      pushProgress.tell({ path: root, phase: 'failed', error: 'a clash to settle first' })
+      tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
       return { ...pushRun({ ok: false, out: sync.out }), clash, aside }
     }
     notSynced = sync.ok ? undefined : sync
@@ -70,7 +70,7 @@ export async function pushWithMerge(
   if (!push.ok && notSynced) push = pushRun({ ok: false, out: `${push.out.trimEnd()}\n${notSynced.out}` })
   if (!push.ok && push.lacksParent) push = await pushAfterParents(root, push)
 
-  pushProgress.tell(
+  tellPushProgress(
     push.ok
       ? { path: root, phase: 'sent' }
       : { path: root, phase: 'failed', error: lastOutputLine(push.out, 300) ?? 'the push failed' },
@@ -155,7 +155,6 @@ async function pushBranch(root: string, id: string): Promise<PushRun> {
 
 /** Tells the progress that one line of the engine's output holds. */
 function pushProgressLine(root: string, line: string): void {
-  if (pushProgress.size === 0) return
   const sent = sentSoFar(line)
-  if (sent) pushProgress.tell({ path: root, phase: 'sending', ...sent })
+  if (sent) tellPushProgress({ path: root, phase: 'sending', ...sent })
 }
