@@ -6,7 +6,7 @@ import { makerOf } from '../people-names.ts'
 import { bringBack } from '../state/bring-back.ts'
 import { type Change, changed, filesOf, versionsOf } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
-import { before, changes, compared, isAlone, pastUnknown } from '../state/file-versions.ts'
+import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { saveOf, shown, timeOf } from '../state/time-line.ts'
@@ -131,10 +131,8 @@ function useAlone(path: string): Sides {
     title: `Save ${past.version}`,
     about: `${day(timeOf(past))}${author}`,
   })
-  return {
-    earlier: earlier && side(earlier, one),
-    later: later ? side(later, other) : { of: { path }, title: 'Now', about: nowTold(path) },
-  }
+  const now = isGone.value ? undefined : { of: { path }, title: 'Now', about: nowTold(path) }
+  return { earlier: earlier && side(earlier, one), later: later ? side(later, other) : now }
 }
 
 /** A file's history tells no authors. */

@@ -6,15 +6,18 @@ import { Icon } from '../icons/icon.tsx'
 import { ChosenFileHead } from '../parts/chosen-file-head.tsx'
 import { Compare } from '../parts/compare/compare.tsx'
 import { Filter, Rows } from '../parts/list.tsx'
-import { Ghosts } from '../parts/loading.tsx'
-import { Empty, Unread } from '../parts/notes.tsx'
+import { Ghosts, useAnswer } from '../parts/loading.tsx'
+import { Empty, Refusal, Unread } from '../parts/notes.tsx'
 import { NotSent, TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumbnail } from '../parts/thumbnail.tsx'
-import { nameOf } from '../paths.ts'
+import { nameOf, onDisk } from '../paths.ts'
 import { agentOf, capital, inOwnOrder, nameOfAuthor, nameOfClaim } from '../people-names.ts'
 import { has } from '../sort-and-find-names.ts'
+import { changed } from '../state/changes.ts'
+import { changes, isGone } from '../state/file-versions.ts'
+import { getHere } from '../state/get-and-send.ts'
 import { isNarrow } from '../state/look.ts'
-import { choose, file, order } from '../state/place.ts'
+import { choose, file, order, project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import {
   type AtWork,
@@ -96,12 +99,32 @@ export function Talk() {
         ) : (
           <>
             <ChosenFileHead path={path} />
-            <Compare later={{ of: { path }, title: 'Now', about: '' }} />
+            <FileTalkedAbout key={path} path={path} />
           </>
         )}
       </section>
       <TalkPanel path={path} />
     </main>
+  )
+}
+
+/** What was said often outlives the file: then, its last version tells what it was about. */
+function FileTalkedAbout({ path }: { path: string }) {
+  const { answer: here } = useAnswer(() => velloran.statFile(onDisk(project.value!, path)), [changed.value])
+  const last = isGone.value && changes.value?.find(({ change }) => !change.startsWith('D'))
+  if (here) return <Compare later={{ of: { path }, title: 'Now', about: '' }} />
+  if (here === undefined || !changes.value) return <div class="grow" />
+  if (last) {
+    const of = { path: last.path, save: last.signature }
+    return <Compare later={{ of, title: `Save ${last.version}`, about: 'deleted since' }} />
+  }
+  return (
+    <Empty title={`${nameOf(path)} is not on this computer.`}>
+      <Refusal of={getHere} />
+      <button type="button" disabled={getHere.busy.value} onClick={() => getHere(path)}>
+        {getHere.busy.value ? 'Getting it' : 'Get it here'}
+      </button>
+    </Empty>
   )
 }
 

@@ -1,5 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
+import { onDisk } from '../paths.ts'
 import { messageOf } from './button-action.ts'
 import { changed } from './changes.ts'
 import { setAside } from './clash.ts'
@@ -18,6 +19,11 @@ export const past = computed(() => {
   const aside = own ? setAside(file.value ?? '') : []
   return own && aside.length > 0 ? [...own, ...aside].sort((a, b) => timeOf(b) - timeOf(a)) : own
 })
+/** Whether the chosen file was deleted, and is not there now. */
+export const isGone = computed(() => {
+  const now = changed.value?.find(({ rel }) => rel === file.value)
+  return (now ?? changes.value?.[0])?.change.startsWith('D') === true
+})
 export const pastUnknown = signal<string | undefined>()
 /** Whether one steps through the versions of the chosen file alone. */
 export const isAlone = signal(false)
@@ -34,7 +40,8 @@ effect(() => {
     return
   }
   const isStill = () => root === project.peek() && path === file.peek()
-  velloran.vaultFileHistory(root, path).then(
+  // By its place on the disk, a file is known that was deleted, too.
+  velloran.vaultFileHistory(root, onDisk(root, path)).then(
     found => isStill() && (changes.value = withPaths(found, path)),
     error => isStill() && (pastUnknown.value = messageOf(error)),
   )
