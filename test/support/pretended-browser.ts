@@ -6,6 +6,7 @@ export function pretendBrowser(calls: object = {}, place?: object): void {
   vi.stubGlobal('history', { replaceState() {} })
   vi.stubGlobal('localStorage', { getItem: () => null, setItem() {} })
   vi.stubGlobal('matchMedia', () => ({ matches: false, addEventListener() {} }))
+  vi.stubGlobal('requestAnimationFrame', setImmediate)
   vi.stubGlobal('navigator', { userAgent: '' })
   const silent = () => new Promise(() => {})
   vi.stubGlobal('velloranAPI', new Proxy(calls, { get: (all, name) => Reflect.get(all, name) ?? silent }))

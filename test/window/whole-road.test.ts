@@ -284,6 +284,24 @@ test('shows the newest that was said, and what was said long ago when asked', as
   await expect.poll(() => page.text()).toMatch(/day 1$/m)
 })
 
+test('what was said about a file that is deleted stands beside its last version', async () => {
+  const { page } = ann
+  const asks = (member: string, more: string) =>
+    page.run(`velloranAPI.${member}(${JSON.stringify(marsh.ann)}, ${more})`)
+  writeAt(join(marsh.ann, 'old.txt'), 'A bittern.\n')
+  await asks('vaultSaveNow', `'', { all: true }`)
+  await asks('vaultPushNow', '{}')
+  await asks('vaultThreadWrite', `{ path: 'old.txt' }, 'is it one?', {}`)
+  rmSync(join(marsh.ann, 'old.txt'))
+  await page.click('old.txt')
+  await page.sees('deleted since')
+  await page.sees('A bittern.')
+  await asks('vaultSaveNow', `'', { all: true }`)
+  await page.click('plan.txt')
+  await page.click('old.txt')
+  await page.sees('A bittern.')
+})
+
 test('finds a file by the beginning of its tag, and one that only the cloud has', async () => {
   const { page } = ann
   const asks = (member: string, more: string) =>
