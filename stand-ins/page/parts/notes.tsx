@@ -23,8 +23,8 @@ type AnyAction = Action<any[]>
 /** What became of an action that was not done, where it was asked for. */
 export function Refusal({ of, children }: { of: AnyAction; children?: ComponentChildren }) {
   const refused = of.refused.value
-  // Whoever comes back to the settings may have done what was missing.
-  useEffect(() => (isAside(screen.peek()) ? of.forget : undefined), [of])
+  // Whoever comes back to the settings, or to the list of projects, may have done what was missing.
+  useEffect(() => (isAside(screen.peek()) || screen.peek() === 'projects' ? of.forget : undefined), [of])
   if (!refused) return null
   if (refused.broken) return <Unread why={refused.error} again={() => of.again()} />
   return (
