@@ -153,6 +153,17 @@ test('a new file where a partial copy keeps nothing is named until a save takes 
   expect(await ann.quarn('show pump drawings')).not.toContain('.env')
 })
 
+test('a private key is told as such before a save leaves it out', async () => {
+  const ann = atTerminal('Ann')
+  writeAt(join(ann.home, 'pump', 'plan.txt'), 'pump\n')
+  await ann.quarn('init pump')
+  writeAt(join(ann.home, 'pump', 'server.key'), '-----BEGIN PRIVATE KEY-----\n')
+  writeAt(join(ann.home, 'pump', 'other.key'), 'of a piano\n')
+  const told = await ann.quarn('status pump')
+  expect(told).toContain('  A  other.key\n')
+  expect(told).toContain('     server.key  (held out of saves: a private key)\n')
+})
+
 test('whoever deleted a folder and saved so is told which save still has it', async () => {
   const ann = atTerminal('Ann')
   writeAt(join(ann.home, 'pump', 'drawings', 'a.txt'), 'a\n')

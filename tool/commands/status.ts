@@ -18,7 +18,7 @@ import { neverShareChange } from '../../src/vault/history/never-share-of-save.ts
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
-import { ignoredIn } from '../../src/vault/never-share/is-never-shared.ts'
+import { ignoredIn, neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { leftOutWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
@@ -87,11 +87,15 @@ async function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open
   const held = new Set(await heldOutOfSaves(root))
   for (const { path, here } of open)
     if (here !== 'kept' && !sameBytes(join(root, path), join(root, here))) held.delete(path)
-  const paths = [...staged, ...unstaged].map(({ rel }) => rel)
-  return heldOutWhy(
-    root,
-    paths.filter(path => held.has(path)),
-  )
+  const changed = [...staged, ...unstaged]
+  const paths = changed.map(({ rel }) => rel).filter(path => held.has(path))
+  // The engine lists a new one until the first save that finds it.
+  const isNeverShared = neverSharedTest(root)
+  const keys = changed.filter(({ rel, change }) => change === 'A' && isNeverShared(rel, false))
+  return [
+    ...(await heldOutWhy(root, paths)),
+    ...keys.map(({ rel }) => ({ path: rel, why: 'a private key', how: 'it is never shared' })),
+  ]
 }
 
 const LOOKED_AT = 100
