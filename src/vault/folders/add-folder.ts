@@ -5,7 +5,7 @@ import { plainLine } from '../../base/plain-text.ts'
 import { pathKey, realPlace } from '../../install/path-key.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { manifestName } from '../projects/manifest.ts'
-import { givenName, uniqueNameIn } from '../projects/project-names.ts'
+import { freeNameIn, givenName, uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { importRoot } from './first-save.ts'
@@ -85,14 +85,10 @@ export function calledHere(path: string, wished?: string): Called {
   const known = hasDot(path) ? { lastCloudName: own } : {}
   if (wished !== undefined) return { name: wished, ...known }
   const file = projectsNow()
-  const folder = plainLine(basename(path))
+  if (otherCopies(path).length === 0) return { name: freeNameIn(file, givenName(own), path), ...known }
+  const folder = basename(path)
   // Of two that are called the same, the folders around them tell which is which.
-  const around = plainLine(basename(dirname(path)))
-  if (otherCopies(path).length === 0) {
-    const free = [own, folder, `${folder} (${around})`].find(name => uniqueNameIn(file, name) === name)
-    return { name: free ?? uniqueNameIn(file, own), ...known }
-  }
-  const copyLabel = folder === own ? around : folder
+  const copyLabel = folder === own ? basename(dirname(path)) : folder
   return { name: uniqueNameIn(file, `${own} (${copyLabel})`), copyLabel, ...known }
 }
 

@@ -1,3 +1,5 @@
+import { basename, dirname } from 'node:path'
+import { plainLine } from '../../base/plain-text.ts'
 import type { ProjectsFile } from './project-record.ts'
 
 const TRIES = 999
@@ -7,10 +9,15 @@ export function givenName(name: string, most = 60): string {
   return [...name.trim()].slice(0, most).join('')
 }
 
-/** The name as it stands, unless a project has it: two people may call theirs the same, and commands go by the name. */
-export function freeNameIn(file: Readonly<ProjectsFile>, name: string): string {
-  const isTaken = file.projects.some(record => record.name.toLowerCase() === name.toLowerCase())
-  return isTaken ? uniqueNameIn(file, name) : name
+/**
+ * The name as it stands, unless a project has it: two people may call theirs the same, and commands go by the name. Then
+ * the project's folder and the one around it tell which is which, where that is given, else a number.
+ */
+export function freeNameIn(file: Readonly<ProjectsFile>, name: string, folder?: string): string {
+  const [own, around] = folder === undefined ? [] : [folder, dirname(folder)].map(path => plainLine(basename(path)))
+  const isFree = (name: string) => !file.projects.some(record => record.name.toLowerCase() === name.toLowerCase())
+  const names = own ? [name, own, `${own} (${around})`] : [name]
+  return names.find(isFree) ?? uniqueNameIn(file, name)
 }
 
 /** The name, or the first made of it that no project has. */

@@ -47,7 +47,7 @@ export async function bundleClone(path: string, { name: given, into, intent }: C
   const bundle = resolve(path)
   const opened = await nameIn(bundle)
   if (!opened.ok) return opened
-  const name = given?.trim() || freeNameIn(projectsNow(), opened.name)
+  const name = given?.trim() || freeNameIn(projectsNow(), opened.name, into)
   const make = (folder: string) => makeProject(folder, name, bundle, intent)
   if (into === undefined) return inNewFolder(managedRoot(), name, make)
   const folder = realPlace(into)

@@ -20,7 +20,7 @@ import { writeManifest } from '../folders/rename-project.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/project-links.ts'
-import { uniqueNameIn } from '../projects/project-names.ts'
+import { freeNameIn } from '../projects/project-names.ts'
 import type { PublishIntent } from '../projects/project-record.ts'
 import {
   changeProject,
@@ -248,9 +248,9 @@ function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved
 
 /** One of several copies was called after the others, and what it shared with them. Now it is a project like any other. */
 function giveOwnName(file: ProjectsFile, record: ProjectRecord): void {
-  const folder = plainLine(basename(record.path))
   const isCalledAsCopy = record.name.endsWith(` (${record.copyLabel})`)
-  if (isCalledAsCopy && uniqueNameIn(file, folder) === folder) record.name = folder
+  const projects = file.projects.filter(other => other !== record)
+  if (isCalledAsCopy) record.name = freeNameIn({ ...file, projects }, plainLine(basename(record.path)), record.path)
   delete record.copyLabel
   delete record.lastCloudName
 }
