@@ -40,6 +40,9 @@ test('a post that waits for the cloud stays in sight, and one that the cloud ref
   await page.sees('not sent: no room')
   await page.reload()
   await page.click('Talk')
+  // As where the page was loaded anew before it had heard that this is on its way.
+  await page.run(`document.querySelector('textarea').select()`)
+  await page.type('who has the key?')
   await page.click('Write it anew')
   await expect.poll(() => page.run('document.activeElement.value')).toBe('who has the key?')
   await cloud.clear()

@@ -156,7 +156,8 @@ export const rewrite = action(async ({ id, path, text }: Unsent) => {
   const answer = await velloran.vaultThreadRemove(at, targetOf(path), id)
   if (!answer.ok) return answer
   const begun = draft(draftOn(path), at)
-  writeDraft(draftOn(path), begun ? `${text}\n\n${begun}` : text, at)
+  // A page that was loaded anew before the cloud had answered still has the same words there.
+  writeDraft(draftOn(path), begun && begun !== text ? `${text}\n\n${begun}` : text, at)
   await refreshTalk()
   return answer
 })
