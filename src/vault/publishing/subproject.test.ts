@@ -25,7 +25,7 @@ import { historyPage, projectStatus } from '../read-verbs.ts'
 import { startVault } from '../start.ts'
 import { setProjectTags } from '../tags/put-tags.ts'
 import { installFromVault } from './clone-by-name.ts'
-import { uninstallLocal } from './remove-copy.ts'
+import { uninstallLocal } from './delete-local-copy.ts'
 import { republishFresh } from './republish.ts'
 import { createSubproject, placeSubproject } from './subproject.ts'
 
