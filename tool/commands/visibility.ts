@@ -43,5 +43,5 @@ function privateWords(root: string): string {
 
 function openWords(root: string): string {
   if (!isPublished(root)) return 'public from its first push on (`quarn push`)'
-  return `public: anyone can open it with ${shareLink(slugFor(root))}`
+  return `public: anyone can open it, with all earlier saves: ${shareLink(slugFor(root))}`
 }

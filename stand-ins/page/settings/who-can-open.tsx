@@ -66,7 +66,7 @@ export function WhoCanOpen({ name }: { name: string }) {
       {people?.ok && mayOpen && (
         <Switch
           title="Anybody with the link can look"
-          about="Nobody can change anything with it."
+          about="At earlier versions, too. Nobody can change anything with it."
           on={isOpen}
           busy={visibility.busy.value}
           turn={async on => {
