@@ -442,6 +442,7 @@ test('a browser shows a public link, whatever its files are called, and says of 
   const open = await publish(ann, files, { publicLink: true })
   const page = await ask(null, 'GET', `/s/${open.address}`)
   expect(page.status).toBe(200)
+  expect(page.text).toMatch(/4 files, as of 20\d\d-\d\d-\d\d \d\d:\d\d, save 1/)
   expect(page.text).toContain('&lt;script&gt;alert(1)')
   expect(page.text).not.toContain('<script>')
   expect(page.text).not.toContain('a.yml')

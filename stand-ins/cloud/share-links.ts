@@ -1,5 +1,6 @@
 import { formatBytes } from '../../src/base/sizes.ts'
 import { SLASHES_AROUND } from '../../src/base/texts.ts'
+import { localTime } from '../../src/base/times.ts'
 import { type Archive, type ArchivedFile, archiveFrom, tarOf, zipOf } from './archives.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'
@@ -90,7 +91,7 @@ function projectPart(cloud: Cloud, { project, saves, save }: Linked): string {
   const rows = shown.filter(file => !isPicture(file)).map(file => entry(file, ''))
   const archive = `/f/${project.address}/.vault/archive/${save.id}/zip`
   return `${STYLE}
-<p>${files.length} ${files.length === 1 ? 'file' : 'files'}, as of save ${save.number}.
+<p>${files.length} ${files.length === 1 ? 'file' : 'files'}, as of ${localTime(save.timestamp)}, save ${save.number}.
 <a href="${archive}" download="${escaped(project.displayName)}.zip">Download all</a></p>
 <ul class="tiles">${tiles.join('\n')}</ul>
 <ul>${rows.join('\n')}</ul>
