@@ -74,4 +74,5 @@ test('words are found again, follow a moved file, reach another person, and land
     ['by bob', ['by-bob', 'untested']],
   ])
   expect(await ann.quarn('log', 'pump')).toContain('by bob  [tagged by-bob, untested]\n')
+  expect(await ann.quarn('log docs/b.md', 'pump')).toMatch(/ {2}bob {2}M {2}by bob\n/i)
 })

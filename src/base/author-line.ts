@@ -8,6 +8,11 @@ export function authorAccountId(text: unknown): string | null {
   return ADDRESS.exec(String(text ?? ''))?.[1] ?? null
 }
 
+/** The name in an author line, which goes on with an address. */
+export function nameOfAuthor(author = ''): string {
+  return author.split('<', 1)[0]!.trim()
+}
+
 /** A short word for an author line, safe in a file name; it may come out empty. */
 export function makerWord(author: string): string {
   const account = authorAccountId(author)
@@ -21,7 +26,7 @@ export function makerWord(author: string): string {
 }
 
 function firstWord(author: string): string {
-  return author.split('<', 1)[0]!.trim().split(/\s+/, 1)[0]!
+  return nameOfAuthor(author).split(/\s+/, 1)[0]!
 }
 
 function wordOf(text: string): string {

@@ -1,4 +1,5 @@
 import type { Command } from 'commander'
+import { nameOfAuthor } from '../../src/base/author-line.ts'
 import { localTime, timeAsked } from '../../src/base/times.ts'
 import { agentCalled } from '../../src/install/agents/agents.ts'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
@@ -91,27 +92,26 @@ export function mergedBelow<T extends Row>(rows: readonly T[]): T[] {
 
 /** `here` is the branch that the copy is on, where the saves of all are listed. */
 function saveLine(row: SaveRow, here?: string | false): string {
-  const { version, signature, date, author, agent, message, branch, current, clash, clashOpen, side, tags = [] } = row
+  const { version, message, branch, current, clash, clashOpen, side, tags = [] } = row
   const words = tags.map(({ tag }) => tag)
   const clashes = clash && (clashOpen ? 'clash open' : `clash ${clash}`)
   const marks = [here && branch, clashes, words.length > 0 && `tagged ${words.join(', ')}`].filter(Boolean)
   const said = marks.length > 0 ? `${message}  [${marks.join(', ')}]` : message
   // A number names a save of the branch itself; what a merge brought has its own numbers.
   const number = side || (here && branch !== here) ? undefined : version
-  const who = agent ? `${nameOf(author)} (agent, ${agentCalled(agent)})` : nameOf(author)
-  return `${current ? '*' : ' '} ${saveWords(number, signature, date)}  ${who}  ${shown(said)}`
+  return `${current ? '*' : ' '} ${saveWords(number, row)}  ${shown(said)}`
 }
 
-function entryLine({ version, signature, date, change, message, fromPath, side }: FileHistoryEntry): string {
+function entryLine(entry: FileHistoryEntry): string {
+  const { version, change, message, fromPath, side } = entry
   const moved = fromPath ? `  (was ${shown(fromPath)})` : ''
-  return `  ${saveWords(side ? undefined : version, signature, date)}  ${change}  ${shown(message)}${moved}`
+  return `  ${saveWords(side ? undefined : version, entry)}  ${change}  ${shown(message)}${moved}`
 }
 
-function saveWords(number: number | undefined, signature: string, date: string): string {
-  return `${(number ? `#${number}` : '').padEnd(5)} ${signature.slice(0, 12)}  ${localTime(date)}`
-}
+type Made = Pick<SaveRow, 'signature' | 'date' | 'author' | 'agent'>
 
-/** The name of an author line, which goes on with an address. */
-function nameOf(author = ''): string {
-  return author.split('<', 1)[0]!.trim()
+/** Which save it is, when it was made, and by whom. */
+function saveWords(number: number | undefined, { signature, date, author, agent }: Made): string {
+  const who = agent ? `${nameOfAuthor(author)} (agent, ${agentCalled(agent)})` : nameOfAuthor(author)
+  return `${(number ? `#${number}` : '').padEnd(5)} ${signature.slice(0, 12)}  ${localTime(date)}  ${who}`
 }

@@ -3,6 +3,7 @@ import { once } from 'node:events'
 import { existsSync, mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Command, Option } from 'commander'
+import { nameOfAuthor } from '../../src/base/author-line.ts'
 import { endTogether } from '../../src/base/end-together.ts'
 import { LockNotHad, withHeldFileLock } from '../../src/base/file-lock.ts'
 import { addressHere, HERE } from '../../src/base/mail-address.ts'
@@ -130,7 +131,7 @@ async function untilStopped(): Promise<void> {
       : `no project yet: \`${tool} init <folder>\`, in another terminal, makes one`,
     ...projects.map(({ name, path }) => `  ${projectShown(name)}  ${shown(path)}`),
     usesLocalCloud()
-      ? `your cloud runs on this computer, and you are ${shown(whoAmI().split('<', 1)[0]!.trim())} there`
+      ? `your cloud runs on this computer, and you are ${shown(nameOfAuthor(whoAmI()))} there`
       : undefined,
     projects[0] ? `next, in another terminal: ${tool} log ${shellWord(projects[0].name)}` : undefined,
     'Ctrl+C ends it',

@@ -4,8 +4,7 @@ import { commitIdentity, idOfMaker } from '../../install/author.ts'
 import { kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
-
-const AUTHOR_KEYS = ['created-by', 'creator', 'author', 'user', 'identity', 'committed-by', 'committer', 'owner']
+import { AUTHOR_KEYS } from './save-row.ts'
 
 type Metadata = { key?: unknown; value?: { data?: unknown } }
 

@@ -10,16 +10,8 @@ export type { SaveRow } from '../engine/history-records.ts'
 /** An id made only of zeros: no save. */
 export const ZERO_HASH = /^0+$/
 
-const AUTHOR_KEYS = new Set([
-  'created-by',
-  'creator',
-  'author',
-  'user',
-  'identity',
-  'committed-by',
-  'committer',
-  'owner',
-])
+/** Any of these may name who made a save. */
+export const AUTHOR_KEYS = ['created-by', 'creator', 'author', 'user', 'identity', 'committed-by', 'committer', 'owner']
 
 /** The saves in the output of a `--json history` run, in its order (the engine lists newest first). */
 export function parseHistoryJson(out: string, root: string): SaveRow[] {
@@ -89,6 +81,7 @@ export type Described = {
   date: string
   message: string
   description?: string
+  author?: string
   by?: 'person' | 'agent'
   bySource?: 'detected' | 'declared'
   agent?: string
@@ -112,8 +105,11 @@ export function noteDescription(row: Described, key: string, value: unknown): bo
     case AI_KEYS.agent:
       if (typeof value === 'string') row.agent = value
       return true
-    default:
-      return false
+    default: {
+      const author = AUTHOR_KEYS.includes(key) ? plainText(value).trim() : ''
+      if (author !== '') row.author ??= author
+      return author !== ''
+    }
   }
 }
 
@@ -175,12 +171,6 @@ function noteText(row: SaveRow, key: string, value: string): void {
       break
     case 'velloran.run_machine':
       row.runMachine = value
-      break
-    default:
-      if (row.author === undefined && AUTHOR_KEYS.has(key)) {
-        const author = plainText(value).trim()
-        if (author !== '') row.author = author
-      }
   }
 }
 

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { nameOfAuthor } from '../../../base/author-line.ts'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { fewAtATime } from '../../../base/pause.ts'
 import { type FileHistoryEntry, fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
@@ -252,7 +253,9 @@ export async function laterSavesOf(
     if (since) later = later.filter(entry => since.has(entry.signature))
     else if (side === clashSave) return []
   }
-  return later.map(({ version, signature, message }) => ({ number: version, signature, message, by: '' }))
+  return later.map(({ version, signature, message, author }) => {
+    return { number: version, signature, message, by: nameOfAuthor(author) }
+  })
 }
 
 /** What leads to the copy's save and not to this one. */

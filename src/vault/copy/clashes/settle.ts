@@ -98,7 +98,7 @@ async function settle(
     for (const path of clashesNamed(record, paths))
       plans.push(await planSettling(root, path, record.paths[path]!, choice, options, here))
     const drops = plans.flatMap(plan => plan.drop ?? [])
-    if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: await dropWords(root, drops) }
+    if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: dropWords(drops) }
     const staged = applyAll(root, plans)
     // Kept by its place, one's own is still one's own.
     const isOwn = choice === 'other' && plans.every(({ side }) => isMineId(side?.whoId, here.myIds))

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs'
 import { isAbsolute, join, resolve } from 'node:path'
+import { nameOfAuthor } from '../../../base/author-line.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../../engine/output/unsavable.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
@@ -259,7 +260,7 @@ async function alreadySaved(root: string, paths: readonly string[]): Promise<Sav
   const position = await readPositionNow(root)
   const save = position && (await saveAt(root, position.tip, { localOnly: true }))
   if (!save) return { ...answer, message: 'already saved: nothing of these files was left to save' }
-  const name = save.author?.split('<', 1)[0]?.trim()
+  const name = nameOfAuthor(save.author)
   const whose = name && name !== 'someone' ? `${name}'s save` : 'another save'
   return {
     ...answer,
