@@ -176,6 +176,7 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(await ann.refused('restore pump drawings')).toContain('`quarn restore pump drawings 1` brings it back')
   expect(await ann.refused('restore pump nowhere')).not.toContain('brings it back')
   expect(await ann.quarn('show pump drawings 1')).toBe('drawings/a.txt\n')
+  expect(await ann.refused('show pump 1')).toContain('all files as of save 1: quarn show pump . 1')
   await ann.quarn('restore pump drawings 1')
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 })

@@ -32,10 +32,10 @@ import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
-import { answer, refuse, rows, shown } from '../answer.ts'
+import { advise, answer, refuse, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
 import { spelledAsSaved } from '../path-named.ts'
-import { inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
+import { callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -68,6 +68,8 @@ export function show(command: Command): void {
             file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save) },
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
           )
+          if (!file.ok && !named && /^#?\d+$/.test(typed))
+            advise(`  all files as of save ${typed}: ${callFor(asked, 'show', '.', typed.replace('#', ''))}`)
         } else if (process.stdout.isTTY) await pipeline(piecesOf(file.path), visible, process.stdout, end)
         else await pipeline(createReadStream(file.path), process.stdout, end)
       })
