@@ -1,9 +1,10 @@
+import { spawnSync } from 'node:child_process'
 import { chmodSync, closeSync, mkdirSync, openSync, renameSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { sleepSync } from '../../src/base/sleep-sync.ts'
-import { engineCopy, kelm, newProject } from '../../test/support/engine.ts'
+import { engineCopy, KELM, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { closeStore, openStore } from '../store/database.ts'
 import { hashOf } from '../store/hashes.ts'
@@ -252,6 +253,33 @@ test('a large file that is written to all the time is saved as it was at one mom
     clearInterval(writing)
     closeSync(file)
   }
+})
+
+/** Only root can start programs as somebody else, who may not reach them in root's own folders. */
+const look = ['-e', 'fs.accessSync(process.argv[1])', KELM]
+const canBeOthers = process.getuid?.() === 0 && spawnSync(process.execPath, look, { uid: 4001 }).status === 0
+
+test.runIf(canBeOthers)('people of one group save in one folder, and no reader locks them out', () => {
+  const folder = tempFolder('shared')
+  chmodSync(dirname(folder), 0o755)
+  chmodSync(folder, 0o777)
+  const saved = (uid: number, gid: number) => {
+    const run = (...args: string[]) => {
+      const words = ['-c', 'umask 002; exec "$@"', 'sh', process.execPath, KELM, '--offline', ...args]
+      return spawnSync('sh', words, { cwd: folder, uid, gid, encoding: 'utf8' }).stdout
+    }
+    run('repository', 'create', 'velloran://127.0.0.1:9/shared')
+    chmodSync(join(folder, '.quarn'), 0o777)
+    writeFileSync(join(folder, 'a.txt'), String(uid))
+    run('stage', '.', '--scan')
+    return /^Revision : (\d)$/m.exec(run('commit', 'one'))?.[1]
+  }
+  const [ann, ben, guest] = [
+    [4001, 4000],
+    [4002, 4000],
+    [4003, 4003],
+  ] as const
+  expect([ann, ben, guest, ann].map(([uid, gid]) => saved(uid, gid))).toEqual(['1', '2', undefined, '3'])
 })
 
 test('damaged content is never written over a file, and a damaged history is said to be one', async () => {

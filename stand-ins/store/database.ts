@@ -1,4 +1,5 @@
-import { readFileSync, rmSync, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
 import type Database from 'better-sqlite3-multiple-ciphers'
 import { openSqlite } from '../../src/base/sqlite.ts'
 
@@ -32,8 +33,26 @@ const TABLES = `
 
 export function openDatabase(file: string | Buffer, timeout: number): Database.Database {
   // Stores have a journal of another kind. This one would be of somebody's making, and can have SQLite delete any file.
-  if (typeof file === 'string') rmSync(`${file}-journal`, { force: true })
+  if (typeof file === 'string') {
+    rmSync(`${file}-journal`, { force: true })
+    shareAsOthers(file)
+  }
   return openSqlite(file, { timeout })
+}
+
+/**
+ * People who share a folder may write each other's files in it. SQLite makes its own for one person alone; and beside one
+ * that somebody may only read, it makes a journal of theirs, which locks out whoever has the store.
+ */
+function shareAsOthers(file: string): void {
+  try {
+    accessSync(file, constants.W_OK)
+  } catch (error) {
+    const isNew = (error as NodeJS.ErrnoException).code === 'ENOENT'
+    if (isNew && existsSync(dirname(file))) writeFileSync(file, '', { flag: 'a' })
+    else if (!isNew && !existsSync(`${file}-shm`))
+      throw Object.assign(new Error(`${file} can only be read`), { code: 'SQLITE_READONLY' })
+  }
 }
 
 /** How long a writer waits for another one; writers hold the database for moments only. */
