@@ -4,7 +4,7 @@ import { shellWord } from '../src/base/shell-word.ts'
 import { firstFew } from '../src/base/texts.ts'
 import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
-import { leftOutHere } from '../src/vault/history/position.ts'
+import { leftOutHere, leftOutWords } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
 import { filledFolders, filledTest } from '../src/vault/projects/project-links.ts'
@@ -31,9 +31,9 @@ export function unsavableWords(unsavable: Unsavable[] = []): string | undefined 
 }
 
 /** Names the files that did not come with a save, as this disk has no such names or takes two of them for one. */
-export async function leftOutWords(root: string): Promise<string> {
+export async function leftOutTold(root: string): Promise<string> {
   const paths = await leftOutHere(root)
-  return paths.length === 0 ? '' : `not in this folder, since its disk can't hold them: ${firstFew(paths.map(shown))}`
+  return paths.length === 0 ? '' : leftOutWords(paths.map(shown))
 }
 
 /** Names the folders that other projects fill: an archive or a bundle of this one holds nothing of them. */

@@ -8,6 +8,7 @@ import type { HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { currentShareCredential } from '../vault/cloud/credential.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
+import { tellingLeftOut } from '../vault/history/position.ts'
 import {
   addFromLink,
   bundleCreate,
@@ -73,7 +74,7 @@ export const publishingHandlers = {
     return parent ? addFromLink(link, parent, { keep }) : CANCELED
   },
   vaultPreviewLink: previewLink,
-  vaultTakeDownload: (project, what, { yes }) => takeDownload(project, what, yes),
+  vaultTakeDownload: (project, what, { yes }) => tellingLeftOut(project, () => takeDownload(project, what, yes)),
   vaultCopyHolds: copyHolds,
   vaultSaveFolder: (project, folder = '') => saveFolder(project, folder),
   vaultDownloadLimit: downloadLimitGet,

@@ -4,6 +4,7 @@ import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
+import { tellingLeftOut } from '../vault/history/position.ts'
 import {
   abortMerge,
   bringBackNow,
@@ -51,7 +52,7 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     vaultUnstage: unstagePaths,
     vaultCatchUp: withState('caughtUp', catchUp),
     vaultSyncAt: withState('pulled', async (project, options) => {
-      const pulled = await syncNow(project, options)
+      const pulled = await tellingLeftOut(project, () => syncNow(project, options))
       return { ...pulled, obeyed: takeObeyedWords(project) }
     }),
     vaultTakeSave: withState('pulled', (project, revision) => syncNow(project, { revision, changed: true })),

@@ -9,7 +9,7 @@ import { saveSignature } from '../../src/vault/history/save-named.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { erasedWords, leftOutWords } from '../left-out-words.ts'
+import { erasedWords, leftOutTold } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
 import { keptWords, tellingOfClashes, tellOfGoneBack } from '../what-came.ts'
@@ -66,7 +66,7 @@ async function extract({ root }: Asked, save: string | undefined, { extract = []
 async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise<void> {
   const taken = await takeDownload(asked.root, request, yes)
   answer(taken, ({ written, bytes }) => `${count(written, 'file')} brought down, ${fmtSize(bytes)}`)
-  if (taken.ok) advise([taken.note, await leftOutWords(asked.root)])
+  if (taken.ok) advise([taken.note, await leftOutTold(asked.root)])
   advise(keptWords(taken))
   adviseOn(taken, asked)
 }
@@ -82,7 +82,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (strangeWords) advise(strangeWords)
   advise([erasedWords(pulled), keptWords(pulled), pulled.aside, ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
-  if (pulled.ok) advise(await leftOutWords(asked.root))
+  if (pulled.ok) advise(await leftOutTold(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
   if (pulled.ok && pulled.changed) await tellOfFilled(asked.root)
   if (pulled.ok && revision && !pulled.taken) await tellOfGoneBack(asked)

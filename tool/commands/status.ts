@@ -20,7 +20,7 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { ignoredIn, neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
-import { leftOutWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
+import { leftOutTold, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
 import { goneBackWords } from '../what-came.ts'
@@ -37,7 +37,7 @@ export function status(command: Command): void {
           vaultPosition(root),
           stagedChanges(root),
           outgoing(root),
-          leftOutWords(root),
+          leftOutTold(root),
           outsideWords(root, name),
           cloud ? projectFreshness(root) : undefined,
         ])

@@ -92,7 +92,7 @@ export const get = actionHere(async () => {
   take(state)
   await afterwards()
   const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
-  for (const more of [pulled.obeyed, pulled.aside]) if (more) news.push(sentence(more))
+  for (const more of [pulled.obeyed, pulled.aside, pulled.leftOut]) if (more) news.push(sentence(more))
   tellOf(at, news.join(' '))
   return pulled
 })
@@ -224,7 +224,7 @@ export const getFiles = actionHere(async (yes?: boolean) => {
   const at = project.peek()!
   const answer = await velloran.vaultTakeDownload(at, { kind: 'latest' }, { yes: yes === true })
   await Promise.all([refreshHoldings(), refreshChanges()])
-  tellOf(at, asideTold(answer))
+  tellOf(at, [asideTold(answer), answer.leftOut && sentence(answer.leftOut)].filter(Boolean).join(' '))
   return answer
 })
 

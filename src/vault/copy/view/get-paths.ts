@@ -4,6 +4,7 @@ import { sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import { pathArg } from '../../engine/path-args.ts'
+import { leftOutHere, leftOutWords } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -84,8 +85,12 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
       bytes += back.bytes
     }
   }
+  // A disk that folds letter case finds another file under such a name.
+  const leftOut = (await leftOutHere(root)).filter(path => asked.includes(path))
+  if (leftOut.length === asked.length) return { ok: false, error: leftOutWords(leftOut) }
   const note = noteOf(kept, missing, change)
-  return { ok: true, fetched, kept, missing, note, written, bytes, setAside: change?.setAside }
+  const came = fetched.filter(path => !leftOut.includes(path))
+  return { ok: true, fetched: came, kept, missing, note, written, bytes, setAside: change?.setAside }
 }
 
 function isFolder(path: string, folders: Folders): boolean {
