@@ -76,12 +76,13 @@ test('who looks at a project hears of a save that Velloran makes by itself', asy
 
 test('what somebody left out of their save is in none that Velloran makes while they are away, until they save it', async () => {
   const copy = realCopy(ann, 'private')
-  copy.write({ 'a.md': 'a', 'diary.md': 'mine' })
+  copy.write({ 'a.md': 'a', 'diary.md': 'mine', '.quarnignore': 'dist/\n' })
   await stagePaths(copy.root, ['a.md'])
   expect(await saveNow(copy.root)).toMatchObject({ saved: true })
   copy.write({ 'b.md': 'b', 'diary.md': 'mine, too' })
   await saveChangesWhileAway(copy.root)
-  expect(['a.md', 'b.md', 'diary.md'].map(copy.saved)).toEqual(['a', 'b', null])
+  // Nobody chose whether the never-share list goes along.
+  expect(['a.md', 'b.md', 'diary.md', '.quarnignore'].map(copy.saved)).toEqual(['a', 'b', null, 'dist/\n'])
   expect(await commitPaths(copy.root, ['diary.md'])).toMatchObject({ saved: true })
   copy.write({ 'diary.md': 'for all' })
   await saveChangesWhileAway(copy.root)

@@ -4,7 +4,7 @@ import { nameOfAuthor } from '../../../base/author-line.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../../engine/output/unsavable.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
-import { projectStatusQuiet, unsavedHere } from '../../history/project-status.ts'
+import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
@@ -200,11 +200,10 @@ function nothingToSave(heldOut: HeldOut[]): SaveResult {
 
 /** What is changed still after a save of what was staged is left out, until another save takes it. */
 async function noteLeftOut(root: string, { by, paths = [] }: Asked): Promise<void> {
-  if (by === 'list')
-    return writeLeftOut(
-      root,
-      ((await unsavedHere(root)) ?? []).map(({ rel }) => rel),
-    )
+  if (by === 'list') {
+    const left = await projectStatusQuiet(root)
+    return writeLeftOut(root, left.ok ? left.files.map(({ rel }) => rel) : [])
+  }
   const before = readLeftOut(root)
   if (before.length > 0) writeLeftOut(root, by === 'none' ? [] : before.filter(path => !paths.includes(path)))
 }
