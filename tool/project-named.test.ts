@@ -27,6 +27,7 @@ beforeAll(() => {
   mkdirSync(join(plans, 'drawings/pump'), { recursive: true })
   mkdirSync(join(plans, 'notes'))
   mkdirSync(join(work, 'old'))
+  mkdirSync(join(work, 'moved', DOT), { recursive: true })
 })
 
 test.each([
@@ -52,6 +53,12 @@ test.each([
   ['a name that none has', ['pumps'], '.', 'no project is named pumps (did you mean Pump?)'],
   ['the name that only the first copy had', ['big'], '.', 'no project is named big (did you mean "big (second)"?)'],
   ['no name, outside of all', [], '.', 'in no project'],
+  [
+    'a folder that was moved by hand',
+    ['moved', 'a.txt'],
+    '.',
+    "moved holds a project's history, but is not on your list",
+  ],
   ['an empty name', ['pump', ''], '.', 'one of the names is empty'],
 ])('%s is not guessed at', (_, words, here, why) => {
   expect(projectFor(words, join(work, here), true)).toContain(why)

@@ -97,7 +97,8 @@ export function projectFor(words: string[], here = process.cwd(), paths = false)
   if (elsewhere)
     return { project: elsewhere, root: elsewhere.path, named: true, rest: fromRoot(elsewhere.path, words, here) }
   if (around) return { project: around, root: around.path, named: false, rest: words }
-  if (first === undefined) return noProjectWords(here)
+  const asked = resolve(here, first ?? '')
+  if (first === undefined || (existsSync(asked) && copyAround(asked))) return noProjectWords(asked)
   return `${unknownWords(first)}, and this folder is in none: \`quarn list\` shows them`
 }
 
