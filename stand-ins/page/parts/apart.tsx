@@ -6,7 +6,7 @@ import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { type Change, changed, clashes, filesOf, refreshChanges } from '../state/changes.ts'
 import { areInVersions } from '../state/clash.ts'
-import { send } from '../state/get-and-send.ts'
+import { askedIfLarge, send } from '../state/get-and-send.ts'
 import { onceMore, oneByOne } from '../state/in-turn.ts'
 import { tell } from '../state/just-done.ts'
 import { refreshProject } from '../state/open-project.ts'
@@ -117,8 +117,8 @@ export function goTo(name: string): void {
   void inOrder(() => wentTo(root, name))
 }
 
-/** How the last one went. `yes` gets its files whatever they weigh. */
-const wentTo = action((root: string, name: string, yes?: boolean) => switchTo(root, name, yes))
+/** How the last one went. */
+const wentTo = action(switchTo)
 
 /** Begins a line of its own. What is not saved yet comes along. */
 const tryApart = action(async (name: string) => {
@@ -173,14 +173,14 @@ function askToDelete(name: string): Promise<boolean> {
   return sure(`Delete ${name}?`, text, 'Delete it')
 }
 
-async function switchTo(root: string, name: string, yes = false) {
+async function switchTo(root: string, name: string) {
   const unsaved = changed.peek()?.length ?? 0
   // The other line's files are there before the answer, and somebody may have opened one by then.
   if (root === project.peek()) {
     toNow()
     go('changes')
   }
-  const answer = await velloran.vaultSwitchBranch(root, name, { yes })
+  const answer = await askedIfLarge(yes => velloran.vaultSwitchBranch(root, name, { yes }))
   if (root !== project.peek()) return answer
   if (answer.ok) {
     isTrying.value = false
@@ -250,13 +250,7 @@ export function Lines() {
       {!isWaiting && !!apart.value?.files.length && (
         <p class="soft under">These differ from the main line. Others get them once you bring them in.</p>
       )}
-      <Refusal of={wentTo}>
-        {wentTo.refused.value?.code === 'over_limit' && (
-          <button type="button" onClick={() => wentTo.again((root, name) => [root, name, true])}>
-            Get it all the same
-          </button>
-        )}
-      </Refusal>
+      <Refusal of={wentTo} />
       <Refusal of={bringIn} />
       <Refusal of={deleteLine} />
       {wentTo.busy.value && <progress aria-label="Getting the files of that line" />}

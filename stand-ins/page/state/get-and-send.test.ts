@@ -36,3 +36,19 @@ test('why a project could not be sent is told to whoever was in another one mean
   await refreshTime()
   expect(send.refused.value).toBe(undefined)
 })
+
+test('more than the settings let come unasked is got once the person says so', async () => {
+  const { askedIfLarge } = await import('./get-and-send.ts')
+  const { answer, asked } = await import('./question.ts')
+  const heavy = { ok: false, code: 'over_limit', bytes: 3_400_000_000, error: 'over your download limit' }
+  const get = async (yes: boolean) => (yes ? { ok: true } : heavy)
+  for (const [yes, came] of [
+    [false, { error: 'canceled' }],
+    [true, { ok: true }],
+  ] as const) {
+    const got = askedIfLarge<object>(get)
+    await vi.waitFor(() => expect(asked.value?.title).toBe('Get 3.4 GB?'))
+    answer(yes)
+    expect(await got).toMatchObject(came)
+  }
+})

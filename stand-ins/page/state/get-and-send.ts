@@ -1,6 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, velloran } from '../bridge.ts'
-import { count } from '../counts-and-sizes.ts'
+import { count, size } from '../counts-and-sizes.ts'
 import { authorsOf } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { sentence } from '../reword-refusals.ts'
@@ -88,14 +88,28 @@ export const get = actionHere(async () => {
   if (at === undefined) return undefined
   const came = incoming.peek()
   const many = standing.peek()?.behind ?? 0
-  const { pulled, ...state } = await velloran.vaultSyncNow(at)
-  take(state)
+  const pulled = await askedIfLarge(async yes => {
+    const { pulled, ...state } = await velloran.vaultSyncNow(at, { yes })
+    take(state)
+    return pulled
+  })
   await afterwards()
   const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
   for (const more of [pulled.obeyed, pulled.aside, pulled.leftOut]) if (more) news.push(sentence(more))
   tellOf(at, news.join(' '))
   return pulled
 })
+
+/** Gets something. Where that is more than the settings let come unasked, the person is asked whether to get it. */
+export async function askedIfLarge<Answer extends object>(get: (yes: boolean) => Promise<Answer>): Promise<Answer> {
+  const at = project.peek()
+  const answer = await get(false)
+  const { code, bytes } = answer as { code?: string; bytes?: number }
+  if (code !== 'over_limit') return answer
+  const text = 'The settings say to ask before so large a download.'
+  const isMeant = at === project.peek() && (await sure(`Get ${size(bytes) || 'all of it'}?`, text, 'Get it'))
+  return isMeant ? get(true) : { ...answer, error: 'canceled' }
+}
 
 /** Sends the saves; the first time, it makes the project's copy in the cloud. */
 export const send = actionHere(async () => {
@@ -219,10 +233,10 @@ export const refreshHoldings = onceMore(async () => {
   )
 })
 
-/** Brings the files of the newest save here. `yes` does so whatever they weigh. */
-export const getFiles = actionHere(async (yes?: boolean) => {
+/** Brings the files of the newest save here. */
+export const getFiles = actionHere(async () => {
   const at = project.peek()!
-  const answer = await velloran.vaultTakeDownload(at, { kind: 'latest' }, { yes: yes === true })
+  const answer = await askedIfLarge(yes => velloran.vaultTakeDownload(at, { kind: 'latest' }, { yes }))
   await Promise.all([refreshHoldings(), refreshChanges()])
   tellOf(at, [asideTold(answer), answer.leftOut && sentence(answer.leftOut)].filter(Boolean).join(' '))
   return answer
@@ -231,7 +245,7 @@ export const getFiles = actionHere(async (yes?: boolean) => {
 /** Brings one file or folder here that lies only in the cloud. */
 export const getHere = action(async (path: string) => {
   const at = project.peek()!
-  const answer = await velloran.vaultGetPaths(at, [path], {})
+  const answer = await askedIfLarge(yes => velloran.vaultGetPaths(at, [path], { yes }))
   tellOf(at, asideTold(answer))
   return answer
 })
