@@ -282,6 +282,12 @@ test('shows the newest that was said, and what was said long ago when asked', as
     .toBe(true)
   await page.click('Show earlier ones')
   await expect.poll(() => page.text()).toMatch(/day 1$/m)
+  await page.click('[aria-label="Filter"]')
+  await page.type('day 59')
+  await expect
+    .poll(() => page.run(`document.querySelector('.list').innerText`))
+    .toMatch(/^(?!The whole).*\n+plan.txt\n.*day 59/)
+  await page.press('Escape')
 })
 
 test('what was said about a file that is deleted stands beside its last version', async () => {

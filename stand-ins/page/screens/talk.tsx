@@ -31,7 +31,8 @@ import {
   unsent,
 } from '../state/talk.ts'
 
-type Row = { talk: Thread } | { unsent: string } | { part: string } | { claim: Claim } | { agent: AtWork }
+type Row =
+  { talk: Thread; wanted: string } | { unsent: string } | { part: string } | { claim: Claim } | { agent: AtWork }
 
 const lastIn = ({ entries }: Thread) => entries.at(-1)
 
@@ -45,7 +46,7 @@ export function Talk() {
   const wanted = filter.value.trim()
   const isWanted = (path: string | undefined) => has(path ?? WHOLE, wanted)
   const said = (talks.value ?? [])
-    .filter(({ thread }) => isWanted(pathOf(thread)))
+    .filter(({ thread, entries }) => isWanted(pathOf(thread)) || entries.some(({ text }) => has(text, wanted)))
     .sort((a, b) => (lastIn(b)?.at ?? 0) - (lastIn(a)?.at ?? 0))
   const held = claims.value.filter(({ ticket }) => isWanted(ticket))
   const working = agents.value.filter(({ on }) => isWanted(on))
@@ -53,9 +54,9 @@ export function Talk() {
   const isListed = (path: string) => talks.value?.some(({ thread }) => pathOf(thread) === path)
   const late = new Set(unsent.value.flatMap(({ path }) => path ?? []))
   const rows: Row[] = [
-    ...(talks.value?.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
+    ...(!isWanted(undefined) || talks.value?.some(({ thread }) => !pathOf(thread)) ? [] : [WHOLE_ROW]),
     ...[...late].filter(path => isWanted(path) && !isListed(path)).map(path => ({ unsent: path })),
-    ...said.map(talk => ({ talk })),
+    ...said.map(talk => ({ talk, wanted })),
     ...(onIt.length > 0 ? [{ part: 'Who works on what' }, ...onIt] : []),
   ]
   useEffect(() => {
@@ -157,7 +158,8 @@ function ListRow({ row }: { row: Row }) {
     const about = silent.value ? 'What was said is not here' : 'Nobody has said anything yet'
     return <Line path={undefined} about={isSaid ? NOT_SENT_YET : about} />
   }
-  const last = lastIn(row.talk)
+  // Of what somebody looks for, the post that says it.
+  const last = row.talk.entries.findLast(({ text }) => has(text, row.wanted)) ?? lastIn(row.talk)
   const about = last ? `${nameOfAuthor(last)}: ${inOwnOrder(last.text.slice(0, ABOUT_MOST))}` : ''
   return <Line path={pathOf(row.talk.thread)} about={about} many={row.talk.entries.length} />
 }
