@@ -1,4 +1,4 @@
-import { execFileSync } from 'node:child_process'
+import { execFileSync, spawnSync } from 'node:child_process'
 import { once } from 'node:events'
 import {
   chmodSync,
@@ -16,6 +16,8 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from './support/cloud.ts'
 import { writeAt } from './support/folder-with.ts'
+import { canBeOthers } from './support/other-users.ts'
+import { HOUSE } from './support/person.ts'
 import { atTerminal, ended } from './support/quarn.ts'
 import { tempFolder } from './support/temp-folder.ts'
 
@@ -224,6 +226,12 @@ test('with one name mistyped nothing is erased', async () => {
   await eve.quarn('init keep')
   expect(await eve.refused('obliterate a.txt b.txt --yes', 'keep')).toContain('no save holds b.txt')
   expect(existsSync(join(eve.home, 'keep', 'a.txt'))).toBe(true)
+})
+
+test.runIf(canBeOthers)('whoever the system knows no home folder of is told what is missing', () => {
+  const asked = [join(HOUSE, 'bin/quarn'), 'list']
+  const { status, stderr } = spawnSync(process.execPath, asked, { uid: 4001, env: {}, encoding: 'utf8' })
+  expect([status, stderr]).toEqual([1, expect.stringMatching(/^this system names no home folder for you: set HOME/)])
 })
 
 test('a name in a refusal steers no terminal', async () => {

@@ -5,6 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { sleepSync } from '../../src/base/sleep-sync.ts'
 import { engineCopy, KELM, kelm, newProject } from '../../test/support/engine.ts'
+import { canBeOthers } from '../../test/support/other-users.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { closeStore, openStore } from '../store/database.ts'
 import { hashOf } from '../store/hashes.ts'
@@ -254,10 +255,6 @@ test('a large file that is written to all the time is saved as it was at one mom
     closeSync(file)
   }
 })
-
-/** Only root can start programs as somebody else, who may not reach them in root's own folders. */
-const look = ['-e', 'fs.accessSync(process.argv[1])', KELM]
-const canBeOthers = process.getuid?.() === 0 && spawnSync(process.execPath, look, { uid: 4001 }).status === 0
 
 test.runIf(canBeOthers)('people of one group save in one folder, and no reader locks them out', () => {
   const folder = tempFolder('shared')
