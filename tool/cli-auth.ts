@@ -4,12 +4,12 @@ import { asFields, words } from '../src/base/json-of.ts'
 import type { Login } from '../src/handlers/sign-in-module.ts'
 import { accountApi } from '../src/vault/cloud/account-api.ts'
 import { currentShareCredential } from '../src/vault/cloud/credential.ts'
-import { clearToken, findLogin, keepLogin, readStored, storedLogins, unshelve } from './sign-in/logins.ts'
-import { askSignIn, SignInError } from './sign-in/password-sign-in.ts'
+import { clearToken, findLogin, keepLogin, readStored, storedLogins, unshelve } from './logins.ts'
+import { askSignIn, SignInError } from './window-sign-in/password-sign-in.ts'
 
-export { loginInBrowser, openInBrowser } from './sign-in/browser-sign-in.ts'
-export { clearToken, findLogin, readStored, setLook, unshelve } from './sign-in/logins.ts'
-export { signInCode, signInPassword } from './sign-in/password-sign-in.ts'
+export { clearToken, findLogin, readStored, setLook, unshelve } from './logins.ts'
+export { loginInBrowser, openInBrowser } from './window-sign-in/browser-sign-in.ts'
+export { signInCode, signInPassword } from './window-sign-in/password-sign-in.ts'
 
 export const loadToken = (): Login | undefined => readStored()
 

@@ -10,8 +10,8 @@ import { callEnv } from '../src/vault/service/call-environment.ts'
 import { engineStamp } from '../src/vault/service/service-age.ts'
 import type { CallResult, ServiceCall } from '../src/vault/service/service-host.ts'
 import { listensForUs, readServiceFile, type ServiceFile } from '../src/vault/service-calls/ask-service.ts'
+import { signInIdentity } from './logins.ts'
 import { clearProgress, drawProgress } from './progress.ts'
-import { signInIdentity } from './sign-in/logins.ts'
 
 /** So long a command waits for its turn in the service before it runs here. */
 const TURN_MS = 1000

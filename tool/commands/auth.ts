@@ -1,9 +1,9 @@
 import type { Command } from 'commander'
 import { isMailAddress } from '../../src/base/mail-address.ts'
+import { accountOf, signInWith, signOut } from '../account.ts'
 import { answer, refuse, refuseCall, shown } from '../answer.ts'
 import { hiddenLine, inputLine } from '../ask-person.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { accountOf, signInWith, signOut } from '../sign-in/account.ts'
 
 export function auth(command: Command): void {
   command

@@ -22,11 +22,11 @@ import {
 import { slugFor, takeAddress } from '../../src/vault/projects/cloud-address.ts'
 import type { PublishIntent } from '../../src/vault/projects/project-record.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
+import { readAccount } from '../account.ts'
 import { advise, adviseOn, answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
+import { signInIdentity } from '../logins.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProject } from '../project-named.ts'
-import { readAccount } from '../sign-in/account.ts'
-import { signInIdentity } from '../sign-in/logins.ts'
 import { tellingOfClashes } from '../what-came.ts'
 import { tellOfFilled } from './subprojects.ts'
 

@@ -6,10 +6,10 @@ import { LOCAL_CLOUD } from '../../src/install/local-cloud-address.ts'
 import { RUNNER_NEEDS_APP } from '../../src/vault/actions/runner.ts'
 import type { RunnerLoop } from '../../src/vault/actions/runner-loop.ts'
 import { runnerStart, runnerStatus, runnerStop } from '../../src/vault/index.ts'
+import { accountOf } from '../account.ts'
 import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { atPlace } from '../project-named.ts'
-import { accountOf } from '../sign-in/account.ts'
 
 const SOON_MS = 200
 

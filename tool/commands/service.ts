@@ -5,8 +5,8 @@ import { writeServiceLine } from '../../src/vault/service/service-log.ts'
 import { hangsWords } from '../../src/vault/service/service-start.ts'
 import type { ServiceStatus } from '../../src/vault/service/service-status.ts'
 import { answer, count, type Lines, refuse, refuseCall, shown } from '../answer.ts'
+import { signInIdentity } from '../logins.ts'
 import { comparedEnvironment, runCall } from '../run-in-service.ts'
-import { signInIdentity } from '../sign-in/logins.ts'
 
 export function service(command: Command): void {
   command

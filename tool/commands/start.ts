@@ -24,10 +24,10 @@ import { projectOf, projectsNow, recordAt } from '../../src/vault/projects/proje
 import { forgetCaller } from '../../src/vault/service/call-environment.ts'
 import { autostartScript } from '../../src/vault/service/service-start.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
+import { signedInAs, signInWith } from '../account.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answer.ts'
 import { unsavableWords } from '../left-out-words.ts'
 import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
-import { signedInAs, signInWith } from '../sign-in/account.ts'
 import { makeProject } from './init.ts'
 
 export function start(command: Command): void {

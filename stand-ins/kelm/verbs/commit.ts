@@ -1,9 +1,9 @@
 import { flushed, sql } from '../../store/database.ts'
-import { saveStaged, tellSave } from '../make-save.ts'
 import { missingFrom } from '../missing-pieces.ts'
 import { asFailure, Failure } from '../output/failure.ts'
 import { positionOf, waitingMerge } from '../position.ts'
 import type { Run } from '../run.ts'
+import { saveStaged, tellSave } from '../save-staged.ts'
 import { changedLinks } from '../staged.ts'
 import { changeCopy } from '../with-copy.ts'
 

@@ -1,11 +1,11 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { withFileLock } from '../../src/base/file-lock.ts'
-import { readJsonOr } from '../../src/base/json-file.ts'
-import { asFields, recordsWith, words } from '../../src/base/json-of.ts'
-import { privateDir, writePrivate } from '../../src/base/replace-file.ts'
-import { getBaseDataDir } from '../../src/install/base-data-folder.ts'
-import { loginFingerprint } from '../../src/vault/cloud/credential.ts'
+import { withFileLock } from '../src/base/file-lock.ts'
+import { readJsonOr } from '../src/base/json-file.ts'
+import { asFields, recordsWith, words } from '../src/base/json-of.ts'
+import { privateDir, writePrivate } from '../src/base/replace-file.ts'
+import { getBaseDataDir } from '../src/install/base-data-folder.ts'
+import { loginFingerprint } from '../src/vault/cloud/credential.ts'
 
 /** A sign-in as this machine keeps it. */
 type Login = { token: string; email: string; name: string; userId: string; look?: Record<string, unknown> }

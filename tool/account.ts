@@ -1,8 +1,8 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { fieldsOf, words } from '../../src/base/json-of.ts'
-import { type ApiAnswer, type ApiOptions, accountApi } from '../../src/vault/cloud/account-api.ts'
-import { isBusyStatus } from '../../src/vault/cloud/ask-cloud.ts'
-import { clearVaultJwt } from '../../src/vault/cloud/vault-tokens.ts'
+import { fieldsOf, words } from '../src/base/json-of.ts'
+import { type ApiAnswer, type ApiOptions, accountApi } from '../src/vault/cloud/account-api.ts'
+import { isBusyStatus } from '../src/vault/cloud/ask-cloud.ts'
+import { clearVaultJwt } from '../src/vault/cloud/vault-tokens.ts'
 import { clearToken, keepLogin, readStored, unshelve } from './logins.ts'
 
 type SignedIn = { ok: true; name: string; email: string } | { ok: false; error: string }

@@ -3,7 +3,7 @@ import type { OnTwoFactor, SignedIn } from '../../src/handlers/sign-in-module.ts
 import { askCloud, textOfAnswer } from '../../src/vault/cloud/ask-cloud.ts'
 import { bearerHeader, clientHeaders } from '../../src/vault/cloud/client-identity.ts'
 import { keptOrigins } from '../../src/vault/cloud/origins.ts'
-import { keepLogin } from './logins.ts'
+import { keepLogin } from '../logins.ts'
 
 type Password = { email: string; password: string; onTwoFactor: OnTwoFactor }
 type Code = { email: string; code: string; onTwoFactor: OnTwoFactor }
