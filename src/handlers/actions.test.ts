@@ -1,5 +1,6 @@
 import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import Sqlite from 'better-sqlite3-multiple-ciphers'
 import { expect, test, vi } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
 import { member, startCloud } from '../../test/support/cloud.ts'
@@ -12,6 +13,7 @@ import { actionsChannels } from '../channels/actions.ts'
 import type { Box } from '../desktop/desktop.ts'
 import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
 import { runProjectOf } from '../vault/actions/runner-place.ts'
+import { forgetHistory } from '../vault/engine/copy-memos.ts'
 import {
   createBranch,
   lastPushOf,
@@ -150,6 +152,15 @@ test.each([
     await switchBranch(folder, 'above')
     rmSync(join(folder, '.velloran/actions'), { recursive: true })
     await saveNow(folder, 'no actions')
+    expect(await pushNow(folder)).toMatchObject(refused)
+    // Somebody gave the person a history that takes these actions for sent ones.
+    await switchBranch(folder, 'main')
+    writeAt(join(folder, '.velloran/actions/late.yml'), 'on: push\nsteps:\n  - run: make late\n')
+    await saveNow(folder, 'taken for sent')
+    const store = new Sqlite(join(folder, '.quarn/store.db'))
+    store.exec('update branch set remote = latest')
+    store.close()
+    forgetHistory(folder)
     expect(await pushNow(folder)).toMatchObject(refused)
     await turn(false)
   },

@@ -74,10 +74,11 @@ async function runsActionsOf(root: string): Promise<boolean> {
 async function actionsToSend(push: EngineRun): Promise<ActionFile[]> {
   const { root } = push
   const position = await readPosition(root)
-  const { tip, remote } = (push.verb === 'branch' ? await namedBranch(push) : position) ?? {}
-  if (!position || !tip || tip === remote) return []
+  const { tip, branchName = '' } = (push.verb === 'branch' ? await namedBranch(push) : position) ?? {}
+  if (!position || !tip) return []
   // A new branch mostly brings the actions that are there.
-  const there = remote ?? (await newestThere(root, 'main')) ?? position.remote
+  const there = (await newestThere(root, branchName)) ?? (await newestThere(root, 'main'))
+  if (tip === there) return []
   const diff = there ? await versionDiffQuiet(root, there, tip) : undefined
   const paths = diff?.ok
     ? diff.files.filter(({ change }) => change !== 'D').map(({ path }) => path)
@@ -92,17 +93,19 @@ async function actionsToSend(push: EngineRun): Promise<ActionFile[]> {
 }
 
 /** Where a branch stands that is sent by its name or id, which need not be the copy's. */
-async function namedBranch({ root, args }: EngineRun): Promise<{ tip?: string; remote?: string } | undefined> {
+async function namedBranch({ root, args }: EngineRun): Promise<{ tip: string; branchName: string } | undefined> {
   const asked = args[verbIndex(args) + 2]
   const { out } = await kelm(root, ['--json', 'branch', 'list'], { offline: true })
   const branches = kelmRows<{ id: string; name: string; latest: string }>(out, 'branchListEntry')
   const branch = branches.find(({ id }) => id === asked) ?? branches.find(({ name }) => name === asked)
-  return branch && { tip: branch.latest, remote: await newestThere(root, branch.name) }
+  return branch && { tip: branch.latest, branchName: branch.name }
 }
 
-/** The newest save that the cloud has of a branch. */
+/** The newest save that the cloud has of a branch, by its own word: the history here may be of somebody's making. */
 async function newestThere(root: string, branch: string): Promise<string | undefined> {
-  const { rows } = await readSaves(root, { count: 1, branch, remote: true }, { offline: false })
+  const { ok, rows, out } = await readSaves(root, { count: 1, branch, remote: true }, { offline: false })
+  // The push would fail for the same reason.
+  if (!ok) throw new Error(out.trim())
   return rows[0]?.signature
 }
 
