@@ -28,6 +28,18 @@ test.each([
   expect(told(mergeTexts('tides.md', was && text(was), text(theirs), text(yours)))).toBe(text(both))
 })
 
+test('two people each add an appointment at one place of a calendar, and one changes the next: all stay whole', () => {
+  const calendar = (...events: string[]) => {
+    const lines = events.map(name => `|BEGIN:VEVENT|DTSTART:2027${name.replace(' ', '|SUMMARY:')}|END:VEVENT`)
+    return text(`|BEGIN:VCALENDAR${lines.join('')}|END:VCALENDAR`)
+  }
+  const was = calendar('0105 Swim', '0210 Run')
+  const theirs = calendar('0105 Swim', '0110 Row', '0210 Run')
+  const parts = mergeTexts('club.ics', was, theirs, calendar('0105 Swim', '0110 Ski', '0210 Run far'))
+  const both = parts.map(part => ('same' in part ? part.same : 'by' in part ? part.is : part.theirs + part.yours))
+  expect(both.join('')).toBe(calendar('0105 Swim', '0110 Row', '0110 Ski', '0210 Run far'))
+})
+
 test('a line of a program stays whole', () => {
   const both = mergeTexts('tides.py', '\na = 1. b = 2.', '\na = 3. b = 2.', '\na = 1. b = 4.')
   expect(told(both)).toBe('{\na = 3. b = 2. or\na = 1. b = 4.}')
@@ -61,6 +73,14 @@ test('whoever takes one side everywhere has that side to the last byte, whatever
       expect(toStore(taken.join(''), sides.theirs, sides.yours)).toBe(sides[side])
     }
   }
+})
+
+test('two rules of a style that were added at one place each keep their end', () => {
+  const [theirs, yours] = ['\nb {\n  top: 0\n}', '\ni {\n  top: 1\n}']
+  expect(mergeTexts('a.css', '\na', `\na${theirs}`, `\na${yours}`)).toEqual([
+    { same: '\na' },
+    { was: '', theirs, yours },
+  ])
 })
 
 test('a line that ends otherwise within a cell stays so', () => {

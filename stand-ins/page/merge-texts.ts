@@ -12,6 +12,10 @@ const TIME_MS = 1500
 /** To find the sentences takes far longer the longer a text is, and nobody chooses among so many. */
 const SENTENCES_MOST = 50_000
 
+const TABLE = /\.[ct]sv$/i
+/** Calendars and address books. */
+const ENTRIES = /\.(ics|vcf)$/i
+
 /**
  * Brings two changes of a text together, with the text that both began with, if that is known. Of prose, two people may have
  * changed different sentences of one line. In these texts a line's end stands before each line, the first one too, and none
@@ -19,15 +23,19 @@ const SENTENCES_MOST = 50_000
  */
 export function mergeTexts(path: string, was: string | undefined, theirs: string, yours: string): Merged[] {
   const end = performance.now() + TIME_MS
-  const [one, other] = [linesOf(theirs), linesOf(yours)]
+  const hasEntries = ENTRIES.test(path)
+  const unitsOf = (text: string) => (hasEntries ? entriesOf(linesOf(text)) : linesOf(text))
+  const [one, other] = [unitsOf(theirs), unitsOf(yours)]
+  const inBlocks = !isProse(path) && !TABLE.test(path) && !hasEntries
   // Without it, all that both have is taken for it: then nothing is lost that only one has.
   const merged = mergeUnits(
     was === undefined
       ? changesOf(one, other, end).flatMap(({ value, added, removed }) => (added || removed ? [] : value))
-      : linesOf(was),
+      : unitsOf(was),
     one,
     other,
     end,
+    inBlocks,
   )
   if (!isProse(path)) return merged
   return merged.flatMap(part => {
@@ -38,6 +46,19 @@ export function mergeTexts(path: string, was: string | undefined, theirs: string
 }
 
 const linesOf = (text: string): string[] => (text === '' ? [] : text.split(/(?=\r\n)|(?<!\r)(?=\n)/))
+
+/** Each appointment or card in one piece: line by line, two of them would be mixed into a third. */
+function entriesOf(lines: string[]): string[] {
+  const entries: string[] = []
+  let end: string | undefined
+  for (const line of lines) {
+    if (end) entries.push(entries.pop() + line)
+    else entries.push(line)
+    end ??= /(?<=^\s*BEGIN:)V(?!CALENDAR)\w+/i.exec(line)?.[0]
+    if (end && line.trim().toUpperCase() === `END:${end.toUpperCase()}`) end = undefined
+  }
+  return entries
+}
 
 /** A stored text as it is merged: its lines end as those of one's own version do, unless it has both kinds itself. */
 export function toMerge(stored: string, yours: string): string {
@@ -76,7 +97,7 @@ function sentencesOf(text: string): string[] {
 /** Units `start` to `end` of the first text, and what one of the sides has in their place. */
 type Hunk = { by: Side; start: number; end: number; is: string[] }
 
-function mergeUnits(was: string[], theirs: string[], yours: string[], end: number): Merged[] {
+function mergeUnits(was: string[], theirs: string[], yours: string[], end: number, inBlocks = false): Merged[] {
   // What is put between two units comes before what became of the second.
   const hunks = [...hunksOf('theirs', was, theirs, end), ...hunksOf('yours', was, yours, end)].sort(
     (a, b) => a.start - b.start || a.end - b.end,
@@ -92,7 +113,7 @@ function mergeUnits(was: string[], theirs: string[], yours: string[], end: numbe
       met.push(hunks.shift()!)
     }
     if (start > done) merged.push({ same: was.slice(done, start).join('') })
-    merged.push(...whatMet(was, met, start, end))
+    merged.push(...whatMet(was, met, start, end, inBlocks))
     done = end
   }
   if (done < was.length) merged.push({ same: was.slice(done).join('') })
@@ -126,7 +147,7 @@ function changesOf(was: string[], is: string[], end: number): Change[] {
 type Change = { value: string[]; added?: boolean; removed?: boolean }
 
 /** What became of the units from `start` to `end`, which only these changes touch. */
-function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged[] {
+function whatMet(was: string[], met: Hunk[], start: number, end: number, inBlocks: boolean): Merged[] {
   const before = was.slice(start, end).join('')
   if (met.length === 1) return [{ by: met[0]!.by, was: before, is: met[0]!.is.join('') }]
   const of = (side: Side) => {
@@ -141,8 +162,9 @@ function whatMet(was: string[], met: Hunk[], start: number, end: number): Merged
     return [...is, ...was.slice(at, end)]
   }
   const [theirs, yours] = [of('theirs'), of('yours')]
-  // What both have is nothing to choose.
-  const many = Math.min(theirs.length, yours.length)
+  // What both have is nothing to choose. But two functions that end alike each need an end of their own.
+  const areTwo = inBlocks && start === end && theirs.join('') !== yours.join('')
+  const many = areTwo ? 0 : Math.min(theirs.length, yours.length)
   let [first, last] = [0, 0]
   while (first < many && theirs[first] === yours[first]) first++
   while (last < many - first && theirs.at(-1 - last) === yours.at(-1 - last)) last++
