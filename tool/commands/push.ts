@@ -81,7 +81,12 @@ function unfitOptions({ root, project }: Asked, options: Options): string | unde
     return `${listed(ofOtherBranch)} only with --to <branch>: a push sends whole saves, and \`quarn commit\` chooses what goes into one`
   const ofFirstPush = given(['team', 'public', 'region', 'as'])
   if (ofFirstPush.length === 0 || (options.to === undefined && !isPublished(root))) return undefined
-  return `${listed(ofFirstPush)} only at the first push, and ${shown(project.name)} is in the cloud already: \`quarn visibility ${shellWord(project.name)}\` tells and sets who can open it`
+  const name = shellWord(project.name)
+  const way =
+    options.team || options.region
+      ? `\`quarn republish ${name}\` takes it, and begins a new cloud copy there, without the history`
+      : `\`quarn visibility ${name}\` tells and sets who can open it`
+  return `${listed(ofFirstPush)} only at the first push, and ${shown(project.name)} is in the cloud already: ${way}`
 }
 
 async function sendTo(asked: Asked, to: string, { only, message, revert }: Options): Promise<void> {
