@@ -245,7 +245,8 @@ test('whoever shares a project with everybody is told so', async () => {
   await eve.quarn('visibility open public')
   const pushed = await eve.quarn('push open')
   expect(pushed).toContain('anyone can open it')
-  expect(await eve.refused('push open --team Others')).toContain('`quarn republish open` takes it')
+  const moved = await ended(eve.begin('push open --team Others'))
+  expect(moved.err).toContain('`quarn republish open` takes it')
   const [link] = /http\S+/.exec(pushed)!
   expect(await eve.quarn(`show ${link} docs`)).toBe('docs/b.txt  (4 B)\n')
   expect(await eve.refused(`show ${link} a.txt`)).toContain('quarn archive --remote')
