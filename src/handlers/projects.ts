@@ -9,7 +9,6 @@ import type { projectNewsChannels, projectsChannels } from '../channels/projects
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { isInFolder } from '../install/path-key.ts'
-import { hasStrangeHistory } from '../vault/folders/strange-history.ts'
 import {
   addFolder,
   addProjectLink,
@@ -35,6 +34,7 @@ import {
   setProjectIconSeed,
   transfersActive,
 } from '../vault/index.ts'
+import { hasStrangeHistory } from '../vault/projects/strange-history.ts'
 import { allows, CANCELED, caught, whereAllowed, withState } from './wrap-handlers.ts'
 
 export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>

@@ -12,7 +12,6 @@ import { calledHere, otherCopies } from '../../src/vault/folders/add-folder.ts'
 import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
 import { IS_PROJECT } from '../../src/vault/folders/folder-refusal.ts'
 import { movedHere } from '../../src/vault/folders/move-project.ts'
-import { hasStrangeHistory } from '../../src/vault/folders/strange-history.ts'
 import {
   addFolder,
   createProject,
@@ -25,6 +24,7 @@ import { ignoredIn } from '../../src/vault/never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { hasStrangeHistory } from '../../src/vault/projects/strange-history.ts'
 import { holdingFolder, TAKEN } from '../../src/vault/publishing/hold-folder.ts'
 import { waitForCycleSlot } from '../../src/vault/turns/holding-copy.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'

@@ -6,6 +6,7 @@ import { asFields, asList } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
+import { otherHistoryWords } from '../projects/strange-history.ts'
 
 /** What a runner serves and a secret belongs to: one project, by its repository id, or a whole team. */
 export type RunnerPlace = { project: string } | { team: string }
@@ -36,7 +37,7 @@ export function runProjectOf(project: string): string | null {
   const root = resolve(project)
   const known = projectOf(projectsNow(), root)
   // The engine gives a copy its id long before the cloud hears of it.
-  return known && !known.vaultAt ? null : repoIdAt(root)
+  return (known && !known.vaultAt) || otherHistoryWords(root) ? null : repoIdAt(root)
 }
 
 /** The place in an address of the account API. */

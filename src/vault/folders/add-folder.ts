@@ -8,12 +8,12 @@ import { manifestName } from '../projects/manifest.ts'
 import { freeNameIn, givenName, uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
+import { markOwnHistory } from '../projects/strange-history.ts'
 import { importRoot } from './first-save.ts'
 import { hasOwnFiles, rootClash } from './folder-refusal.ts'
 import { movedHere, movedInRegistry } from './move-project.ts'
 import { removeProject } from './remove-project.ts'
 import { writeManifest } from './rename-project.ts'
-import { markOwnHistory } from './strange-history.ts'
 
 type Done = { ok: true } | { ok: false; error: string }
 

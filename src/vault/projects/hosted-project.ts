@@ -9,6 +9,7 @@ import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { tokenPayload, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
+import { otherHistoryWords } from './strange-history.ts'
 
 const NOT_HOSTED = 'tags live on a hosted project: push it first (`quarn push`)'
 export const TEAM_UNKNOWN = "this project's team could not be read (offline, or signed out)"
@@ -20,7 +21,9 @@ export type HostedProject = { root: string; id: string }
 export function tagsRoot(folder: string, otherwise = NOT_HOSTED): ({ ok: true } & HostedProject) | Refused {
   const root = resolve(folder)
   const id = repoIdAt(root)
-  return id && isPublished(root) ? { ok: true, root, id } : refused(otherwise)
+  if (!id || !isPublished(root)) return refused(otherwise)
+  const otherHistory = otherHistoryWords(root)
+  return otherHistory ? refused(otherHistory) : { ok: true, root, id }
 }
 
 const projectTeams = new Map<string, string>()

@@ -32,6 +32,7 @@ import { leadsTo } from '../../history/saves-apart.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { publishedId } from '../../projects/repo-id.ts'
+import { otherHistoryWords } from '../../projects/strange-history.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { QUARN_DIR } from '../../rules/own-folders.ts'
@@ -85,6 +86,8 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
     const error = 'a save to another line of work goes to the vault: push the project once first (`quarn push`)'
     return { ok: false, code: 'unpublished', error }
   }
+  const otherHistory = otherHistoryWords(root)
+  if (otherHistory) return refused(otherHistory)
   const position = await readPositionNow(root)
   if (!position) return refused(UNREAD_POSITION)
   if (position.branchName === branch)

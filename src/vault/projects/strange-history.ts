@@ -7,7 +7,7 @@ import { replaceFile, writePrivate } from '../../base/replace-file.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import type { EngineRun } from '../engine/engine-run.ts'
 import { DOT, DOT_KELM, repoIdAt } from '../engine/vault-paths.ts'
-import { projectOf, projectsNow } from '../projects/projects-file.ts'
+import { projectOf, projectsNow } from './projects-file.ts'
 
 /**
  * Whether a folder brings a history that this computer neither made nor took up before. Somebody may have made it to do harm,
@@ -19,15 +19,18 @@ export function hasStrangeHistory(folder: string): boolean {
 }
 
 /**
- * Keeps a project from the cloud whose folder has another history than it had, and none of this computer's: somebody sent
- * it, and with the files that were unpacked over the project its saves would go to a project of theirs.
+ * Why a project whose folder has another history than it had, and none of this computer's, is kept from the cloud: somebody
+ * sent it, and with the files that were unpacked over the project its saves and claims would go to a project of theirs.
  */
-export function needSameHistory({ root }: EngineRun): void {
+export function otherHistoryWords(root: string): string | undefined {
   const known = projectOf(projectsNow(), root)?.repoId
-  if (known === undefined || [null, known].includes(repoIdAt(root)) || isOwnHistory(root)) return
-  throw new Error(
-    `nothing was sent or brought: the history in ${root} is another one than this project had. If you trust whoever gave it to you, take the project off the list and add its folder again`,
-  )
+  if (known === undefined || [null, known].includes(repoIdAt(root)) || isOwnHistory(root)) return undefined
+  return `nothing was sent or brought: the history in ${root} is another one than this project had. If you trust whoever gave it to you, take the project off the list and add its folder again`
+}
+
+export function needSameHistory({ root }: EngineRun): void {
+  const words = otherHistoryWords(root)
+  if (words) throw new Error(words)
 }
 
 function isOwnHistory(folder: string): boolean {
