@@ -1,4 +1,5 @@
 import { AROUND_ENGINE_RUNS } from './around-engine-runs.ts'
+import { cloudListChanged } from './cloud/cloud-projects.ts'
 import { pushOwed } from './copy/saves/one-save.ts'
 import { stopQuietTimes } from './copy/saves/quiet-time.ts'
 import { clearRefusedClone } from './downloads/partial-downloads.ts'
@@ -6,6 +7,7 @@ import { setAroundRuns } from './engine/engine-run.ts'
 import { joinFromAbove } from './engine/from-above.ts'
 import { startResidentPipe } from './engine/residents/pipe-server.ts'
 import { joinStopVault } from './engine/stopping.ts'
+import { tellLiveChanged } from './engine/tree-changes.ts'
 import { linkedHere } from './projects/project-links.ts'
 import { closeServiceLink } from './service/app-link.ts'
 import { startWhereAllowed } from './service/service-start.ts'
@@ -49,4 +51,5 @@ function joinParts(): void {
     stopAllDoorbells()
   })
   pushOwed.on(armFollow)
+  cloudListChanged.on(() => tellLiveChanged(''))
 }

@@ -41,7 +41,9 @@ test('cloud projects without a copy here, newest first, each once', () => {
 test('the list is served from what is known, and asked for behind it', async () => {
   const source = { credential: 'ann', now: 0, answer: Promise.resolve<Shares>({ projects: [] }) }
   const fetchShares = vi.fn(() => source.answer)
-  const list = cloudLister({ credential: () => source.credential, fetchShares, coldWaitMs: 20, now: () => source.now })
+  const changed = vi.fn()
+  const credential = () => source.credential
+  const list = cloudLister({ credential, fetchShares, coldWaitMs: 20, now: () => source.now, changed })
   let arrive: (shares: Shares) => void = () => {}
   source.answer = new Promise(resolve => void (arrive = resolve))
   expect(await list.get()).toEqual({ body: null, at: null })
@@ -49,6 +51,8 @@ test('the list is served from what is known, and asked for behind it', async () 
   expect(fetchShares).toHaveBeenCalledTimes(1)
   arrive({ received: [] })
   await vi.waitFor(async () => expect(await list.get()).toEqual({ body: { received: [] }, at: 0 }), 120_000)
+
+  expect(changed).toHaveBeenCalledTimes(1)
 
   source.now = 61_000
   source.answer = Promise.reject(new Error('away'))
@@ -60,6 +64,7 @@ test('the list is served from what is known, and asked for behind it', async () 
   source.now += 14_000
   await list.get()
   expect(fetchShares).toHaveBeenCalledTimes(2)
+  expect(changed).toHaveBeenCalledTimes(1)
 
   source.answer = new Promise(resolve => void (arrive = resolve))
   const stale = list.get('fresh')

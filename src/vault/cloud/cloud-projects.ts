@@ -1,3 +1,4 @@
+import { eventList } from '../../base/event-list.ts'
 import { asFields, isRecord, words } from '../../base/json-of.ts'
 import { within } from '../../base/time-limit.ts'
 import { tryLater } from './ask-cloud.ts'
@@ -95,13 +96,22 @@ type ListSource = {
   failTtlMs?: number
   coldWaitMs?: number
   now?: () => number
+  /** Told when the site's list is not as it was known. */
+  changed?: () => void
 }
 
 type Last = { credential: string; body: Shares | null; at: number; error?: string }
 
 /** Keeps the site's list for each credential, so that the projects screen need not wait for the site. */
 export function cloudLister(source: ListSource): CloudLister {
-  const { credential: credentialNow, ttlMs = 60_000, failTtlMs = 15_000, coldWaitMs = 3000, now = Date.now } = source
+  const {
+    credential: credentialNow,
+    ttlMs = 60_000,
+    failTtlMs = 15_000,
+    coldWaitMs = 3000,
+    now = Date.now,
+    changed,
+  } = source
   let last: Last | undefined
   let reading: { credential: string; done: Promise<void> } | undefined
   let coldWaited: string | undefined
@@ -118,7 +128,10 @@ export function cloudLister(source: ListSource): CloudLister {
   async function readOnce(credential: string): Promise<void> {
     try {
       const body = await source.fetchShares(credential)
-      if (credentialNow() === credential) last = { credential, body, at: now() }
+      if (credentialNow() !== credential) return
+      const before = last?.credential === credential ? last.body : null
+      last = { credential, body, at: now() }
+      if (JSON.stringify(body) !== JSON.stringify(before)) changed?.()
     } catch (error) {
       if (credentialNow() !== credential) return
       const before = last?.credential === credential ? last.body : null
@@ -152,5 +165,12 @@ export function cloudLister(source: ListSource): CloudLister {
   }
 }
 
+/** Somebody was let into a project, say, while the list was asked for behind an answer that lacks it. */
+export const cloudListChanged = eventList<[]>()
+
 /** The one lister of this process. */
-export const cloudList: CloudLister = cloudLister({ credential: currentShareCredential, fetchShares })
+export const cloudList: CloudLister = cloudLister({
+  credential: currentShareCredential,
+  fetchShares,
+  changed: cloudListChanged.tell,
+})
