@@ -48,6 +48,7 @@ test.each([
     'save',
     save({ links: [{ path: 'a/.kelm', project: ID, source: '/', branch: 'main' }] }),
   ],
+  ['a link to no folder', 'save', save({ links: [{ path: 'a', project: ID, source: 5, branch: 'main' }] })],
 ] as const)('%s is not taken from another store', (_, kind, record) => {
   const store = openStore(join(tempFolder('store'), 'store.db'))
   expect(() => takeRecord(store, { kind }, Buffer.from(JSON.stringify(record)))).toThrow()

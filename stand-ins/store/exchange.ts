@@ -110,9 +110,10 @@ function checkSave(store: Store, text: string): void {
   const older = parents.map(id => needSave(store, id))
   if (number !== (older[0]?.number ?? 0) + 1) throw new Error('a save has a number that is not its own')
   if (!hasList(store, files)) throw new Error('the file list of a save is missing')
-  for (const { path, project } of links) {
+  for (const { path, project, source, branch, pin = '' } of links) {
     for (const name of path.split('/')) checkName(name)
-    if (!isId(project)) throw new Error(`a save links ${path} to no project`)
+    const isLink = isId(project) && [source, branch, pin].every(text => typeof text === 'string')
+    if (!isLink) throw new Error(`a save links ${path} to no project`)
   }
 }
 
