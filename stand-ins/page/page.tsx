@@ -12,7 +12,6 @@ import { Changes } from './screens/changes.tsx'
 import { Files } from './screens/files.tsx'
 import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
-import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
 import { start } from './start.ts'
 import { messageOf } from './state/button-action.ts'
@@ -24,7 +23,7 @@ const SCREENS: Record<Screen, ComponentType> = {
   changes: Changes,
   files: Files,
   talk: Talk,
-  search: Search,
+  search: later(async () => (await import('./screens/search.tsx')).Search),
   settings: later(async () => (await import('./screens/settings.tsx')).Settings),
   taken: later(async () => (await import('./screens/screen-picture.tsx')).ScreenPicture),
 }
