@@ -53,6 +53,13 @@ test('a file keeps its id and its history when it moves', async () => {
   expect(await history('never.txt')).toEqual([])
 })
 
+test('what an external drive keeps of a deleted file that is open still is no new one', async () => {
+  const copy = await newProject()
+  copy.write({ '.fuse_hidden0000007a0000007b': 'old', 'sub/.nfs00000000000a1b2c00000001': 'old', '.nfs': 'notes' })
+  expect(await copy.records('fileDiff', 'diff')).toMatchObject([{ path: '.nfs' }])
+  expect((await copy.run('stage', '.')).out).toMatch(/^1 files/)
+})
+
 test('a file that went and came back as it was is no difference, and the same file', async () => {
   const copy = await newProject()
   const first = await copy.save('one', { 'a.txt': 'a', 'b.txt': 'b', 'c.txt': 'c' })

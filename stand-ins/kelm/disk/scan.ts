@@ -111,7 +111,7 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
     if (before && inView(rules, above)) found.changes.push({ path: above, before, after: undefined })
   }
   const name = names.at(-1)!
-  if (isOwnName(name) || rules.notOurs.has(path)) return
+  if (isNobodys(name) || rules.notOurs.has(path)) return
   const stats = entryAt(copy, path)
   if (stats?.isDirectory()) {
     const list = folderAt(copy.store, files, path)?.list
@@ -134,6 +134,10 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   found.seen.set(folder, seen)
   if (after && isChanged(before, after)) found.changes.push({ path, before, after })
 }
+
+/** What some external and network drives keep of a file that was deleted while a program has it open; it goes by itself. */
+const DELETED_WHILE_OPEN = /^\.(?:fuse_hidden|nfs)[0-9a-f]{16,}$/
+const isNobodys = (name: string): boolean => isOwnName(name) || DELETED_WHILE_OPEN.test(name)
 
 /** Every file that the save has at this path, or below it, is gone from the disk. */
 function lose({ copy, rules, found }: Scanner, files: string, path: string): void {
@@ -206,7 +210,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
     const name = savedName(entry.name, list)
     const path = prefix + name
     if (isMistakable(name) && !rules.ignored(path, entry.isDirectory())) found.unsavable.push({ path, why: 'name' })
-    if (isOwnName(name)) continue
+    if (isNobodys(name)) continue
     if (entry.isDirectory()) {
       if (rules.notOurs.has(path)) continue
       const below = list?.folders.get(name)?.list
