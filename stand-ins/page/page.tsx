@@ -12,6 +12,7 @@ import { Changes } from './screens/changes.tsx'
 import { Files } from './screens/files.tsx'
 import { FirstStart } from './screens/first-start.tsx'
 import { Projects } from './screens/projects.tsx'
+import { Search } from './screens/search.tsx'
 import { Talk } from './screens/talk.tsx'
 import { start } from './start.ts'
 import { messageOf } from './state/button-action.ts'
@@ -23,9 +24,9 @@ const SCREENS: Record<Screen, ComponentType> = {
   changes: Changes,
   files: Files,
   talk: Talk,
-  search: later(async () => (await import('./screens/search.tsx')).Search),
-  settings: later(async () => (await import('./screens/settings.tsx')).Settings),
-  taken: later(async () => (await import('./screens/screen-picture.tsx')).ScreenPicture),
+  search: Search,
+  settings: later(async () => (await import('./loaded-later.ts')).Settings),
+  taken: later(async () => (await import('./loaded-later.ts')).ScreenPicture),
 }
 
 function Page() {

@@ -59,7 +59,7 @@ export function Compare({ stamp, ...sides }: Given) {
 
 const pagesOf = (content: Content, side: Side | undefined) =>
   content.kind === 'pdf' && side ? { address: content.src, side } : undefined
-const PdfPages = later(async () => (await import('./pdf-pages.tsx')).PdfPages)
+const PdfPages = later(async () => (await import('../../loaded-later.ts')).PdfPages)
 
 /** Versions of a clash lie in files with names of their own. */
 const calledHere = ({ of }: Side) => nameOf(file.value ?? of.path)

@@ -1,0 +1,4 @@
+// What the page loads once somebody comes to it, in one piece: the start would grow by more than each further piece takes off.
+export { PdfPages } from './parts/compare/pdf-pages.tsx'
+export { ScreenPicture } from './screens/screen-picture.tsx'
+export { Settings } from './screens/settings.tsx'
