@@ -1,9 +1,21 @@
 import { chmodSync, mkdirSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { Desktop, Window, WindowOptions } from '../desktop/desktop.ts'
+import { CONNECTOR_ORIGIN } from '../guards/web-guard.ts'
 import { connectorHandlers, openConnector } from './connector.ts'
+
+/** Its usual place is one for the whole computer, where other tests may run, too. */
+vi.mock('../guards/web-guard.ts', async original => {
+  const server = createServer()
+  await new Promise<void>(listens => server.listen(0, '127.0.0.1', listens))
+  const { port } = server.address() as AddressInfo
+  await new Promise(closed => server.close(closed))
+  return { ...(await original<object>()), CONNECTOR_ORIGIN: `http://127.0.0.1:${port}` }
+})
 
 const resourcesFolder = tempFolder('resources')
 const opened: WindowOptions[] = []
@@ -34,9 +46,7 @@ test.skipIf(process.platform === 'win32')(
       `#!${process.execPath}
     require('http').createServer((asked, answer) => {
       answer.end(process.argv.slice(2).join(' ') + ' ' + asked.url)
-      // Every Velloran that ends says so here, those of other tests, too.
-      const mayEnd = require('fs').existsSync(__dirname + '/closed')
-      if (mayEnd && asked.method === 'POST' && asked.url === '/api/shutdown') process.exit()
+      if (asked.method === 'POST' && asked.url === '/api/shutdown') process.exit()
     }).listen(Number(process.argv[2]), '127.0.0.1')`,
     )
     chmodSync(program, 0o755)
@@ -48,16 +58,16 @@ test.skipIf(process.platform === 'win32')(
     ])
     expect(opened).toMatchObject([{ background: '#0EA5E9', bridge: 'connector' }])
     const mayGo = (address: string) => opened[0]!.rules!.mayGo!(address, true)
-    expect([mayGo('http://127.0.0.1:9147/tools'), mayGo('https://elsewhere.example/')]).toEqual([true, false])
-    await expect.poll(() => pages).toEqual(['9147 --no-window /?name=velloran&cmd=velloran-mcp&theme=blueprint'])
+    expect([mayGo(`${CONNECTOR_ORIGIN}/tools`), mayGo('https://elsewhere.example/')]).toEqual([true, false])
+    const { port } = new URL(CONNECTOR_ORIGIN)
+    await expect.poll(() => pages).toEqual([`${port} --no-window /?name=velloran&cmd=velloran-mcp&theme=blueprint`])
     expect(await openConnector(desktop, 'dark')).toEqual({ success: true, reused: true })
     connectorHandlers.maximize()
     expect(acts).toEqual(['focus', 'unmaximise'])
 
-    writeFileSync(join(folder, 'closed'), '')
     opened[0]!.changed!('closed')
     const isUp = () =>
-      fetch('http://127.0.0.1:9147/').then(
+      fetch(CONNECTOR_ORIGIN).then(
         () => true,
         () => false,
       )
