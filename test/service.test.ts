@@ -14,6 +14,8 @@ const elsewhere = atTerminal('Ann-elsewhere', account)
 /** The cloud is looked for again every 15 seconds at the longest. */
 const ARRIVES = { timeout: 90_000, interval: 1000 }
 
+const NO_DISPLAY = { DISPLAY: '', WAYLAND_DISPLAY: '' }
+
 const serviceNow = async () => JSON.parse(await ann.quarn('service status --json'))
 afterAll(() => ann.quarn('service stop'))
 
@@ -24,6 +26,7 @@ test.concurrent('with every terminal closed, the service sends what was saved, t
   await elsewhere.quarn('clone plans --into . --all')
   expect(await ann.quarn('service start')).toContain('the service runs now')
   expect(await ann.quarn('service start')).toContain('runs already')
+  if (process.platform === 'linux') expect(await ann.quarn('service start', '.', NO_DISPLAY)).toContain('crontab')
   const { status } = await serviceNow()
   expect(status.projects).toMatchObject([{ name: 'plans' }])
   expect(statSync(join(ann.userData, 'engine-service.json')).mode & 0o077).toBe(0)

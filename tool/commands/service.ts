@@ -1,4 +1,7 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
+import { userName } from '../../src/base/user-name.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import { writeServiceLine } from '../../src/vault/service/service-log.ts'
@@ -32,8 +35,16 @@ async function start(): Promise<void> {
     started ? 'the service runs now' : 'the service runs already',
     // One that has just started is still on its way to the cloud.
     ...statusLines(status as ServiceStatus, started),
-    login.ok ? undefined : `it will not start by itself when you sign in: ${login.error}`,
+    login.ok ? serverWords() : `it will not start by itself when you sign in: ${login.error}`,
   ])
+}
+
+/** Nobody signs in to a server after it was started anew, unless its system keeps their programs running all the time. */
+function serverWords(): string | undefined {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  const lingers = existsSync(join('/var/lib/systemd/linger', userName() ?? '.none'))
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || lingers) return undefined
+  return 'a server that was started anew has it only once you sign in: the line `@reboot quarn service start` in your crontab starts it before'
 }
 
 async function stop(): Promise<void> {
