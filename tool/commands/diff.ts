@@ -142,17 +142,21 @@ async function textDiff(root: string, file: Changed, from: string, to: string | 
     return `${above}${shown(path)}: not a text, and ${WORDS[change] ?? 'changed'}`
   if (one === other) return `${above}${shown(path)}: the same text, with its letters stored in another way`
   const made = await unifiedDiff(one, other, names)
-  return above + (made ? made.text : `${shown(path)}: too much of it changed to show it line by line`)
+  return (
+    above + (made ? made.text : `${shown(path)}: too much of it changed, or too far apart, to show it line by line`)
+  )
 }
 
 /** Nothing for what is no text. That of older encodings is shown, though nothing merges it. */
 function textIn(bytes: Buffer): string | undefined {
-  if (isMergeableText(bytes)) return bytes.toString()
-  const text = bytes.length > OLDER_MOST ? '\0' : textOfBytes(bytes)
+  if (isMergeableText(bytes, TEXT_MOST)) return bytes.toString()
+  // Two bytes for a letter begin with a mark, and have zeros as what is no text.
+  const isWide = /^(?:fffe|feff)/.test(bytes.toString('hex', 0, 2))
+  const text = bytes.length > OLDER_MOST || (bytes.includes(0) && !isWide) ? '\0' : textOfBytes(bytes)
   return /[\0-\x08\x0e-\x1a]/.test(text) ? undefined : text
 }
 
-const OLDER_MOST = 8 * MIB
+const OLDER_MOST = 64 * MIB
 
 /** Whether a file became a program, or is one no more. The engine alone knows, as some disks mark every file. */
 async function modeLines(root: string, path: string, from: string, to: string | undefined): Promise<string> {

@@ -1,3 +1,4 @@
+import { applyPatch } from 'diff'
 import { expect, test } from 'vitest'
 import { unifiedDiff } from './unified-diff.ts'
 
@@ -12,6 +13,15 @@ test('a change is written with its context and a missing line end is said', asyn
   })
   expect((await unifiedDiff('', 'x\n', names))?.text).toContain('@@ -0,0 +1,1 @@\n+x\n')
   expect(await unifiedDiff('x\n', 'x\n', names)).toEqual({ text: '', added: 0, removed: 0 })
+})
+
+test('a change is found wherever it stands, with the lines around it', async () => {
+  const rows = Array.from({ length: 30 }, (_, at) => (at % 3 === 0 ? '\n' : `${at % 2}\n`))
+  for (let at = 0; at < rows.length; at++)
+    for (const now of [rows.toSpliced(at, 1), rows.toSpliced(at, 0, rows[at]!), rows.with(at, 'x'), rows.slice(at)]) {
+      const { text = '' } = (await unifiedDiff(rows.join(''), now.join(''), names)) ?? {}
+      expect(applyPatch(rows.join(''), text)).toBe(now.join(''))
+    }
 })
 
 test.each([
