@@ -67,6 +67,18 @@ test('where the system had no watch left for a folder, each save reads the whole
   await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 6_000)
 })
 
+test('what changes where nothing is heard is found after a while', async () => {
+  vi.useFakeTimers({ toFake: ['setInterval'] })
+  mkdirSync(join(path, 'unwatched'))
+  startWatcher({ path, autoVersion: true })
+  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 6_000)
+  writeFileSync(join(path, 'unwatched/a.txt'), '')
+  await settled()
+  expect(takeChanges(path).overflow).toBe(undefined)
+  vi.advanceTimersByTime(300_000)
+  await vi.waitFor(() => expect(takeChanges(path).overflow).toBe('watch'), 6_000)
+})
+
 test('a project whose saves are made by hand only tells that its files changed, until it is watched no more', async () => {
   const told = vi.fn()
   const off = onTreeChanged(told)

@@ -1,5 +1,5 @@
 import { type BigIntStats, statSync } from 'node:fs'
-import { stat } from 'node:fs/promises'
+import { stat, statfs } from 'node:fs/promises'
 import { NO_WORK_FOLDERS } from '../../base/folder-tree.ts'
 import { saveChangesWhileAway, scheduleCycle } from '../copy/saves/automatic-saves.ts'
 import {
@@ -13,6 +13,7 @@ import {
 } from '../copy/saves/quiet-time.ts'
 import { detailSaid } from '../engine/older-saves.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
+import { unsavedHere } from '../history/project-status.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
 import { runtime, runtimeOf } from '../turns/runtime.ts'
@@ -32,10 +33,22 @@ const MAYBE_WORK_ENDS = /\.(?:log|tmp)$/
 /** How often each folder is looked for: that of a drive may go away, and come back as another one. */
 const LOOK_MS = 5000
 
+/** How often a folder is looked through of which not everything is heard. */
+const LOOK_THROUGH_MS = 300_000
+/**
+ * By their numbers on Linux, the drives on which other computers, or Windows below this Linux, change files unheard: NFS,
+ * SMB, AFS, Ceph, Lustre, GPFS, BeeGFS, Plan 9, VirtualBox, and those that a program serves, such as sshfs.
+ */
+const FAR_DRIVES = new Set([
+  0x6969, 0x517b, 0xff534d42, 0xfe534d42, 0x5346414f, 0xc36400, 0xbd00bd0, 0x47504653, 0x19830326, 0x1021997,
+  0x786f4256, 0x65735546,
+])
+
 const specs = new Map<string, WatchSpec>()
 /** Which folder of the disk each watch is on. */
 const watchedFolders = new Map<string, string | undefined>()
 let looks: NodeJS.Timeout | undefined
+let looksThrough: NodeJS.Timeout | undefined
 
 /**
  * Keeps a project alive: its folder is watched, an owed push is retried, and its news from the vault are heard. A
@@ -51,6 +64,7 @@ export function startWatcher(spec: WatchSpec): void {
   runtimeOf(root)
   if (!watches.has(root)) watchFolder(root)
   looks ??= setInterval(() => specs.forEach(spec => void renewWatch(spec)), LOOK_MS).unref()
+  looksThrough ??= setInterval(() => specs.forEach((_, root) => void lookThrough(root)), LOOK_THROUGH_MS).unref()
   armFollow(root)
   startDoorbell(root)
   if (!autoVersion || !savedByHand) return
@@ -72,7 +86,8 @@ export function watchAs(spec: WatchSpec): void {
 /** When the vault ends. */
 export function stopWatching(): void {
   clearInterval(looks)
-  looks = undefined
+  clearInterval(looksThrough)
+  looks = looksThrough = undefined
   closeAllWatches()
 }
 
@@ -104,6 +119,25 @@ async function renewWatch({ path: root }: WatchSpec): Promise<void> {
     await saveChangesWhileAway(root).catch(error => console.warn(`[watch] ${root}: ${error.message}`))
 }
 
+/** Those that are being looked through, which may take long. */
+const lookedThrough = new Set<string>()
+
+/** Finds what was changed where nothing is heard of it. */
+async function lookThrough(root: string): Promise<void> {
+  if (lookedThrough.has(root) || !watches.has(root) || !(watches.get(root)!.isPartial || (await isFar(root)))) return
+  lookedThrough.add(root)
+  const unsaved = await unsavedHere(root).catch(() => undefined)
+  lookedThrough.delete(root)
+  const places = unsaved?.flatMap(({ rel, from }) => (from === undefined ? rel : [rel, from]))
+  if (places?.length !== 0 && specs.has(root)) heard(root, places)
+}
+
+async function isFar(root: string): Promise<boolean> {
+  if (process.platform === 'darwin') return root.startsWith('/Volumes/')
+  const drive = process.platform === 'linux' && (await statfs(root).catch(() => undefined))
+  return drive ? FAR_DRIVES.has(drive.type) : false
+}
+
 /** Tells a folder from another one at the same path. */
 function idOf(found: BigIntStats | undefined): string | undefined {
   return found && `${found.dev}-${found.ino}`
@@ -132,7 +166,7 @@ function watchFolder(root: string): void {
         (name, isTop) => isTop && isSkipped(name),
         changed => {
           const isWork = changed === undefined || !MAYBE_WORK_ENDS.test(changed) || !isNeverShared(changed, false)
-          if (isWork) heard(root, changed)
+          if (isWork) heard(root, changed === undefined ? undefined : [changed])
           // What it no longer keeps out was not heard until now.
           if (changed === DOT_IGNORE && ignoreText(root) !== list) watchAnew(root)
         },
@@ -144,11 +178,12 @@ function watchFolder(root: string): void {
   }
 }
 
-function heard(root: string, changed: string | undefined): void {
+/** Without names anything may have changed. */
+function heard(root: string, changed: readonly string[] | undefined): void {
   tellTreeChanged(root)
   if (!specs.get(root)?.autoVersion) return
   if (changed === undefined || watches.get(root)?.isPartial) markOverflow(root, 'watch')
-  scheduleCycle(root, changed === undefined ? [] : [changed])
+  scheduleCycle(root, changed ?? [])
 }
 
 export function resetForTests(): void {
