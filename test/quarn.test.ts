@@ -37,6 +37,8 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
     1,
     { ok: false, code: 'not_changed', unknown: ['a.txt'], error: saved.err.trim() },
   ])
+  // As a script does each night.
+  expect(await ann.quarn('commit .', 'plans')).toBe('nothing has changed since the last save\n')
   for (const words of ['nonsense', 'save', 'log --nonsense', 'clone', 'resolve plans', 'pull plans 1 --only=']) {
     const { status, out } = await run(`${words} --json`)
     expect([words, status, JSON.parse(out)]).toMatchObject([words, 2, { ok: false }])

@@ -82,10 +82,13 @@ export async function commitPaths(
   if (shareByName(root, places)) await lockEssentials(root)
   const named = await namedChanges(root, names)
   if (!named.ok) return { ok: false, error: named.error }
-  const { unknown } = named
+  const { unknown, unsavable: unheld } = named
+  // "." is no name to be mistyped, but all there is.
+  if (unknown.length > 0 && unknown.every(name => nameKey(name) === ''))
+    return { ok: true, saved: false, ...(unheld.length > 0 && { unsavable: unheld }) }
   if (unknown.length > 0) {
     const paths = unknown.map(name => inRoot(root, resolve(root, name)))
-    const unsavable = paths.flatMap(path => unsavableAt(root, path) ?? named.unsavable.filter(one => one.path === path))
+    const unsavable = paths.flatMap(path => unsavableAt(root, path) ?? unheld.filter(one => one.path === path))
     const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
     const why = unsavable[0]
       ? `no save can hold ${unsavable[0].path}: ${unsavableWhy(unsavable[0])}`
