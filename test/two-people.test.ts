@@ -222,19 +222,14 @@ test('what somebody wrote into the folder of another project stays here when oth
   expect(ann.read('notes/plan.txt')).toBe('hers')
 })
 
-test('a project that somebody links in the place of the never-share list keeps nobody from saving', async () => {
-  const [ann, bob] = (await sharedProject(cloud, 'Listless', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [
-    SharedCopy,
-    SharedCopy,
-  ]
+test('what every copy reads stays what it is, so that both versions of a clash reach everybody', async () => {
+  const [, bob] = (await sharedProject(cloud, 'Places', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
   const inner = await bob.does(() => hostedProject(cloud, bob, 'Inlist', { 'plan.txt': 'plan' }, { publicLink: true }))
-  rmSync(join(bob.root, '.quarnignore'))
-  await save(bob, 'no list')
-  expect(await bob.does(root => addProjectLink(root, '.quarnignore', inner.id))).toMatchObject({ ok: true })
-  await save(bob, 'linked')
-  await sync(ann)
-  ann.write('a.txt', 'aa')
-  await save(ann, 'an edit')
+  for (const folder of ['.quarnignore', '.velloran/versions'])
+    expect(await bob.does(root => addProjectLink(root, folder, inner.id))).toMatchObject({ ok: false })
+  bob.write('.velloran', 'a file')
+  expect(await bob.does(root => saveNow(root, 'in the way'))).toMatchObject({ ok: true })
+  expect(await bob.does(pushNow)).toMatchObject({ ok: false, error: expect.stringContaining('move it away first') })
 })
 
 test('what programs obey is told of where it comes by a link of somebody else, too', async () => {

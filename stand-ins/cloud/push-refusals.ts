@@ -5,6 +5,7 @@ import { type Store, sql } from '../store/database.ts'
 import { compareLists, EMPTY_LIST } from '../store/file-lists.ts'
 import type { Offer } from '../store/frames.ts'
 import { mergeSaves } from '../store/merge-saves.ts'
+import { takenPlace } from '../store/own-places.ts'
 import { holds, needSave, type Save } from '../store/saves.ts'
 import { type Account, accountById } from './accounts.ts'
 import { definitionsAt } from './actions/definitions.ts'
@@ -26,6 +27,9 @@ export async function refusalOf(
 ): Promise<{ refusal: string } | { judgement: PushJudgement & { take: true }; before: string | undefined }> {
   // People and routes name a branch by its name too: an id that reads as one would stand for another branch.
   if (!isId(offer.branch.id)) return { refusal: 'that is no id of a branch' }
+  const taken = takenPlace(store, needSave(store, offer.head))
+  if (taken !== undefined)
+    return { refusal: `${taken} is in the place of what Velloran reads there: move it away first` }
   const known = branchOnVault(store, offer)
   const before = known?.latest
   if (before === undefined && !offer.unchecked && !(await startsWell(store, asker, offer, access))) {

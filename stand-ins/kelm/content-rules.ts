@@ -1,5 +1,4 @@
 import { join } from 'node:path'
-import { foundName } from '../../src/base/file-names.ts'
 import { readRegularFile } from '../../src/base/files-and-folders.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { ignoreTest, rulesOfText } from '../../src/vault/rules/never-share-rules.ts'
@@ -105,15 +104,10 @@ export function inView({ view, shown }: Views, path: string): boolean {
 
 /**
  * Whether a copy with this view takes a file in. None takes the folder of a version-control program from others: with a
- * `.git` of somebody else's making, git would run that person's commands. Nor does any take a folder in the place of the
- * project's list, without which nobody could save.
+ * `.git` of somebody else's making, git would run that person's commands.
  */
 export function isInView(rules: ViewRule[], path: string): boolean {
-  return inViewUnder(rules, path) && !isInToolFolder(path) && !isBelowList(path)
-}
-
-function isBelowList(path: string): boolean {
-  return /^[^\0-\x2d\x2f-\x7f]/.test(path) && path.includes('/') && foundName(path.split('/')[0]!) === NEVER_SHARE
+  return inViewUnder(rules, path) && !isInToolFolder(path)
 }
 
 /** The view's word on an entry, given that on its folder. */

@@ -1,5 +1,6 @@
 import { atomically, setFact } from '../../store/database.ts'
 import { isOwnName } from '../../store/guarded-folders.ts'
+import { isOwnPlace } from '../../store/own-places.ts'
 import type { Link } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { emptyLink, fillLink, linkedSave, lockedLinks } from '../links.ts'
@@ -78,7 +79,7 @@ async function remove(run: Run, copy: Copy): Promise<void> {
 
 function linkFolder(copy: Copy, folder: string): string {
   const path = projectPath(copy, folder, false)
-  if (path === '' || folder.startsWith('-') || path.split('/').some(isOwnName))
+  if (path === '' || folder.startsWith('-') || isOwnPlace(path) || path.split('/').some(isOwnName))
     throw new Failure(`"${folder}" cannot be a link's folder`)
   return path
 }
