@@ -36,6 +36,12 @@ test.each<[string, string, string, string[]]>([
     '日本の写真展は五月七日です。\n',
     ['日本の写真展は五月[三]日です。 > 日本の写真展は五月[七]日です。'],
   ],
+  [
+    'a word in a chapter that is one line',
+    `${'She rowed on. '.repeat(1000)}Then rain came.\n`,
+    `${'She rowed on. '.repeat(1000)}Then snow came.\n`,
+    [`${'She rowed on. '.repeat(1000)}Then [rain] came. > ${'She rowed on. '.repeat(1000)}Then [snow] came.`],
+  ],
   ['lines that only one side has', 'one\ntwo\nthree\n', 'one\nthree\n', ['= 1', '[two] > ', '= 1']],
   ['other line ends as no change', 'one\r\ntwo\r\n', 'one\r\ntwo\r\n', ['= 2']],
 ])('shows %s', (_, before, after, expected) => {

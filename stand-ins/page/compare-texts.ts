@@ -6,9 +6,8 @@ export type Piece = { text: string; marked?: boolean }
 export type Pair = { was?: Piece[]; is?: Piece[] }
 export type Part = { same: string[] } | { changed: Pair[] }
 
-/** The page stands still meanwhile. Lines that are left by then stay unpaired, and their words unmarked. */
+/** The page stands still meanwhile. Lines that are left by then stay unpaired, or are marked whole. */
 const TIME_MS = 1500
-const WORDS_MOST = 20_000
 
 /** What became of a text, line by line and word by word. */
 export function compareTexts(before: string, after: string): Part[] {
@@ -78,8 +77,8 @@ function wordsIn(line: string): string[] {
 /** One line before and after, with the words marked that changed; it takes until `end` at most. */
 export function words(old: string, line: string, end: number): Required<Pair> {
   const timeout = Math.max(1, end - performance.now())
-  const pieces = old.length + line.length > WORDS_MOST ? undefined : diffWordsWithSpace(old, line, { timeout })
-  if (!pieces) return { was: [{ text: old }], is: [{ text: line }] }
+  const pieces = diffWordsWithSpace(old, line, { timeout })
+  if (!pieces) return { was: [{ text: old, marked: true }], is: [{ text: line, marked: true }] }
   const isMarked = pieces.map(
     ({ value, added, removed }, at) =>
       added || removed || (value.trim().length <= ISLAND && at > 0 && at < pieces.length - 1),
