@@ -22,7 +22,7 @@ export const MAIN = 'main'
 const LOOKED_AT = 500
 
 /** The lines of the open project, and the one it is on. */
-export const lines = computed(() => {
+const lines = computed(() => {
   const names = current.value?.branchList?.names ?? []
   return [MAIN, ...names.filter(name => name !== MAIN)]
 })
@@ -45,7 +45,7 @@ export type Apart = {
 }
 
 /** Whether somebody is asked how a new line is called. */
-export const isTrying = signal(false)
+const isTrying = signal(false)
 
 /** Undefined on the main line, and until it is known. */
 export const apart = signal<Apart | undefined>()
@@ -112,7 +112,7 @@ function upTo(last: Save, rows: readonly Save[]): Set<string> {
 const inOrder = oneByOne()
 
 /** Goes to another line of the project. */
-export function goTo(name: string): void {
+function goTo(name: string): void {
   const root = project.peek()!
   void inOrder(() => wentTo(root, name))
 }
@@ -159,7 +159,7 @@ async function maySendFirst(): Promise<boolean> {
   return vaultAt !== undefined || sure(`Send ${name} first?`, text, 'Send it')
 }
 
-export const deleteLine = action(async (name: string) => {
+const deleteLine = action(async (name: string) => {
   const root = project.peek()!
   const there = line.peek() === name ? await switchTo(root, MAIN) : undefined
   if (there?.ok === false) return there
@@ -198,6 +198,16 @@ const stand = computed(() => `${project.value} ${newest.value?.signature}`)
 effect(() => {
   if (stand.value) for (const { forget } of [wentTo, bringIn, deleteLine]) forget()
 })
+
+/** In the menu behind the project's name: its lines, where it has more than one, and the way to a new one. */
+export function linesOfProject() {
+  const all = lines.value.length > 1 ? lines.value : []
+  return [
+    ...all.map(name => ({ label: lineCalled(name), chosen: name === line.value, act: () => goTo(name) })),
+    newest.value && { label: 'Try something apart…', act: () => (isTrying.value = true) },
+    isApart.value && { label: `Delete ${line.value}…`, act: () => void deleteLine(line.value) },
+  ]
+}
 
 /** Asks how the new line is called. */
 export function TryApart() {

@@ -9,8 +9,7 @@ import { openProject } from '../state/open-project.ts'
 import { file, go, leave, project, type Screen, screen, settingsPart } from '../state/place.ts'
 import { current, projects } from '../state/projects.ts'
 import { isNews, isTalkOpen } from '../state/talk.ts'
-import { newest } from '../state/time-line.ts'
-import { deleteLine, goTo, isApart, isTrying, line, lineCalled, lines, TryApart } from './apart.tsx'
+import { isApart, line, linesOfProject, TryApart } from './apart.tsx'
 import { GetOrSendButton } from './get-and-send.tsx'
 import { Menu } from './menu.tsx'
 
@@ -119,16 +118,6 @@ export function ProjectBar() {
 function toPeople(): void {
   settingsPart.value = undefined
   go('settings')
-}
-
-/** The lines of the project, where it has more than one, and the way to a new one. */
-function linesOfProject() {
-  const all = lines.value.length > 1 ? lines.value : []
-  return [
-    ...all.map(name => ({ label: lineCalled(name), chosen: name === line.value, act: () => goTo(name) })),
-    newest.value && { label: 'Try something apart…', act: () => (isTrying.value = true) },
-    isApart.value && { label: `Delete ${line.value}…`, act: () => void deleteLine(line.value) },
-  ]
 }
 
 export function FindButton() {
