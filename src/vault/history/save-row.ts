@@ -85,6 +85,7 @@ export type Described = {
   by?: 'person' | 'agent'
   bySource?: 'detected' | 'declared'
   agent?: string
+  agentName?: string
 }
 
 /** What a save says of itself in one metadata record; false when the record is about something else. */
@@ -104,6 +105,9 @@ export function noteDescription(row: Described, key: string, value: unknown): bo
       return true
     case AI_KEYS.agent:
       if (typeof value === 'string') row.agent = value
+      return true
+    case AI_KEYS.name:
+      if (typeof value === 'string') row.agentName = value
       return true
     default: {
       const author = AUTHOR_KEYS.includes(key) ? plainText(value).trim() : ''
@@ -162,9 +166,6 @@ function noteText(row: SaveRow, key: string, value: string): void {
       break
     case AI_KEYS.model:
       row.agentModel = value
-      break
-    case AI_KEYS.name:
-      row.agentName = value
       break
     case AI_KEYS.session:
       row.agentSession = value

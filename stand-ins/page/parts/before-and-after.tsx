@@ -9,7 +9,7 @@ import { openClash } from '../state/clash.ts'
 import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
-import { saveOf, shown, timeOf } from '../state/time-line.ts'
+import { shown, timeOf } from '../state/time-line.ts'
 import { NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from './apart.tsx'
 import { ChosenFileHead } from './chosen-file-head.tsx'
@@ -86,7 +86,6 @@ type Sides = { earlier?: Side | undefined; later?: Side | undefined }
 /** The file around the save where one stands. */
 function useSides(path: string, change: Change | undefined, save: Save | undefined): Sides {
   const last = before.value
-  const author = useAuthor(last)
   const versions = change
     ? versionsOf(change, save)
     : { earlier: undefined, later: { path, ...(save && { save: save.signature }) } }
@@ -95,7 +94,7 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
     earlier: versions.earlier && {
       of: versions.earlier,
       title: last ? `Save ${last.version}` : BEFORE,
-      about: [last && `${day(timeOf(last))}${author}`, former].filter(Boolean).join(', '),
+      about: [last && `${day(timeOf(last))}, ${makerOf(last)}`, former].filter(Boolean).join(', '),
     },
     later: versions.later && {
       of: versions.later,
@@ -125,21 +124,11 @@ const nowTold = (path: string) =>
 /** Two versions that somebody chose. */
 function useAlone(path: string): Sides {
   const { earlier, later } = compared.value
-  const [one, other] = [useAuthor(earlier), useAuthor(later)]
-  const side = (past: NonNullable<typeof earlier>, author: string): Side => ({
+  const side = (past: NonNullable<typeof earlier>): Side => ({
     of: { path: past.path, save: past.signature },
     title: `Save ${past.version}`,
-    about: `${day(timeOf(past))}${author}`,
+    about: `${day(timeOf(past))}, ${past.whose ?? makerOf(past)}`,
   })
   const now = isGone.value ? undefined : { of: { path }, title: 'Now', about: nowTold(path) }
-  return { earlier: earlier && side(earlier, one), later: later ? side(later, other) : now }
-}
-
-/** A file's history tells no authors. */
-function useAuthor(past: { signature: string; version: number } | undefined): string {
-  const { answer } = useAnswer(
-    async () => past && saveOf(project.peek()!, past.signature, past.version),
-    [past?.signature],
-  )
-  return answer ? `, ${makerOf(answer)}` : ''
+  return { earlier: earlier && side(earlier), later: later ? side(later) : now }
 }

@@ -1,4 +1,5 @@
 import { dayOrClock } from '../dates.ts'
+import { makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { changed } from '../state/changes.ts'
 import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
@@ -35,13 +36,13 @@ export function FileVersions() {
           <span>Now</span>
         </button>
       </li>
-      {past.value?.map(({ signature, version, change, path: itsPath, date, whose }) => (
+      {past.value?.map(({ signature, version, change, path: itsPath, date, whose, ...made }) => (
         <li key={signature}>
           <button
             type="button"
             class={hue(signature)}
             aria-pressed={hue(signature) !== ''}
-            title={whose ? `${whose}'s, set aside in save ${version}` : `save ${version}`}
+            title={whose ? `${whose}'s, set aside in save ${version}` : `save ${version}, ${makerOf(made)}`}
             disabled={change.startsWith('D')}
             onClick={event => take(signature, event.shiftKey)}
           >

@@ -9,12 +9,13 @@ import { at, newest, shown, step, timeOf } from './time-line.ts'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultFileHistory>>[number]
 /** A version of the file, with the path that the file had then, and whose it was where a clash set it aside. */
-type Past = Pick<Told, 'signature' | 'version' | 'date' | 'change'> & { path: string; whose?: string }
+type Past = Pick<Told, 'signature' | 'version' | 'date' | 'change'> &
+  Partial<Pick<Told, 'author' | 'by' | 'agent' | 'agentName'>> & { path: string; whose?: string }
 
 /** The saves that changed the chosen file, newest first; undefined while they load. */
 export const changes = signal<Past[] | undefined>()
 /** The same, with the versions that clashes set aside. */
-export const past = computed(() => {
+export const past = computed((): Past[] | undefined => {
   const own = changes.value
   const aside = own ? setAside(file.value ?? '') : []
   return own && aside.length > 0 ? [...own, ...aside].sort((a, b) => timeOf(b) - timeOf(a)) : own
