@@ -9,8 +9,8 @@ import type { SettleChoice } from '../src/vault/copy/clashes/settle-plan.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
+import { ignorePath } from '../src/vault/copy/moves/ignore-path.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
-import { stopSharing } from '../src/vault/copy/moves/stop-sharing.ts'
 import { commitPaths, saveNow } from '../src/vault/copy/saves/asked-saves.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
@@ -71,7 +71,7 @@ test('two people change one file: both versions are kept, shown, viewed three wa
     { path: 'a.txt', here: 'kept', savedSince: 0, kept: { label: 'ann' }, versions: [{ label: 'bob', at: ASIDE }] },
   ])
   const stays = { ok: false, error: 'settle the two versions of a.txt first (quarn resolve)' }
-  expect(await ann.does(root => stopSharing(root, 'a.txt'))).toEqual(stays)
+  expect(await ann.does(root => ignorePath(root, 'a.txt'))).toEqual(stays)
 
   // What Bob goes on writing is his version's, and travels as such.
   bob.write('a.txt', `${BOBS}six by bob\n`)
@@ -262,7 +262,7 @@ test.each([
     bob.write('own/a.txt', 'by bob')
     await save(bob, 'bob edits')
     ann.write('own/a.txt', 'hers alone')
-    expect(await ann.does(root => stopSharing(root, 'own'))).toMatchObject({ ok: true })
+    expect(await ann.does(root => ignorePath(root, 'own'))).toMatchObject({ ok: true })
     const done = await ann.does(root => does(root))
     expect(done).toMatchObject({ ok: true, aside: expect.stringContaining('own/a.txt') })
     expect([ann.read('own/a.txt'), ann.read('own/b.txt')]).toEqual(['by bob', 'b'])

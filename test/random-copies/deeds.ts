@@ -9,8 +9,8 @@ import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
 import { SETTLE_CHOICES } from '../../src/vault/copy/clashes/settle-plan.ts'
 import { resolveThree } from '../../src/vault/copy/clashes/three-way-view.ts'
 import { savedHashes } from '../../src/vault/copy/files/file-hashes.ts'
+import { ignorePath } from '../../src/vault/copy/moves/ignore-path.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
-import { stopSharing } from '../../src/vault/copy/moves/stop-sharing.ts'
 import { commitPaths, saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
 import { stagePick } from '../../src/vault/copy/saves/commit/stage-blocks.ts'
 import { versionCycle } from '../../src/vault/copy/saves/one-save.ts'
@@ -32,7 +32,7 @@ const SAVING_AND_SENDING = {
   push: (_, copy) => pushNow(copy.root),
   pull: (_, copy) => syncNow(copy.root),
   /** A file that everybody has becomes one's own. On branches that still share it, it would be in the way. */
-  unshare: (world, copy) => (world.branches === 0 ? stopSharing(copy.root, pick(world, filesOf(copy))) : undefined),
+  unshare: (world, copy) => (world.branches === 0 ? ignorePath(copy.root, pick(world, filesOf(copy))) : undefined),
   /** As the application does a while after the last change. */
   saveItself: (_, copy) => versionCycle(copy.root, null, 'checkpoint: 1 file'),
   saveSome: (world, copy) => commitPaths(copy.root, [pick(world, filesOf(copy))], 'some files'),

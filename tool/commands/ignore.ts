@@ -1,6 +1,6 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
-import { stopSharing } from '../../src/vault/copy/moves/stop-sharing.ts'
+import { ignorePath } from '../../src/vault/copy/moves/ignore-path.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
@@ -24,7 +24,7 @@ Example:
         if (!path || path === '.') return refuseCall('which file or folder?')
         if (more.length > 0) return refuseCall('one file or folder at a time')
         const { root, project } = asked
-        const stopped = await stopSharing(root, path)
+        const stopped = await ignorePath(root, path)
         answer(stopped, ({ saved, number, left = [] }) => [
           `no save takes ${shown(path)} any more; it stays here`,
           saved

@@ -9,7 +9,7 @@ import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { onTreeChanged } from '../../engine/tree-changes.ts'
 import { diffBlocks } from '../../read-verbs.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
-import { stopSharing } from '../moves/stop-sharing.ts'
+import { ignorePath } from '../moves/ignore-path.ts'
 import { commitPaths, saveNow } from './asked-saves.ts'
 import { saveChangesWhileAway } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway } from './commit/files-in-part.ts'
@@ -100,7 +100,7 @@ test("a changed never-share list can be saved by its name, though it is nobody's
 test('what is shared no more is in no later save, and stays on this disk', async () => {
   const copy = realCopy(ann, 'left out')
   copy.save('first', { 'out/a b.md': 'a', 'c.md': 'c' })
-  expect(await stopSharing(copy.root, 'out')).toMatchObject({ saved: true, left: ['out/a b.md'] })
+  expect(await ignorePath(copy.root, 'out')).toMatchObject({ saved: true, left: ['out/a b.md'] })
   expect([copy.saved('out/a b.md'), copy.saved('c.md'), onDisk(copy, 'out/a b.md')]).toEqual([null, 'c', 'a'])
   expect(await saveNow(copy.root)).toMatchObject({ saved: false })
 })
@@ -109,8 +109,8 @@ test('a file is shared on that only its letter case tells from one that is to be
   const copy = realCopy(ann, 'alike')
   copy.save('first', { 'src/makefile': 'a', 'src/Makefile': 'b', BUILD: 'c', 'build/d.md': 'd' })
   const error = expect.stringContaining('no rule tells src/makefile from src/Makefile')
-  expect(await stopSharing(copy.root, 'src/makefile')).toEqual({ ok: false, error })
-  expect(await stopSharing(copy.root, 'build')).toMatchObject({ saved: true, left: ['build/d.md'] })
+  expect(await ignorePath(copy.root, 'src/makefile')).toEqual({ ok: false, error })
+  expect(await ignorePath(copy.root, 'build')).toMatchObject({ saved: true, left: ['build/d.md'] })
 })
 
 test('a file that a program writes all the time is not said to be shared no more', async () => {
@@ -118,7 +118,7 @@ test('a file that a program writes all the time is not said to be shared no more
   copy.save('first', { 'app.log': 'one' })
   const program = setInterval(() => copy.write({ 'app.log': 'two' }), 1)
   const error = expect.stringContaining('a program wrote to app.log meanwhile')
-  expect(await stopSharing(copy.root, 'app.log').finally(() => clearInterval(program))).toMatchObject({
+  expect(await ignorePath(copy.root, 'app.log').finally(() => clearInterval(program))).toMatchObject({
     ok: false,
     error,
   })

@@ -15,10 +15,10 @@ import { savedHashes } from '../files/file-hashes.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
 
 /** `left` are the files that were shared until now. */
-type StoppedSharing = SaveResult & { left?: string[] }
+type Ignored = SaveResult & { left?: string[] }
 
 /** Takes a file or folder out of what the project shares, from a new save on. It stays on this disk. */
-export async function stopSharing(root: string, path: string): Promise<StoppedSharing | Refused> {
+export async function ignorePath(root: string, path: string): Promise<Ignored | Refused> {
   const onDisk = statAt(join(root, path))
   if (!onDisk) return refused(`${path} is not here`)
   const isFolder = onDisk.isDirectory()
