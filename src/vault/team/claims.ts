@@ -6,7 +6,6 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { localTime } from '../../base/times.ts'
 import {
   type AgentAuthor,
-  agentLabel,
   agentName,
   presenceSessionOf,
   type ThreadAuthor,
@@ -16,7 +15,7 @@ import { noteAgentNumbers } from '../../install/kept-agent-numbers.ts'
 import { fieldsAnswered, projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { askService, ownService } from '../service-calls/ask-service.ts'
-import { NAME_WORDS, saidName } from './news-lines.ts'
+import { authorWords, saidName } from './news-lines.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
 const DAY_MS = 86_400_000
@@ -134,14 +133,8 @@ export function claimLine(claim: ClaimRecord): string {
   return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
 }
 
-function holderOf({ mine, kind, name, client, number, of }: ClaimRecord): string {
-  if (mine) return 'you'
-  if (kind !== 'agent') return `${saidName(name, NAME_WORDS) || 'someone'} (person)`
-  const details = client && client !== name ? `agent, ${saidName(client)}` : 'agent'
-  return `${agentLabel(
-    { number, of: saidName(of, NAME_WORDS), name: saidName(name, NAME_WORDS) },
-    'someone',
-  )} (${details})`
+function holderOf(claim: ClaimRecord): string {
+  return claim.mine ? 'you' : authorWords(claim)
 }
 
 function claimMs(lasts: number | string): number | null {
