@@ -4,11 +4,14 @@ import { shellWord } from '../src/base/shell-word.ts'
 import { firstFew } from '../src/base/texts.ts'
 import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
+import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { leftOutHere, leftOutWords } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
+import { droppedNeverShare } from '../src/vault/never-share/keep-never-share.ts'
+import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
 import { filledFolders, filledTest } from '../src/vault/projects/project-links.ts'
-import { shown } from './answer.ts'
+import { advise, shown } from './answer.ts'
 
 /** Names the files that exist only in a partial copy and that its saves leave out, as it does not keep their place. */
 export async function outsideWords(root: string, name: string): Promise<string | undefined> {
@@ -55,4 +58,24 @@ export function stillUnsharedWords(root: string, name: string): string | undefin
   const [first] = opened
   if (first === undefined) return undefined
   return `in no save until you save it by name: ${firstFew(opened.map(shown))} (\`quarn commit ${shellWord(name)} ${shellWord(first)}\`)`
+}
+
+/**
+ * Does what may bring other people's changes, and tells what they took off the never-share list, as saves may hold it now, and
+ * which of them programs obey.
+ */
+export async function tellingOfRules<T>(root: string, work: () => Promise<T>): Promise<T> {
+  const before = neverShareLines(root)
+  const done = await work()
+  const dropped = droppedNeverShare(root, before)
+  if (dropped.length > 0) advise(`no longer on the never-share list: ${dropped.map(shown).join(', ')}`)
+  advise(takeObeyedWords(root))
+  return done
+}
+
+/** Which lines of the never-share list stayed, although the save that was brought here lacks them. */
+export function keptWords({ keptNeverShare = [] }: { keptNeverShare?: string[] }): string | undefined {
+  return keptNeverShare.length > 0
+    ? `still never shared, though that save shares it: ${keptNeverShare.join(', ')}`
+    : undefined
 }

@@ -7,8 +7,8 @@ import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, adviseOn, answer, count, refuseCall, shown } from '../answer.ts'
+import { tellingOfRules } from '../left-out-words.ts'
 import { type Asked, cutAtVerb, inProject } from '../project-named.ts'
-import { tellingOfRules } from '../what-came.ts'
 
 type Options = { message?: string; yes?: true }
 type Work = (asked: Asked, name: string, options: Options) => Promise<void>

@@ -4,15 +4,16 @@ import { fmtSize } from '../../src/base/sizes.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import type { PullResult } from '../../src/vault/copy/moves/get-part-of-save.ts'
 import { accessWords, type TakeRequest } from '../../src/vault/copy/moves/take-download.ts'
+import { goneBackTold } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { vaultTipOf } from '../../src/vault/downloads/download-weight.ts'
 import { saveSignature } from '../../src/vault/history/save-named.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { erasedWords, leftOutTold } from '../left-out-words.ts'
+import { erasedWords, keptWords, leftOutTold } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
-import { keptWords, tellingOfClashes, tellOfGoneBack } from '../what-came.ts'
+import { tellingOfClashes } from '../telling-of-clashes.ts'
 import { tellOfFilled } from './subprojects.ts'
 
 type Options = {
@@ -85,7 +86,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (pulled.ok) advise(await leftOutTold(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
   if (pulled.ok && pulled.changed) await tellOfFilled(asked.root)
-  if (pulled.ok && revision && !pulled.taken) await tellOfGoneBack(asked)
+  if (pulled.ok && revision && !pulled.taken) advise(await goneBackTold(asked.root, asked.project.name))
 }
 
 function pulledWords({ changed, taken, erased }: PullResult, revision?: string): string {

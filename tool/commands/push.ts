@@ -27,7 +27,7 @@ import { advise, adviseOn, answer, count, type Lines, refuse, refuseCall, shown 
 import { signInIdentity } from '../logins.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProject } from '../project-named.ts'
-import { tellingOfClashes } from '../what-came.ts'
+import { tellingOfClashes } from '../telling-of-clashes.ts'
 import { tellOfFilled } from './subprojects.ts'
 
 /** What a person may choose for a project's new cloud copy. */

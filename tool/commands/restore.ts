@@ -6,6 +6,7 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
 import { isErasedAt } from '../../src/vault/copy/files/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
+import { goneBackTold } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
@@ -24,10 +25,9 @@ import {
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, adviseOn, answer, count, refuse, shown } from '../answer.ts'
-import { erasedWords } from '../left-out-words.ts'
+import { erasedWords, keptWords, tellingOfRules } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
-import { keptWords, tellingOfRules, tellOfGoneBack } from '../what-came.ts'
 
 type Options = { save?: string; reset?: true }
 
@@ -200,7 +200,7 @@ async function moveTo(asked: Asked, signature: string): Promise<void> {
   if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
   if (moved.ok) {
     advise(keptWords(moved))
-    await tellOfGoneBack(asked)
+    advise(await goneBackTold(asked.root, asked.project.name))
   }
   adviseOn(moved, asked)
 }

@@ -7,7 +7,7 @@ import { type HeldOut, heldOutOfSaves, heldOutWhy } from '../../src/vault/copy/c
 import { waitingMerge } from '../../src/vault/copy/clashes/merging/waiting-merge.ts'
 import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
-import { goneBack } from '../../src/vault/copy/saves/commit/gone-back.ts'
+import { goneBack, goneBackWords } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { unsavableWhy } from '../../src/vault/engine/output/unsavable.ts'
@@ -23,7 +23,6 @@ import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { leftOutTold, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
-import { goneBackWords } from '../what-came.ts'
 
 export function status(command: Command): void {
   command

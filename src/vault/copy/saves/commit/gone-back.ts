@@ -5,6 +5,7 @@ import { idAt, lstatAt } from '../../../../base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
 import { readJsonOr, writeJsonAtomic } from '../../../../base/json-file.ts'
 import { moveFolder } from '../../../../base/replace-file.ts'
+import { shellWord } from '../../../../base/shell-word.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
 import { unstageAll } from '../../../engine/stage.ts'
 import { readPosition, readPositionNow } from '../../../history/position.ts'
@@ -32,6 +33,17 @@ export async function goneBack(root: string): Promise<GoneBack | null> {
   if (!diff.ok) return { on: position.revisionNumber }
   const { length } = diff.files.filter(({ path }) => !tellsOfClashes(path))
   return length > 0 ? { on: position.revisionNumber, files: length } : null
+}
+
+/** What the next save would take back, for whoever just went to an earlier one: it may be made while nobody looks. */
+export async function goneBackTold(root: string, name: string): Promise<string | undefined> {
+  const back = await goneBack(root)
+  return back ? goneBackWords(name, back) : undefined
+}
+
+export function goneBackWords(name: string, { on, files }: GoneBack): string {
+  const what = files === undefined ? 'files' : files === 1 ? '1 file' : `${files} files`
+  return `this copy stands on #${on}: a save of every change, also one made by itself, takes ${what} back to how they were there (\`quarn pull ${shellWord(name)}\` goes to the newest instead)`
 }
 
 /**
