@@ -5,7 +5,8 @@ import { count } from '../counts-and-sizes.ts'
 import { mayBeText } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
-import { type Choice, choicesOf, keep, keepBoth, peopleIn, settled, settling } from '../state/clash.ts'
+import { clashes } from '../state/changes.ts'
+import { type Choice, choicesOf, keep, keepBoth, mayKeepAll, peopleIn, settled, settling } from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import type { Version } from '../state/version-content.ts'
 import { ChosenFileHead } from './chosen-file-head.tsx'
@@ -17,12 +18,17 @@ import { useAnswer } from './loading.tsx'
 import { Refusal } from './notes.tsx'
 import { Thumbnail } from './thumbnail.tsx'
 
+/** So many are looked at one by one. */
+const FEW = 3
+
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function TwoVersions({ clash }: { clash: Clash }) {
   const choices = inOrder(clash)
   const story = clash.settledTwice ? `${capital(peopleIn(choices))} chose differently` : whatHappened(choices)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
+  /** Cameras count alike: two people's photographs may all have the same names. */
+  const alike = clashes.value.filter(one => mayKeepAll(one) && !settling.value.has(one.path))
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!
@@ -52,17 +58,24 @@ export function TwoVersions({ clash }: { clash: Clash }) {
             {choice.of && <Files of={[[nameOf(clash.path), choice.of]]} />}
           </Way>
         ))}
-        {mayKeepAll(choices) && (
+        {mayKeepAll(clash) && (
           <Way title={many > 2 ? 'Keep all' : 'Keep both'} number={many + 1} act={() => keepBoth(clash)}>
             <small>As {many > 2 ? many : 'two'} files.</small>
             <Files of={choices.map(choice => [capital(whose(choice)), choice.of!])} />
           </Way>
         )}
         {/* It has its place before the texts are read: the others would move away from under the mouse. */}
-        {mayKeepAll(choices) && many === 2 && mayBeText(clash.path) && (
+        {mayKeepAll(clash) && many === 2 && mayBeText(clash.path) && (
           <TogetherWay clash={clash} theirs={left} yours={choices[1]!} />
         )}
       </fieldset>
+      {mayKeepAll(clash) && alike.length > FEW && (
+        <div class="row foot">
+          <button type="button" disabled={isBusy} onClick={() => keepBoth(...alike)}>
+            Keep both of all {count(alike.length, 'file')}
+          </button>
+        </div>
+      )}
     </section>
   )
 }
@@ -75,14 +88,11 @@ export function keepNumber(clash: Clash, number: number): void {
   const choices = inOrder(clash)
   const choice = choices[number - 1]
   if (choice) keep(clash, choice)
-  else if (number === choices.length + 1 && mayKeepAll(choices)) keepBoth(clash)
+  else if (number === choices.length + 1 && mayKeepAll(clash)) keepBoth(clash)
 }
 
-/** Whether all versions can stay, as files beside each other. */
-const mayKeepAll = (choices: Choice[]): boolean => choices.every(({ of }) => of)
-
 const sideOf = (choice: Choice): Side | undefined => choice.of && { of: choice.of, title: headOf(choice), about: '' }
-const settleAnyway = () => settled.again((at, path, word, by) => [at, path, word, by, true])
+const settleAnyway = () => settled.again((at, paths, word, by) => [at, paths, word, by, true])
 
 /** "You", "Ben", "14:02" */
 const headOf = ({ who, isMine, at }: Choice): string => at ?? (isMine ? 'You' : capital(who))

@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 import type { Clash, Save } from '../bridge.ts'
 
-pretendBrowser()
-const { choicesOf } = await import('./clash.ts')
+const settled: unknown[] = []
+pretendBrowser({ vaultSettle: (...given: unknown[]) => void settled.push(given) }, { project: '/summer' })
+const { choicesOf, keepBoth, mayKeepAll } = await import('./clash.ts')
 const { latest } = await import('./time-line.ts')
 
 test.each([
@@ -39,4 +40,12 @@ test('versions of one person have their times, or the names of those who chose t
   expect(choicesOf(clash)).toMatchObject([{ at: '09:30' }, { at: '14:02' }])
   const settledTwice = { standing: { by: 'ana-d342', save: '09:30' }, others: [{ by: 'ben-1e03', save: '14:02' }] }
   expect(choicesOf({ ...clash, settledTwice } as Clash).map(({ who, at }) => at ?? who)).toEqual(['Ana', 'Ben'])
+})
+
+test('photographs of two cameras that count alike all stay, in one save', async () => {
+  const versions = [{ at: '.velloran/versions/1' }]
+  const all = ['1.jpg', '2.jpg'].map(path => ({ path, kept: {}, versions }) as unknown as Clash)
+  const deleted = { path: '3.jpg', kept: { deleted: true }, versions } as unknown as Clash
+  keepBoth(...[...all, deleted].filter(mayKeepAll))
+  await expect.poll(() => settled).toEqual([['/summer', ['1.jpg', '2.jpg'], 'both', {}]])
 })

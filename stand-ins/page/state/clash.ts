@@ -92,29 +92,38 @@ type Word = 'kept' | 'other' | 'both' | 'file'
 export const settling = signal<ReadonlySet<string>>(new Set())
 const inOrder = oneByOne()
 
-export function settle(path: string, word: Word, by?: string): Promise<void> {
+export function settle(paths: string[], word: Word, by?: string): Promise<void> {
   const at = project.peek()!
-  settling.value = new Set([...settling.value, path])
+  settling.value = new Set([...settling.value, ...paths])
   return inOrder(async () => {
-    await settled(at, path, word, by)
-    settling.value = new Set([...settling.value].filter(other => other !== path))
+    await settled(at, paths, word, by)
+    settling.value = new Set([...settling.value].filter(path => !paths.includes(path)))
   })
 }
 
 /** How the last one went. */
-export const settled = action(async (at: string, path: string, word: Word, by?: string, confirm?: boolean) => {
+export const settled = action(async (at: string, paths: string[], word: Word, by?: string, confirm?: boolean) => {
   const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
-  const answer = await velloran.vaultSettle(at, [path], word, options)
-  if (answer.ok) sayAloud(`${nameOf(path)} is settled.`)
+  const answer = await velloran.vaultSettle(at, paths, word, options)
+  if (answer.ok)
+    sayAloud(paths.length > 1 ? `${count(paths.length, 'file')} are settled.` : `${nameOf(paths[0]!)} is settled.`)
   void Promise.all([refreshPastClashes(), refreshTime(), refreshProjects(), checkCloud()])
   await refreshChanges()
   // Sooner, the same clash would be offered again.
-  if (answer.ok && project.peek() === at && file.peek() === path) choose(undefined)
+  if (answer.ok && project.peek() === at && paths.includes(file.peek() ?? '')) choose(undefined)
   return answer
 })
 
-export const keep = ({ path }: Clash, { word, by }: Choice): void => void settle(path, word, by)
-export const keepBoth = ({ path }: Clash): void => void settle(path, 'both')
+export const keep = ({ path }: Clash, { word, by }: Choice): void => void settle([path], word, by)
+export const keepBoth = (...all: Clash[]): void =>
+  void settle(
+    all.map(({ path }) => path),
+    'both',
+  )
+
+/** Whether all versions can stay, as files beside each other. */
+export const mayKeepAll = ({ kept, versions }: Clash): boolean =>
+  !kept.deleted && versions.every(({ at, deleted }) => at !== null && !deleted)
 
 /** "you and Ben" */
 export const peopleIn = (choices: Choice[]): string => {

@@ -141,7 +141,7 @@ const keepText = action(async (path: string) => {
     return { ok: false, error: messageOf(error) }
   }
   // It stays in sight until it is the file.
-  void settle(path, 'file').then(() => {
+  void settle([path], 'file').then(() => {
     if (together.peek() === path) together.value = undefined
   })
   return undefined
