@@ -101,8 +101,9 @@ test('a pull tells what others took off the never-share list, and once what they
   expect(await pull(bob)).toEqual({ ok: true, changed: true, droppedNeverShare: ['build/'] })
   expect(takeObeyedWords(bob.root)).toMatch(/: \.claude\/settings\.json$/)
   expect(takeObeyedWords(bob.root)).toBeUndefined()
-  await send(ann, { '.quarnignore': 'build/\n' })
+  await send(ann, { '.quarnignore': 'build/\n', '.obsidian/app.json': '{}', '.obsidian/plugins/a/main.js': 'x' })
   expect(await pull(bob)).toMatchObject({ droppedNeverShare: ['dist/'] })
+  expect(takeObeyedWords(bob.root)).toMatch(/: \.obsidian\/plugins\/a\/main\.js$/)
 })
 
 test('what programs obey is told of also where it came with the branch of somebody else', async () => {

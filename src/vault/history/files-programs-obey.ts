@@ -12,12 +12,15 @@ import { versionDiffQuiet } from './version-diff.ts'
 const HARMLESS =
   /^\.(?:.*ignore|git(?:attributes|keep)|keep|editorconfig|DS_Store|nojekyll|obsidian|velloran(?:\.json)?)$/i
 /** What AI agents obey under names that are not hidden. */
-const IN_SIGHT = /^(?:(?:agents|claude|gemini)(?:\.\w+)?\.md|(?:mcp|mcporter|opencode|openclaw\.config)\.jsonc?)$/i
+const IN_SIGHT = /^(?:(?:agents|claude|gemini|qwen)(?:\.\w+)?\.md|(?:mcp|mcporter|opencode|openclaw\.config)\.jsonc?)$/i
+/** Programs in a folder that is harmless otherwise: they run once somebody opens it. */
+const PLUGIN = /(?:^|\/)\.obsidian\/plugins\//i
 const NAMED_MOST = 10
 
 export function isObeyed(path: string): boolean {
   const names = path.split('/')
-  return names.some(name => name.startsWith('.') && !HARMLESS.test(name)) || IN_SIGHT.test(names.at(-1)!)
+  const isHidden = names.some(name => name.startsWith('.') && !HARMLESS.test(name))
+  return isHidden || PLUGIN.test(path) || IN_SIGHT.test(names.at(-1)!)
 }
 
 /** The save before a run that may bring others' changes. */
