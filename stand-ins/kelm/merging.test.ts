@@ -194,6 +194,22 @@ test('who may run a file is merged apart from what it holds', async () => {
   expect(marks()).toBe(0o111)
 })
 
+test.skipIf(process.platform === 'win32')(
+  'a file stays closed to others, or open to a group, whatever comes into it',
+  async () => {
+    const copy = await newProject()
+    await copy.save('1', { 'login.ini': '1', 'table.csv': '1', 'run.sh': '1' })
+    const modes = { 'login.ini': 0o600, 'table.csv': 0o664, 'run.sh': 0o700 }
+    for (const [name, mode] of Object.entries(modes)) chmodSync(join(copy.root, name), mode)
+    await copy.save('2', { 'login.ini': '2', 'table.csv': '2', 'run.sh': '2' })
+    await copy.run('sync', '1')
+    const modeOf = (name: string) => statSync(join(copy.root, name)).mode & 0o777
+    expect(Object.keys(modes).map(modeOf)).toEqual([0o600, 0o664, 0o600])
+    await copy.run('sync', '2')
+    expect(Object.keys(modes).map(modeOf)).toEqual(Object.values(modes))
+  },
+)
+
 test('no file is written or removed through a link that leads out of the copy', async () => {
   const copy = await twoBranches(
     { 'in/a.txt': '1', 'in/b.txt': '1' },

@@ -1,4 +1,5 @@
 import {
+  chmodSync,
   copyFileSync,
   existsSync,
   linkSync,
@@ -129,7 +130,8 @@ function writeAll(
     setAside(copy, file)
     clearWay(copy, file.path)
     keepGone(copy, file, scratch, gone)
-    const madeAt = lstatSync(incoming).mtimeMs
+    const { mtimeMs: madeAt, mode } = lstatSync(incoming)
+    keepAccess(incoming, mode, file)
     if (!isTaken(() => renameOver(incoming, join(copy.folder, file.path), TRIES, 150))) {
       left.push(file.path)
       continue
@@ -148,6 +150,13 @@ function writeAll(
     else folderSeen(folderOf(path)).delete(nameOf(path))
   }
   return { seen, left }
+}
+
+/** Whoever could read or write a file before can do so still, and nobody else. */
+function keepAccess(incoming: string, mode: number, { looked, executable }: Replacement): void {
+  if (!looked || process.platform === 'win32' || ((looked.mode ^ mode) & 0o666) === 0) return
+  const access = looked.mode & 0o666
+  chmodSync(incoming, access | (executable ? (access & 0o444) >> 2 : 0))
 }
 
 /** With more of them a person would wait for the disk. */
