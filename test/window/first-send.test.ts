@@ -44,16 +44,16 @@ test('the files of a sent project are there at once, also while its cloud does n
   await cloud.goOn()
 })
 
-test('the sign-in on a lost computer is ended in the window', async () => {
+test('a lost computer is signed out in the window', async () => {
   const { page } = ann
   const lost = cloud.account('Ann')
   await page.press('Ctrl+,')
   await page.click('You')
-  await page.sees('Your other sign-ins')
-  await page.click('[aria-label="Velloran"] button')
-  await page.sees('End that sign-in?')
+  await page.sees('Your other computers')
+  await page.click('[aria-label="A computer"] button')
+  await page.sees('Sign that computer out?')
   await page.click('dialog .main')
-  await expect.poll(() => page.text()).not.toContain('Your other sign-ins')
+  await expect.poll(() => page.text()).not.toContain('Your other computers')
   const headers = { authorization: `Bearer ${lost.credential}` }
   expect((await fetch(`${cloud.origin}/api/auth/get-session`, { headers })).status).toBe(401)
 })

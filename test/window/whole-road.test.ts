@@ -433,8 +433,8 @@ test('a copy that was deleted in the cloud can come back once the project is to 
   // What is read meanwhile moves the button.
   await page.sees('bob@example.com')
   await expect.poll(() => page.run(LINK)).toContain('/s/')
-  await page.click('Delete…')
   await page.click('Delete it')
+  await page.click('dialog .main')
   await page.sees('The copy in the cloud is deleted')
   await page.press('Escape')
   await page.click('.sync')

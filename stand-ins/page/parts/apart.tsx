@@ -205,7 +205,7 @@ export function linesOfProject() {
   return [
     ...all.map(name => ({ label: lineCalled(name), chosen: name === line.value, act: () => goTo(name) })),
     newest.value && { label: 'Try something apart…', act: () => (isTrying.value = true) },
-    isApart.value && { label: `Delete ${line.value}…`, act: () => void deleteLine(line.value) },
+    isApart.value && { label: `Delete ${line.value}`, act: () => void deleteLine(line.value) },
   ]
 }
 

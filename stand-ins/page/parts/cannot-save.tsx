@@ -12,7 +12,7 @@ import { current, isFolderGone, projects, refreshProjects } from '../state/proje
 import { takeOff } from '../state/remove-project.ts'
 import { save } from '../state/saving.ts'
 import { refreshTime } from '../state/time-line.ts'
-import { Note, Refusal, Unread } from './notes.tsx'
+import { Empty, Note, Refusal, Unread } from './notes.tsx'
 
 /** Why the project can't be saved, as Velloran found when it last tried by itself. */
 const troubleOf = () => {
@@ -28,14 +28,15 @@ export function CannotSave() {
   if (isFolderGone.value) return <FolderGone />
   if (unknown.value?.includes('no repository')) {
     return (
-      <>
-        <Lost text="The history of this folder is not there any more. If it lies on a drive that was taken out, connect that again. If it was deleted, look for “.quarn” in the trash.">
-          <button type="button" disabled={beginAnew.busy.value} onClick={() => beginAnew()}>
-            Begin a new one
-          </button>
-        </Lost>
+      <Lost
+        title="This folder’s history is gone."
+        text="If it lies on another drive, connect that. If it was deleted, look for “.quarn” in the trash."
+      >
+        <button type="button" disabled={beginAnew.busy.value} onClick={() => beginAnew()}>
+          Begin a new one
+        </button>
         <Refusal of={beginAnew} />
-      </>
+      </Lost>
     )
   }
   if (unknown.value) return <Unread why={why ?? unknown.value} again={lookAgain} />
@@ -56,20 +57,19 @@ const beginAnew = action(async () => {
 /** A project that was moved by other means goes on where its folder is added. */
 function FolderGone() {
   return (
-    <>
-      <Lost
-        text={`The folder is not there any more: ${project.value}. If its drive was taken out, connect that again. If it was moved or renamed, show where it is now. If it was deleted, it may be in the trash, with its history.`}
-      >
-        <button type="button" disabled={addFolder.busy.value} onClick={showFolder}>
-          Choose the folder
-        </button>
-        <button type="button" disabled={takeOff.busy.value} onClick={() => takeOff()}>
-          Take it off the list
-        </button>
-      </Lost>
+    <Lost
+      title="The folder is gone."
+      text={`It was ${project.value}. Connect its drive, or choose where it is now. If it was deleted, it may be in the trash, with its history.`}
+    >
+      <button type="button" class="main" disabled={addFolder.busy.value} onClick={showFolder}>
+        Choose the folder
+      </button>
+      <button type="button" disabled={takeOff.busy.value} onClick={() => takeOff()}>
+        Take it off the list
+      </button>
       <Refusal of={addFolder} />
       <Refusal of={takeOff} />
-    </>
+    </Lost>
   )
 }
 
@@ -82,20 +82,18 @@ async function showFolder(): Promise<void> {
 }
 
 /** What only the trash brings back, or the cloud. */
-function Lost({ text, children }: { text: string; children?: ComponentChildren }) {
+function Lost({ title, text, children }: { title: string; text: string; children: ComponentChildren }) {
   return (
-    <>
-      <Note icon="warning" bad>
-        <span class="grow">{text}</span>
-        {children}
-        {current.value?.vaultAt !== undefined && (
-          <button type="button" disabled={getNewCopy.busy.value} onClick={() => getNewCopy()}>
-            {getNewCopy.busy.value ? 'Getting it' : 'Get a new copy'}
-          </button>
-        )}
-      </Note>
+    <Empty title={title}>
+      <p role="alert">{text}</p>
+      {current.value?.vaultAt !== undefined && (
+        <button type="button" disabled={getNewCopy.busy.value} onClick={() => getNewCopy()}>
+          {getNewCopy.busy.value ? 'Getting it' : 'Get a new copy'}
+        </button>
+      )}
       <Refusal of={getNewCopy} />
-    </>
+      {children}
+    </Empty>
   )
 }
 

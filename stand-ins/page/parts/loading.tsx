@@ -59,9 +59,10 @@ export function Ghosts() {
 export function later<Given extends object>(load: () => Promise<ComponentType<Given>>): ComponentType<Given> {
   let Loaded: ComponentType<Given> | undefined
   return function Later(given) {
-    const { failed, slow, again } = useAnswer(async () => (Loaded ??= await load()), [])
+    const { failed, slow } = useAnswer(async () => (Loaded ??= await load()), [])
     if (Loaded) return <Loaded {...given} />
-    if (failed) return <Unread why={failed} again={again} />
+    // After an update it has another name, which only a page that is loaded anew knows.
+    if (failed) return <Unread why="This part of the window is not there." again={() => location.reload()} />
     return slow ? <Ghosts /> : null
   }
 }

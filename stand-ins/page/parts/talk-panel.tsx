@@ -10,7 +10,7 @@ import { sentence } from '../reword-refusals.ts'
 import { draft, writeDraft } from '../state/drafts.ts'
 import { send } from '../state/get-and-send.ts'
 import { choose, file, project, screen } from '../state/place.ts'
-import { current } from '../state/projects.ts'
+import { current, isFolderGone } from '../state/projects.ts'
 import {
   agents,
   claim,
@@ -24,6 +24,7 @@ import {
   talks,
   unsent,
 } from '../state/talk.ts'
+import { CannotSave } from './cannot-save.tsx'
 import { LongText } from './compare/texts.tsx'
 import { useAnswer } from './loading.tsx'
 import { Empty, Note, Refusal, Unread } from './notes.tsx'
@@ -96,6 +97,7 @@ function TalkHead({ title }: { title: string }) {
 
 /** Only what is in the cloud can be talked about. */
 export function NotSent() {
+  if (isFolderGone.value) return <CannotSave />
   return (
     <Empty title="Talk begins in the cloud.">
       <p>Send the project, and the people you share it with can answer.</p>

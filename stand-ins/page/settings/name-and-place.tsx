@@ -53,11 +53,14 @@ export function NameAndPlace() {
             about="What you send from one comes to the other."
           >
             <button type="button" disabled={part.busy.value} onClick={() => part()}>
-              {part.busy.value ? 'Parting them' : 'Make it a project of its own…'}
+              {part.busy.value ? 'Parting them' : 'Make it a project of its own'}
             </button>
           </Option>
         )}
         <Refusal of={part} />
+      </section>
+      <section>
+        <h2>Leaving</h2>
         <Option
           title="Velloran keeps its history"
           about="Off the list, it is saved no more. The folder and its history stay."

@@ -107,7 +107,7 @@ function LeaveCloud() {
           about="The folder here stays as it is, and the copy can be brought back for a while."
         >
           <button type="button" disabled={deleteThere.busy.value} onClick={() => deleteThere()}>
-            {deleteThere.busy.value ? 'Deleting it' : 'Delete…'}
+            {deleteThere.busy.value ? 'Deleting it' : 'Delete it'}
           </button>
         </Option>
       )}

@@ -56,11 +56,11 @@ function OtherSignIns() {
   if (!others?.length) return null
   return (
     <section>
-      <h2>Your other sign-ins</h2>
+      <h2>Your other computers</h2>
       {others.map(({ id, client, made }) => (
-        <Option key={id} title={`Velloran${systemOf(client)}`} about={`since ${when(made)}`}>
+        <Option key={id} title={`A computer${systemOf(client)}`} about={`Signed in since ${when(made)}.`}>
           <button type="button" disabled={end.busy.value} onClick={() => end(id).then(again)}>
-            End it
+            Sign it out
           </button>
         </Option>
       ))}
@@ -74,11 +74,11 @@ async function otherSignIns(): Promise<SignIn[]> {
   return sessions.filter(({ current }) => !current)
 }
 
-/** " on Windows"; an invitation doesn't tell where it was taken. */
+/** " with Windows"; an invitation doesn't tell where it was taken. */
 function systemOf(client: string): string {
   const [, system = ''] = /\((\w+);/.exec(client) ?? []
   const name = { win32: 'Windows', darwin: 'macOS', linux: 'Linux' }[system]
-  return name ? ` on ${name}` : ''
+  return name ? ` with ${name}` : ''
 }
 
 const end = action(
@@ -88,8 +88,8 @@ const end = action(
     return { ok, error: message }
   },
   () => {
-    const text = 'Whoever has that computer gets nothing more from the cloud. What lies on it stays there.'
-    return sure('End that sign-in?', text, 'End it')
+    const text = 'Whoever has it gets nothing more from the cloud. What lies on it stays there.'
+    return sure('Sign that computer out?', text, 'Sign it out')
   },
 )
 

@@ -95,6 +95,7 @@ export const messageOf = (error: unknown): string => (error instanceof Error ? e
 /** A chooser that was closed is no refusal, nor a question that was answered with a no. */
 function refusalIn(answer: unknown): Refused | undefined {
   const { ok, error, code } = (answer ?? {}) as { ok?: boolean; error?: string; code?: string }
-  if (ok !== false || error === 'canceled' || error === 'not done: you cancelled it') return undefined
+  const isMeant = !['canceled', 'not done: you cancelled it'].includes(error!) && code !== 'not_confirmed'
+  if (ok !== false || !isMeant) return undefined
   return { error: error ?? 'that was not possible', ...(code && { code }) }
 }
