@@ -38,7 +38,7 @@ test('two people work on one project for a week', async () => {
     expect([read(person, 'costs.txt'), read(person, 'drawings/pump.txt')]).toEqual(['100\n', 'round\n'])
 
   // Wednesday: both change one line. Both versions are kept, and Bob settles it. Ann shares temporary files from now on.
-  write(ann, '.quarnignore', read(ann, '.quarnignore').replace('*.tmp\n', ''))
+  write(ann, '.quarnignore', read(ann, '.quarnignore').replace('*.tmp\n', '*.bak\n'))
   write(ann, 'plan.txt', PLAN.replace('valve', 'brass valve'))
   write(bob, 'plan.txt', PLAN.replace('valve', 'steel valve'))
   await ann.quarn('commit pump -m brass')
@@ -47,6 +47,7 @@ test('two people work on one project for a week', async () => {
   const pushed = await ended(bob.begin('push pump --wait'))
   expect(pushed.err).toContain('1 file in two versions now')
   expect(pushed.err).toContain('no longer on the never-share list: *.tmp')
+  expect(pushed.err).toContain('no save takes new files like these any more: *.bak')
   expect(await bob.quarn('swap pump')).toMatch(/^plan\.txt {2}kept: ann.*set aside: bob/)
   expect(read(bob, 'plan.txt')).toContain('steel')
   const status = await bob.quarn('status pump')

@@ -7,7 +7,7 @@ import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/o
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { leftOutHere, leftOutWords } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
-import { droppedNeverShare } from '../src/vault/never-share/keep-never-share.ts'
+import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
 import { filledFolders, filledTest } from '../src/vault/projects/project-links.ts'
@@ -69,6 +69,7 @@ export async function tellingOfRules<T>(root: string, work: () => Promise<T>): P
   const done = await work()
   const dropped = droppedNeverShare(root, before)
   if (dropped.length > 0) advise(`no longer on the never-share list: ${dropped.map(shown).join(', ')}`)
+  advise(newRulesWords(root, before))
   advise(takeObeyedWords(root))
   return done
 }

@@ -2,7 +2,9 @@ import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { inSteps } from '../../base/pause.ts'
+import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { firstFew } from '../../base/texts.ts'
 import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
@@ -34,6 +36,12 @@ export function keepNeverShare(root: string, before: readonly string[] | null): 
 export function droppedNeverShare(root: string, before: readonly string[] | null): string[] {
   const now = new Set(neverShareLines(root))
   return [...new Set(before)].filter(line => !line.startsWith('!') && !now.has(line))
+}
+
+/** Tells of the rules that came since: whoever makes new files like that would believe them to be saved. */
+export function newRulesWords(root: string, before: readonly string[] | null): string | undefined {
+  const rules = neverShareLines(root)?.filter(line => !line.startsWith('!') && before?.includes(line) === false) ?? []
+  return rules.length > 0 ? `no save takes new files like these any more: ${firstFew(rules.map(plainLine))}` : undefined
 }
 
 /**

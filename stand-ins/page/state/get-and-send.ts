@@ -95,7 +95,7 @@ export const get = actionHere(async () => {
   })
   await afterwards()
   const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
-  for (const more of [pulled.obeyed, pulled.aside, pulled.leftOut]) if (more) news.push(sentence(more))
+  for (const more of [pulled.obeyed, pulled.keptOut, pulled.aside, pulled.leftOut]) if (more) news.push(sentence(more))
   tellOf(at, news.join(' '))
   return pulled
 })
