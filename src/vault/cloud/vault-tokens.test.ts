@@ -15,6 +15,7 @@ import {
   mintRefused,
   mintTakenDown,
   resetForTests as resetTokens,
+  signInKnown,
   signInRefused,
   successorsFor,
   vaultJwt,
@@ -143,6 +144,12 @@ test('a refused sign-in is known, and the next credential is not taken for it', 
   expect([signInRefused(), await checkSignIn()]).toEqual([false, true])
   process.env.VELLORAN_TOKEN = ''
   expect([await checkSignIn(), await vaultJwt()]).toEqual([null, null])
+})
+
+test('a sign-in that has ended since it was known is not taken for one that was kept off a project', async () => {
+  expect([await checkSignIn(), signInKnown()]).toEqual([true, true])
+  await cloud.rule({ path: '/token/scoped', times: 1, status: 401 })
+  expect([await checkSignIn(), signInKnown()]).toEqual([false, false])
 })
 
 test.each([{ status: 429 }, { drop: true }])(

@@ -92,7 +92,7 @@ export function signInRefused(): boolean {
 /** Whether the hub has known the credential now in force. */
 export function signInKnown(): boolean {
   const { credential, name } = loginNow()
-  return credential !== '' && knownLogin === name
+  return credential !== '' && knownLogin === name && refusedLogin !== name
 }
 
 /** Whether the credential mints now; null when that is not known. */

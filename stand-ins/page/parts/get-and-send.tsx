@@ -3,8 +3,9 @@ import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { authorsOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { get, incoming, progress, send, standing } from '../state/get-and-send.ts'
+import { checkCloud, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
+import { signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
 import { Note } from './notes.tsx'
 
@@ -111,6 +112,16 @@ export function CloudNote() {
           The cloud does not answer. You can go on saving
           {current.value?.unpushedAt ? ': your saves wait to be sent' : ''}.
         </span>
+      </Note>
+    )
+  }
+  if (error === 'sign in first') {
+    return (
+      <Note icon="offline">
+        <span class="grow">Sign in to get and send saves.</span>
+        <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
+          Sign in
+        </button>
       </Note>
     )
   }
