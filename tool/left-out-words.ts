@@ -5,7 +5,6 @@ import { firstFew } from '../src/base/texts.ts'
 import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
 import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
-import { leftOutHere, leftOutWords } from '../src/vault/history/position.ts'
 import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
@@ -31,12 +30,6 @@ export function unsavableWords(unsavable: Unsavable[] = []): string | undefined 
   if (unsavable.length === 0) return undefined
   const named = unsavable.map(one => `${shown(one.path)} (${unsavableWhy(one)})`)
   return `left out, since no save can hold it: ${firstFew(named)}`
-}
-
-/** Names the files that did not come with a save, as this disk has no such names or takes two of them for one. */
-export async function leftOutTold(root: string): Promise<string> {
-  const paths = await leftOutHere(root)
-  return paths.length === 0 ? '' : leftOutWords(paths.map(shown))
 }
 
 /** Names the folders that other projects fill: an archive or a bundle of this one holds nothing of them. */

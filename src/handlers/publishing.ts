@@ -8,7 +8,7 @@ import type { HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { currentShareCredential } from '../vault/cloud/credential.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
-import { tellingLeftOut } from '../vault/history/position.ts'
+import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
 import {
   addFromLink,
   bundleCreate,

@@ -4,7 +4,7 @@ import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
-import { tellingLeftOut } from '../vault/history/position.ts'
+import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
 import {
   abortMerge,
   bringBackNow,

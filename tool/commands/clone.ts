@@ -3,10 +3,10 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { fmtSize } from '../../src/base/sizes.ts'
 import { onTransfers } from '../../src/vault/engine/transfers.ts'
+import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { managedRoot } from '../../src/vault/projects/new-project-folder.ts'
 import { advise, answer, refuseCall, shown } from '../answer.ts'
-import { leftOutTold } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
 
 type Options = {
@@ -64,7 +64,7 @@ export function clone(command: Command): void {
           note,
           accessOnly && `\`quarn show ${shellWord(path)}\` lists them`,
         ])
-        advise(cloned.ok ? await leftOutTold(cloned.path) : wayOn(cloned.error))
+        advise(cloned.ok ? await notOnThisDisk(cloned.path) : wayOn(cloned.error))
         return
       }
       for (const [kind, paths] of [
@@ -81,7 +81,7 @@ export function clone(command: Command): void {
         advise(taken.note)
       }
       answer(cloned, ({ path }) => `copied to ${shown(path)}`)
-      advise(await leftOutTold(cloned.path))
+      advise(await notOnThisDisk(cloned.path))
     })
 }
 

@@ -6,11 +6,12 @@ import type { PullResult } from '../../src/vault/copy/moves/get-part-of-save.ts'
 import { accessWords, type TakeRequest } from '../../src/vault/copy/moves/take-download.ts'
 import { goneBackTold } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { vaultTipOf } from '../../src/vault/downloads/download-weight.ts'
+import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { saveSignature } from '../../src/vault/history/save-named.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { erasedWords, keptWords, leftOutTold } from '../left-out-words.ts'
+import { erasedWords, keptWords } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
 import { tellingOfClashes } from '../telling-of-clashes.ts'
@@ -67,7 +68,7 @@ async function extract({ root }: Asked, save: string | undefined, { extract = []
 async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise<void> {
   const taken = await takeDownload(asked.root, request, yes)
   answer(taken, ({ written, bytes }) => `${count(written, 'file')} brought down, ${fmtSize(bytes)}`)
-  if (taken.ok) advise([taken.note, await leftOutTold(asked.root)])
+  if (taken.ok) advise([taken.note, await notOnThisDisk(asked.root)])
   advise(keptWords(taken))
   adviseOn(taken, asked)
 }
@@ -83,7 +84,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (strangeWords) advise(strangeWords)
   advise([erasedWords(pulled), keptWords(pulled), pulled.aside, ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
-  if (pulled.ok) advise(await leftOutTold(asked.root))
+  if (pulled.ok) advise(await notOnThisDisk(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
   if (pulled.ok && pulled.changed) await tellOfFilled(asked.root)
   if (pulled.ok && revision && !pulled.taken) advise(await goneBackTold(asked.root, asked.project.name))

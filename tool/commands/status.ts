@@ -15,12 +15,13 @@ import { type Freshness, projectFreshness } from '../../src/vault/history/cloud-
 import { takeObeyedWords } from '../../src/vault/history/files-programs-obey.ts'
 import { unreadHistory } from '../../src/vault/history/here-else-on-vault.ts'
 import { neverShareChange } from '../../src/vault/history/never-share-of-save.ts'
+import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { ignoredIn, neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
-import { leftOutTold, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
+import { outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
 
@@ -36,7 +37,7 @@ export function status(command: Command): void {
           vaultPosition(root),
           stagedChanges(root),
           outgoing(root),
-          leftOutTold(root),
+          notOnThisDisk(root),
           outsideWords(root, name),
           cloud ? projectFreshness(root) : undefined,
         ])

@@ -1,7 +1,5 @@
 import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
-import { plainLine } from '../../base/plain-text.ts'
-import { firstFew } from '../../base/texts.ts'
 import { isRecent } from '../../base/times.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
 import type { Position, PositionRecord } from '../engine/history-records.ts'
@@ -28,22 +26,6 @@ export async function readPosition(folder: string): Promise<Position | null> {
  */
 export async function leftOutHere(folder: string): Promise<string[]> {
   return (await readRecord(folder)).leftOut
-}
-
-/** Does what may bring files here, and tells which of them came with a save and can't be in the folder. */
-export async function tellingLeftOut<Done extends object>(
-  root: string,
-  work: () => Promise<Done>,
-): Promise<Done & { leftOut?: string }> {
-  const before = new Set(await leftOutHere(root))
-  const done = await work()
-  const came = (await leftOutHere(root)).filter(path => !before.has(path))
-  return came.length > 0 ? { ...done, leftOut: leftOutWords(came.map(plainLine)) } : done
-}
-
-export function leftOutWords(names: readonly string[]): string {
-  const [they, these] = names.length > 1 ? ['they have other names', 'these'] : ['it has another name', 'this one']
-  return `not in this folder until ${they}, since its disk can't hold ${these}: ${firstFew(names)}`
 }
 
 async function readRecord(folder: string): Promise<PositionRecord> {

@@ -5,7 +5,7 @@ import { foldingFolder } from '../../../../test/support/folding-folder.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { kelm } from '../../engine/kelm.ts'
-import { tellingLeftOut } from '../../history/position.ts'
+import { tellingLeftOut } from '../../history/not-on-this-disk.ts'
 import { loadProjects, saveProjects } from '../../projects/projects-file.ts'
 import { getPaths } from './get-paths.ts'
 
