@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 pretendBrowser()
-const { byFolder, orderOf, rowsOf } = await import('./change-rows.tsx')
+const { byFolder, orderOf, rowsOf, whatOfAll } = await import('./change-rows.tsx')
 
 const files = (change: string, folder: string, many: number) =>
   Array.from({ length: many }, (_, at) => ({ rel: `${folder}${at}.jpg`, change }) as never)
@@ -35,4 +35,11 @@ test.each([
   const rows = rowsOf([], [...files('A', 'new/', 120), ...others], [], [], all => all)
   const order = orderOf(rows, chosen)
   expect([order[0], order.length]).toEqual([first, many])
+})
+
+test('photographs whose folder was renamed are not told as changed', () => {
+  const moved = files('M', 'italy/', 120).map((file: object) => ({ ...file, from: 'beach/1.jpg' }) as never)
+  const [first] = byFolder(moved)
+  expect(whatOfAll(first!)).toBe('moved or renamed')
+  expect(whatOfAll(byFolder([...moved, ...files('M', 'italy/x', 1)])[0]!)).toBe('changed')
 })

@@ -160,7 +160,6 @@ function turn(key: string): void {
 function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
   const { folder, change, files } = group
   const paths = files.map(({ rel }) => rel)
-  const all = { A: 'new', M: 'changed', D: 'gone' }[change] ?? 'changed'
   return (
     <li class="file">
       <Tick label={`Save ${folder}`} paths={paths} isDoor />
@@ -168,7 +167,7 @@ function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
       <button type="button" class="name" aria-expanded={isOpen} onClick={() => turn(keyOfGroup(group))}>
         <b class="cut">{folder || 'The project’s own folder'}</b>
         <small class="cut">
-          {count(files.length, 'file')}, all {all}
+          {count(files.length, 'file')}, all {whatOfAll(group)}
         </small>
       </button>
       {change === 'D' && (
@@ -187,6 +186,11 @@ function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
       <Icon name={isOpen ? 'down' : 'later'} />
     </li>
   )
+}
+
+export function whatOfAll({ change, files }: Pick<Group, 'change' | 'files'>): string {
+  if (files.every(({ from }) => from)) return 'moved or renamed'
+  return whatOf(change) ?? 'changed'
 }
 
 function Tick({ label, paths, isDoor }: { label: string; paths: string[]; isDoor: boolean }) {
