@@ -71,6 +71,23 @@ test('scripts get one JSON text, also of a refusal, and words beside it', async 
   expect((await run('log plans')).err).toBe('')
 })
 
+test('words in another place than the tool has them are understood, or put right', async () => {
+  const ann = atTerminal('Ann', NO_CLOUD)
+  writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
+  await ann.quarn('init plans')
+  writeAt(join(ann.home, 'plans/b.txt'), 'two\n')
+  await ann.quarn('commit', 'plans')
+  const first = await ann.quarn('show . 1', 'plans')
+  expect([first.includes('a.txt'), first.includes('b.txt')]).toEqual([true, false])
+  expect(await ann.quarn('show 1', 'plans')).toBe(first)
+  const said = async (words: string) => (await ended(ann.begin(words, 'plans'))).err
+  expect(await said('branch draft')).toContain('quarn branch new draft')
+  expect(await said('branch delete main')).toBe('you are on main: switch to another branch first\n')
+  expect(await said('commit a.txt "the first"')).toContain('quarn commit a.txt -m "the first"')
+  expect(await said('resolve a.txt mine')).toContain('quarn resolve mine a.txt')
+  expect(await said('ignore *.o')).toContain('.quarnignore')
+})
+
 test('a command that a server hangs up on fails with a word', async () => {
   const server = createServer(socket => socket.destroy()).listen(0, '127.0.0.1')
   await once(server, 'listening')
@@ -180,7 +197,7 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(await ann.refused('restore pump drawings')).toContain('`quarn restore pump drawings 1` brings it back')
   expect(await ann.refused('restore pump nowhere')).not.toContain('brings it back')
   expect(await ann.quarn('show pump drawings 1')).toBe('drawings/a.txt\n')
-  expect(await ann.refused('show pump 1')).toContain('all files as of save 1: quarn show pump . 1')
+  expect(await ann.quarn('show pump 1')).toBe(await ann.quarn('show pump . 1'))
   await ann.quarn('restore pump drawings 1')
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 })

@@ -72,7 +72,7 @@ const LISTED = [
     does: 'lists the saves, newest first',
     group: EVERY_DAY,
     reads: true,
-    guesses: ['history'],
+    guesses: ['history', 'blame'],
   },
   {
     name: 'diff',
@@ -104,7 +104,7 @@ const LISTED = [
     name: 'pull',
     does: 'brings down what others sent',
     group: SHARING,
-    guesses: ['sync', 'fetch', 'update', 'download'],
+    guesses: ['get', 'sync', 'fetch', 'update', 'download'],
   },
   {
     name: 'clone',
@@ -132,7 +132,7 @@ const LISTED = [
     name: 'thread',
     does: 'reads and writes what your team says about a project and its files',
     group: SHARING,
-    guesses: ['threads', 'post', 'say', 'comment', 'board'],
+    guesses: ['talk', 'threads', 'post', 'say', 'comment', 'board'],
   },
   {
     name: 'claim',
@@ -287,7 +287,6 @@ const LISTED = [
     name: 'move',
     does: 'moves a project to another folder',
     group: PROJECTS,
-    guesses: ['mv'],
   },
   {
     name: 'forget',

@@ -155,6 +155,7 @@ const TO_OTHERS = `\`quarn visibility <project> public\` opens it to whoever has
 const DONE_OTHERWISE: Record<string, string> = {
   share: TO_OTHERS,
   invite: TO_OTHERS,
+  mv: 'move the file as you always do, and `quarn commit` saves that. `quarn move <project> <folder>` is for whole projects',
   rm: 'delete the file as you always do, and `quarn commit` saves that. `quarn ignore <file>` keeps it here and shares it no more; `quarn delete <project>` is for whole projects',
 }
 

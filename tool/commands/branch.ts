@@ -6,9 +6,9 @@ import { branchGraph } from '../../src/vault/history/read-branches.ts'
 import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { type Answer, advise, adviseOn, answer, count, refuseCall, shown } from '../answer.ts'
+import { type Answer, advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { tellingOfRules } from '../left-out-words.ts'
-import { type Asked, cutAtVerb, inProject } from '../project-named.ts'
+import { type Asked, cutAtVerb, inProject, onlyProject } from '../project-named.ts'
 
 type Options = { message?: string; yes?: true }
 type Work = (asked: Asked, name: string, options: Options) => Promise<void>
@@ -16,7 +16,7 @@ type Work = (asked: Asked, name: string, options: Options) => Promise<void>
 const ACTIONS: Record<string, Work> = {
   async new({ root }, name) {
     answer(
-      await createBranch(root, name),
+      asBranch(await createBranch(root, name), name),
       ({ branch }) => `${shown(branch)} starts here: \`quarn branch switch ${shellWord(branch)}\` moves to it`,
     )
   },
@@ -30,7 +30,7 @@ const ACTIONS: Record<string, Work> = {
   },
   async delete(asked, name) {
     const wayBack = await wayBackTo(asked, name)
-    const deleted = await deleteBranch(asked.root, name)
+    const deleted = asBranch(await deleteBranch(asked.root, name), name)
     answer(deleted, done => `${shown(name)} is deleted${'vault' in done && done.vault ? ', in the cloud too' : ''}`)
     if (deleted.ok) advise(wayBack)
     adviseOn(deleted, asked)
@@ -51,8 +51,11 @@ const ACTIONS: Record<string, Work> = {
 
 /** The vault calls branches versions, as its page does; this tool does not. */
 function asBranch<A extends Answer>(given: A, name: string): A {
-  if (given.ok || given.error !== `no version called ${name}`) return given
-  return { ...given, error: `no branch is called ${shown(name)}: \`quarn branch\` lists them` }
+  if (given.ok || !given.error) return given
+  if (given.error === `no version called ${name}`)
+    return { ...given, error: `no branch is called ${shown(name)}: \`quarn branch\` lists them` }
+  const isMeant = /\b(which|another|the|a) version(?='s name|\?$| first$| this copy is on$| be called\?$)/
+  return { ...given, error: given.error.replace(isMeant, '$1 branch') }
 }
 
 export function branch(command: Command): void {
@@ -68,6 +71,13 @@ export function branch(command: Command): void {
     .action((words: string[], options: Options) => {
       const { place, verb = '', rest: names } = cutAtVerb(words, Object.keys(ACTIONS))
       if (verb === '' && words.length > 1) return refuseCall('new, switch, merge or delete?')
+      const found = verb === '' && words.length > 0 ? onlyProject(words) : undefined
+      // Inside a project, the word is mostly meant as a branch.
+      if (typeof found === 'string' && typeof onlyProject([]) !== 'string') {
+        const name = shellWord(words[0]!)
+        refuse(found)
+        return advise(`  for a branch: quarn branch new ${name}, or quarn branch switch ${name}`)
+      }
       return inProject(place, async asked => {
         const work = ACTIONS[verb]
         if (!work) answer(await branchesOf(asked.root, isPublished(asked.root)), ({ branches }) => branches.map(line))

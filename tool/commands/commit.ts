@@ -73,13 +73,14 @@ async function undoneBySave(root: string): Promise<GoneBack | null> {
   return changes && changes.staged.length === 0 && changes.unstaged.length > 0 ? back : null
 }
 
-/** Words in the place of the paths are mostly meant as the message, or as the rest of it. */
+/** Words in the place of the paths, or behind them, are mostly meant as the message, or as the rest of it. */
 function messageHint(asked: Asked, paths: string[] = [], message = ''): string | undefined {
   const { root, rest } = asked
-  const text = [message, ...rest].join(' ').trim()
-  const arePaths = rest.some(word => /[/\\]|\.\w/.test(word)) || paths.some(path => existsSync(join(root, path)))
-  return /\s/.test(text) && !/\s/.test(message) && !arePaths
-    ? `  a message goes behind -m, in quotes: ${callFor(asked, 'commit', '-m', shellWord(text))}`
+  const isPath = (word: string, at: number) => existsSync(join(root, paths[at]!)) || /^\S*([/\\]|\.\w)/.test(word)
+  const files = rest.slice(0, rest.findLastIndex(isPath) + 1)
+  const text = [message, ...rest.slice(files.length)].join(' ').trim()
+  return /\s/.test(text) && !/\s/.test(message)
+    ? `  a message goes behind -m, in quotes: ${callFor(asked, 'commit', ...files.map(file => shellWord(file)), '-m', shellWord(text))}`
     : undefined
 }
 

@@ -17,6 +17,7 @@ import {
 } from '../../src/vault/index.ts'
 import type { ProjectRecord } from '../../src/vault/projects/project-record.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { didYouMean } from '../../src/vault/rules/nearest-word.ts'
 import { type Answer, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { type Asked, cutAtVerb, onlyProject } from '../project-named.ts'
 
@@ -87,7 +88,7 @@ export function config(command: Command): void {
       // This computer's settings are there also outside of all projects.
       if (typeof asked === 'string' && name === '' && named.length > 0)
         return refuseCall(
-          `neither a setting nor a project is named ${shown(named[0]!)}: \`quarn config --help\` lists them`,
+          `neither a setting nor a project is named ${shown(named[0]!)}${didYouMean(named[0]!, Object.keys(all))}: \`quarn config --help\` lists them`,
         )
       if (typeof asked === 'string' && (named.length > 0 || Object.hasOwn(PROJECT, name))) return refuse(asked)
       if (name === '') return list(asked)

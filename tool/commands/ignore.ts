@@ -31,6 +31,8 @@ Example:
             ? `saved #${number}${left.length > 0 ? `, without ${count(left.length, 'file')} of it` : ''}`
             : undefined,
         ])
+        if (!stopped.ok && /[*?]/.test(path))
+          advise('  a pattern goes into the file .quarnignore, as a line of its own')
         if (!stopped.ok || !stopped.left?.length) return
         const name = shellWord(project.name)
         advise([

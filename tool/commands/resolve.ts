@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ResolveChoice } from '../../src/vault/copy/clashes/resolve-conflict.ts'
@@ -10,7 +11,7 @@ import {
   waitingMerge,
 } from '../../src/vault/index.ts'
 import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { type Asked, cutAtVerb, inProject, projectFor, projectPaths } from '../project-named.ts'
+import { type Asked, cutAtVerb, inProject, onlyProject, projectFor, projectPaths } from '../project-named.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
 
@@ -42,7 +43,10 @@ Example:
     )
     .action((words: string[], options: Options) => {
       const { place, verb: choice, rest: paths } = cutAtVerb(words, CHOICES)
-      if (!choice) {
+      // People give the two the other way round, too.
+      const isTurned =
+        paths.length === 0 && place.length > 0 && typeof onlyProject(place) === 'string' && existsSync(place[0]!)
+      if (!choice || isTurned) {
         return refuseCall(`${CHOICES.slice(0, -2).join(', ')} or abort? As in: quarn resolve ${exampleFor(words)}`)
       }
       return inProject(place, async asked => {

@@ -32,10 +32,10 @@ import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
-import { advise, answer, refuse, rows, shown } from '../answer.ts'
+import { answer, refuse, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
 import { spelledAsSaved } from '../path-named.ts'
-import { callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
+import { inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -44,7 +44,7 @@ export function show(command: Command): void {
     .option('-o, --output <file>', 'write it there; else to the terminal')
     .addHelpText(
       'after',
-      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet. In place of a save\ngoes a branch, or a time such as yesterday or 2027-01-31.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings',
+      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet. In place of a save\ngoes a branch, or a time such as yesterday or 2027-01-31.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings\n  quarn show 12           all files as of save 12',
     )
     .action((words: string[], { output }: { output?: string }) => {
       if (words[0]?.includes('://')) return tellFilesOfLink(words[0], words[1])
@@ -61,6 +61,8 @@ export function show(command: Command): void {
         if (!file.ok && !output) {
           const folder = await (named ? filesThen(root, path, save) : filesIn(root, path))
           if (folder.ok && folder.files.length > 0) return tellFiles(folder)
+          const then = !named && /^#?\d+$/.test(typed) ? await saveNamed(root, typed) : null
+          if (then) return tellFiles(await filesThen(root, '', then))
         }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
           if (file.ok && output) await writeTo(resolve(output), file.path)
@@ -68,8 +70,6 @@ export function show(command: Command): void {
             file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save) },
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
           )
-          if (!file.ok && !named && /^#?\d+$/.test(typed))
-            advise(`  all files as of save ${typed}: ${callFor(asked, 'show', '.', typed.replace('#', ''))}`)
         } else if (process.stdout.isTTY) await pipeline(piecesOf(file.path), visible, process.stdout, end)
         else await pipeline(createReadStream(file.path), process.stdout, end)
       })
