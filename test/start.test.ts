@@ -25,6 +25,8 @@ test.concurrent('a new person starts with nothing: a cloud, an account, and save
     }
   }
   await hears('Ctrl+C ends it')
+  // As for whoever began it with `nohup` on a server, and signs out there.
+  running.kill('SIGHUP')
 
   // Other terminals find the same cloud and account, with nothing set.
   expect(await ann.quarn('push plans')).toContain('in the cloud')

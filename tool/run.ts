@@ -26,6 +26,7 @@ import { COMMANDS, wordsAsked } from './command-list.ts'
 import { endLocalCloud, pointAtLocalCloud } from './local-cloud.ts'
 import { clearProgress } from './progress.ts'
 import { writeForCaller } from './run-in-service.ts'
+import { outliveConnection, whenStopped } from './when-stopped.ts'
 
 /** What gives commands their arguments, options and work, by name. */
 export type Commands = Record<string, (command: Command) => void>
@@ -123,6 +124,7 @@ function withUsage(text: string, command: Command): string {
 }
 
 async function prepare(command: Command): Promise<void> {
+  outliveConnection()
   answerAsJson(command.opts<{ json?: boolean }>().json === true)
   await pointAtLocalCloud()
   const stays = COMMANDS.find(({ name }) => name === command.name())?.stays
@@ -132,12 +134,10 @@ async function prepare(command: Command): Promise<void> {
 
 /** Ctrl+C ends a command at once, but in order: engines and half-made copies go with it. */
 function endWhenStopped(): void {
-  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-    process.once(signal, () => {
-      clearProgress()
-      process.exit(128 + constants.signals[signal])
-    })
-  }
+  whenStopped(signal => {
+    clearProgress()
+    process.exit(128 + constants.signals[signal])
+  })
 }
 
 /** What to say of a word that is no command, when people often mean one by it. */

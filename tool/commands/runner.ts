@@ -10,6 +10,7 @@ import { accountOf } from '../account.ts'
 import { advise, answer, meanwhile, refuseCall, shown } from '../answer.ts'
 import { usesLocalCloud } from '../local-cloud.ts'
 import { atPlace } from '../project-named.ts'
+import { whenStopped } from '../when-stopped.ts'
 
 const SOON_MS = 200
 
@@ -39,8 +40,6 @@ Example:
       return atPlace(project === undefined ? [] : [project], options.team, place => work(place, options))
     })
 }
-
-const STOPS = ['SIGINT', 'SIGTERM', 'SIGHUP'] as const
 
 type Place = Parameters<typeof runnerStart>[0]
 
@@ -77,10 +76,7 @@ async function adviseCode(place: Place): Promise<void> {
 /** Waits for Ctrl+C, or for the machine being switched off elsewhere. The sockets alone would not keep it waiting. */
 async function untilStopped(loop: RunnerLoop): Promise<void> {
   const stay = setInterval(() => {}, 60_000)
-  const stopped = new Promise<void>(stop => {
-    for (const signal of STOPS) process.once(signal, () => stop())
-  })
-  await Promise.race([stopped, loop.closed])
+  await Promise.race([new Promise(whenStopped), loop.closed])
   clearInterval(stay)
 }
 
@@ -91,7 +87,7 @@ async function endOf(loop: RunnerLoop, once: true | undefined): Promise<void> {
   if (await Promise.race([ended, wait(SOON_MS, 'busy')])) {
     advise('the run that is going ends first; Ctrl+C ends it at once')
     // In order, as its step has started programs of its own.
-    for (const signal of STOPS) process.once(signal, () => process.exit(1))
+    whenStopped(() => process.exit(1))
   }
   await ended
 }

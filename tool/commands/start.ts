@@ -28,6 +28,7 @@ import { signedInAs, signInWith } from '../account.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answer.ts'
 import { unsavableWords } from '../left-out-words.ts'
 import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
+import { whenStopped } from '../when-stopped.ts'
 import { makeProject } from './init.ts'
 
 export function start(command: Command): void {
@@ -136,9 +137,7 @@ async function untilStopped(): Promise<void> {
     projects[0] ? `next, in another terminal: ${tool} log ${shellWord(projects[0].name)}` : undefined,
     'Ctrl+C ends it',
   ])
-  await new Promise(stop => {
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, stop)
-  })
+  await new Promise(whenStopped)
   stopTelling()
 }
 
