@@ -18,17 +18,12 @@ import { useAnswer } from './loading.tsx'
 import { Refusal } from './notes.tsx'
 import { Thumbnail } from './thumbnail.tsx'
 
-/** So many are looked at one by one. */
-const FEW = 3
-
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function TwoVersions({ clash }: { clash: Clash }) {
   const choices = inOrder(clash)
   const story = clash.settledTwice ? `${capital(peopleIn(choices))} chose differently` : whatHappened(choices)
   const many = choices.length
   const isBusy = settling.value.has(clash.path)
-  /** Cameras count alike: two people's photographs may all have the same names. */
-  const alike = clashes.value.filter(one => mayKeepAll(one) && !settling.value.has(one.path))
   /** Of more than two versions, the one on the left is that whose button one comes to. */
   const [seen, see] = useState(0)
   const left = choices[Math.min(seen, many - 2)]!
@@ -69,14 +64,23 @@ export function TwoVersions({ clash }: { clash: Clash }) {
           <TogetherWay clash={clash} theirs={left} yours={choices[1]!} />
         )}
       </fieldset>
-      {mayKeepAll(clash) && alike.length > FEW && (
-        <div class="row foot">
-          <button type="button" disabled={isBusy} onClick={() => keepBoth(...alike)}>
-            Keep both of all {count(alike.length, 'file')}
-          </button>
-        </div>
-      )}
     </section>
+  )
+}
+
+/** So many are looked at one by one. */
+const FEW = 3
+
+/** Cameras count alike: two people's photographs may all have the same names. */
+export function KeepBothOfAll() {
+  const alike = clashes.value.filter(one => mayKeepAll(one) && !settling.value.has(one.path))
+  if (alike.length <= FEW) return null
+  return (
+    <div class="save">
+      <button type="button" onClick={() => keepBoth(...alike)}>
+        Keep both of all {count(alike.length, 'file')}
+      </button>
+    </div>
   )
 }
 

@@ -50,7 +50,14 @@ export function WaitsForYou({ above }: { above: string }) {
     if (incoming?.length) {
       const from = authorsOf(incoming)
       const text = `${count(incoming.length, 'new save')} from ${from}`
-      waits.push({ path, name, icon: 'get', text, verb: 'Get them', act: () => opened(path, get) })
+      waits.push({
+        path,
+        name,
+        icon: 'get',
+        text,
+        verb: incoming.length === 1 ? 'Get it' : 'Get them',
+        act: () => opened(path, get),
+      })
     } else if (unpushedAt && lastPush?.error) {
       const text = `not everything is sent: ${sentence(lastPush.error)}`
       waits.push({ path, name, icon: 'offline', text, verb: 'Try again', act: () => opened(path, send) })

@@ -5,6 +5,7 @@ import { apart, isApart, Lines, line, WaysToMain } from '../parts/apart.tsx'
 import { ChosenFile } from '../parts/before-and-after.tsx'
 import { CannotSave, IN_NO_SAVE, isInTrouble, WaitingMerge } from '../parts/cannot-save.tsx'
 import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
+import { KeepBothOfAll } from '../parts/clash.tsx'
 import { CloudNote, SendingProgress } from '../parts/get-and-send.tsx'
 import { Rows, useSteady } from '../parts/list.tsx'
 import { Ghosts } from '../parts/loading.tsx'
@@ -89,6 +90,7 @@ function ChangesAndClashes() {
       <Refusal of={send} />
       <Refusal of={bringFolderBack} />
       <SendingProgress />
+      <KeepBothOfAll />
       {/* Somebody who is used to Save in its place would press what stands there. */}
       {many || (many === 0 && message.value !== '') ? <SaveForm /> : isApart.value && <WaysToMain />}
     </section>
