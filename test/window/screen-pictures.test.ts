@@ -48,7 +48,7 @@ test('a picture of the screen becomes a file of the folder shown, and a click on
   await isSound(page)
   await page.size(600, 600)
   await page.click('.foot [aria-haspopup]')
-  await expect.poll(() => page.run(`document.querySelector('[role=menuitem]').innerText`)).toBe('Marsh')
+  await expect.poll(() => page.run('document.activeElement.innerText')).toBe('Marsh')
   await page.press('Escape')
 
   await page.click('Name')

@@ -8,7 +8,6 @@ import { type Change, changed, clashes, filesOf, refreshChanges } from '../state
 import { areInVersions } from '../state/clash.ts'
 import { askedIfLarge, send } from '../state/get-and-send.ts'
 import { onceMore, oneByOne } from '../state/in-turn.ts'
-import { tell } from '../state/just-done.ts'
 import { refreshProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
 import { current, ofProject, refreshProjects, tellOf } from '../state/projects.ts'
@@ -144,12 +143,12 @@ const bringIn = action(async () => {
   await refreshChanges()
   const both = answer.superposed ?? []
   const came = files.filter(({ path }) => !both.includes(path)).length
-  const news = [
-    ...(came > 0 || both.length === 0 ? [`${count(came, 'file')} of ${from} came into the main line.`] : []),
-    ...(both.length > 0 ? [`${areInVersions(both)}.`] : []),
-    ...(answer.aside ? [sentence(answer.aside)] : []),
-  ]
-  tellOf(root, news.join(' '))
+  tellOf(
+    root,
+    (came > 0 || both.length === 0) && `${count(came, 'file')} of ${from} came into the main line.`,
+    both.length > 0 && `${areInVersions(both)}.`,
+    answer.aside && sentence(answer.aside),
+  )
   return answer
 }, maySendFirst)
 
@@ -184,9 +183,8 @@ async function switchTo(root: string, name: string) {
   if (root !== project.peek()) return answer
   if (answer.ok) {
     isTrying.value = false
-    const news = unsaved > 0 ? [`What was not saved yet came along: ${count(unsaved, 'file')}.`] : []
-    for (const more of [answer.obeyed, answer.aside]) if (more) news.push(sentence(more))
-    if (news.length > 0) tell(news.join(' '))
+    const news = [answer.obeyed, answer.aside].map(more => more && sentence(more))
+    tellOf(root, unsaved > 0 && `What was not saved yet came along: ${count(unsaved, 'file')}.`, ...news)
   }
   refreshProject()
   await Promise.all([refreshProjects(), refreshTime()])

@@ -16,9 +16,8 @@ export const bringBack = actionHere(async (path: string, save: string, was: stri
   const root = project.peek()!
   const answer = await velloran.vaultRestoreFile(root, path, save)
   const opened = ('droppedNeverShare' in answer && answer.droppedNeverShare) || []
-  const words = [`${nameOf(path)} came back as it was ${was}.`, asideTold(answer)]
-  if (opened.length > 0) words.push(`Saves take these in again: ${listed(opened)}.`)
-  if (answer.ok) await isBack(root, words.filter(Boolean).join(' '))
+  const again = opened.length > 0 && `Saves take these in again: ${listed(opened)}.`
+  if (answer.ok) await isBack(root, `${nameOf(path)} came back as it was ${was}.`, asideTold(answer), again)
   return answer
 }, mayComeBack)
 
@@ -83,8 +82,8 @@ async function mayBeSent(what: string, left: number): Promise<boolean> {
   return sure(`Bring ${what} back?`, text, 'Bring it back')
 }
 
-async function isBack(root: string, text: string): Promise<void> {
-  tellOf(root, text)
+async function isBack(...[root, ...news]: Parameters<typeof tellOf>): Promise<void> {
+  tellOf(root, ...news)
   if (root !== project.peek()) return
   isAlone.value = false
   toNow()

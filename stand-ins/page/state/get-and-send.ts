@@ -94,9 +94,8 @@ export const get = actionHere(async () => {
     return pulled
   })
   await afterwards()
-  const news = pulled.ok && came.length > 0 ? [`Here now: ${count(many, 'save')} from ${authorsOf(came)}.`] : []
-  for (const more of [pulled.obeyed, pulled.keptOut, pulled.aside, pulled.leftOut]) if (more) news.push(sentence(more))
-  tellOf(at, news.join(' '))
+  const news = [pulled.obeyed, pulled.keptOut, pulled.aside, pulled.leftOut].map(more => more && sentence(more))
+  tellOf(at, pulled.ok && came.length > 0 && `Here now: ${count(many, 'save')} from ${authorsOf(came)}.`, ...news)
   return pulled
 })
 
@@ -238,7 +237,7 @@ export const getFiles = actionHere(async () => {
   const at = project.peek()!
   const answer = await askedIfLarge(yes => velloran.vaultTakeDownload(at, { kind: 'latest' }, { yes }))
   await Promise.all([refreshHoldings(), refreshChanges()])
-  tellOf(at, [asideTold(answer), answer.leftOut && sentence(answer.leftOut)].filter(Boolean).join(' '))
+  tellOf(at, asideTold(answer), answer.leftOut && sentence(answer.leftOut))
   return answer
 })
 

@@ -47,7 +47,8 @@ export async function ofProject<T>(ask: (project: string) => Promise<T>, take: (
   if (asked === project.peek()) take(answer)
 }
 
-/** Tells what became of a project, also to somebody who has opened another one meanwhile. */
-export function tellOf(root: string, text: string): void {
+/** Tells what became of a project, each thing on a line, also to somebody who has opened another one meanwhile. */
+export function tellOf(root: string, ...news: (string | false | undefined)[]): void {
+  const text = news.filter(Boolean).join('\n')
   if (text !== '') tell(root === project.peek() ? text : `${nameOf(root)}: ${text}`)
 }
