@@ -145,8 +145,8 @@ test('an earlier version can be read also after Velloran made room for newer one
   for (let look = 0; look < 2; look++) {
     await page.click('.file [title="valve.txt"]')
     await page.sees('Side by side')
-    // Nobody writes there now: both are read, and the overview is not asked for yet.
-    rmSync(join(ann.userData, 'vault', '.cache', 'shadow'), { recursive: true })
+    // Small pictures may still be on their way there.
+    rmSync(join(ann.userData, 'vault', '.cache', 'shadow'), { recursive: true, maxRetries: 20 })
     await page.press('Escape')
   }
   await page.press('End')
