@@ -24,8 +24,7 @@ export function neverSharedTest(root: string): PathTest {
 }
 
 /** The same by name only; no file of the project is opened. */
-export function neverSharedByName(root: string): PathTest {
-  const rules = neverShareLines(root) ?? []
+export function neverSharedByName(root: string, rules: readonly string[] = neverShareLines(root) ?? []): PathTest {
   const test = ignoreTest(rules, { locked: [...KELM_OWN, ...locksByName(root, rules, holdsSecretsAt(root))] })
   return (path, isFolder) => test(projectPath(path), isFolder)
 }

@@ -81,13 +81,15 @@ export async function keepClosed(root: string, before: readonly string[] | null)
 
 /** Holds what the list kept out with these rules and lets through now. Answers what is held since. */
 async function holdOpened(root: string, before: readonly string[]): Promise<string[]> {
-  const now = neverShareLines(root) ?? []
+  // What an operation is about to put back opens nothing.
+  const comingBack = processLists(root, 'velloran-moving-rules').filter(line => !line.startsWith('!'))
+  const now = [...(neverShareLines(root) ?? []), ...comingBack]
   const isOpened =
     before.some(rule => !rule.startsWith('!') && !now.includes(rule)) ||
     now.some(rule => rule.startsWith('!') && !before.includes(rule))
   if (!isOpened) return []
   const keptOut = ignoreTest(before, { locked: locksFor(before) })
-  const keepsOut = neverSharedByName(root)
+  const keepsOut = neverSharedByName(root, now)
   const opened: string[] = []
   const skip = (path: string, isFolder: boolean) => {
     if (keepsOut(path, isFolder)) return true

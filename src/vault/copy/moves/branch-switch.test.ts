@@ -4,10 +4,12 @@ import { ASIDE, clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test
 import { AROUND_ENGINE_RUNS } from '../../around-engine-runs.ts'
 import { setAroundRuns } from '../../engine/engine-run.ts'
 import { createBranch, currentBranchOf } from '../../history/branches.ts'
+import { stillUnshared } from '../../never-share/still-unshared.ts'
 import type { SwitchProgress } from '../../turns/progress.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { switchBranch } from './branch-switch.ts'
+import { ignorePath } from './ignore-path.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })
@@ -42,6 +44,15 @@ test('never-share rules go along from branch to branch, and stop no switch', asy
   copy.write({ '.quarnignore': `${list}# a note\n` })
   expect(await switchBranch(copy.root, 'main')).toMatchObject({ ok: false })
   expect(copy.text('.quarnignore')).toBe(`${list}# a note\n`)
+})
+
+test('a rule that goes along opens nothing on the way', async () => {
+  const copy = realCopy(ann)
+  copy.save('first', { 'a.txt': 'a', '.quarnignore': 'build/\n' })
+  await createBranch(copy.root, 'old')
+  expect(await ignorePath(copy.root, 'a.txt')).toMatchObject({ ok: true, left: ['a.txt'] })
+  expect(await switchBranch(copy.root, 'old')).toMatchObject({ ok: true, keptNeverShare: ['/a.txt'] })
+  expect(stillUnshared(copy.root)).toEqual([])
 })
 
 test('a new name of the project, which no list of changes shows, stops no switch', async () => {

@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
 import type { WhyStopped } from '../../engine/output/why-stopped.ts'
-import { keepNeverShare, noteMovingRules } from '../../never-share/keep-never-share.ts'
+import { keepClosed, keepNeverShare, noteMovingRules } from '../../never-share/keep-never-share.ts'
 import { DOT_IGNORE, ignoreText, neverShareLines } from '../../never-share/never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from '../../never-share/nothing-preset.ts'
 import { MANIFEST_FILE, onlyNames } from '../../projects/manifest.ts'
@@ -32,6 +32,8 @@ export async function movingCopy<Answer extends object>(
     keepNow()
     if (secretsStay) keepSecretsOut(root)
     endNote()
+    // A line that could not be put back keeps nothing out.
+    await keepClosed(root, before)
   }
   return kept.size > 0 ? { ...answer, keptNeverShare: [...kept] } : answer
 }

@@ -83,8 +83,8 @@ async function keepingRules<Answer>({ copy, edited }: Widening, widen: () => Pro
     return await widen()
   } finally {
     if (edited.includes(DOT_IGNORE)) keepNeverShare(copy, rules)
-    await keepClosed(copy, rules)
     endNote()
+    await keepClosed(copy, rules)
   }
 }
 
