@@ -47,6 +47,7 @@ test.each<[string, [string, unknown][], object]>([
   ['a blank message', [['message', '\n']], { message: 'version' }],
   ['a run that is no number of one', [['velloran.run', '2.5']], {}],
   ['a time that is none', [['timestamp', 'yesterday']], { date: '' }],
+  ['a time of the Stone Age', [['timestamp', -8e15]], { date: '' }],
   ['a maker that is neither', [['velloran.by', 'robot']], {}],
 ])('%s adds nothing', (_, metadata, seen) => {
   const bare = { version: 0, date: '', message: 'version', signature: ID, root: '/home/ann/site', rootLabel: 'site' }

@@ -119,7 +119,8 @@ export function noteDescription(row: Described, key: string, value: unknown): bo
 
 function dateText(time: number): string {
   const date = new Date(time)
-  return Number.isNaN(date.getTime()) ? '' : date.toUTCString().replace('GMT', '+0000')
+  // Others write it: the window would count all years since.
+  return time < 0 || Number.isNaN(date.getTime()) ? '' : date.toUTCString().replace('GMT', '+0000')
 }
 
 function noteMessage(row: Described, text: string): void {

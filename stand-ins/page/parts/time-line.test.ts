@@ -3,6 +3,8 @@ import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 pretendBrowser()
 const { scaleOf } = await import('./time-line.tsx')
+const { timeOf } = await import('../state/time-line.ts')
+const { when } = await import('../dates.ts')
 
 const NOW = new Date(2026, 11, 31, 12).getTime()
 const tallied = (days: Record<string, number>) => ({
@@ -33,4 +35,8 @@ test('of many years it shows as many bars as can be told apart', () => {
   const scale = scaleOf(tallied(days), NOW)
   expect(scale.bars.length).toBeLessThan(200)
   expect(scale.labels.map(({ text }) => text)).toContain('2020')
+})
+
+test('a save that somebody made without a time keeps nobody from seeing the others', () => {
+  expect(when(timeOf({ date: '' }), NOW)).toBe('1 Jan 1970')
 })

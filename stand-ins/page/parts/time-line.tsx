@@ -222,7 +222,7 @@ function byDay(days: Day[], first: number, now: number): Scale {
       high: 0.2 + 0.8 * Math.sqrt(saves / most),
     })),
     labels: spaced(marksBetween(first, now).map(({ time, text }) => ({ at: within((time - first) / span), text }))),
-    of: ({ date }) => within((Date.parse(date) - first) / span),
+    of: save => within((timeOf(save) - first) / span),
     lies: at => ({ time: first + at * span }),
   }
 }

@@ -169,4 +169,5 @@ export function forgetTime(): void {
   near.value = []
 }
 
-export const timeOf = ({ date }: Pick<Save, 'date'>): number => Date.parse(date)
+/** Whoever makes a save may write no time into it. */
+export const timeOf = ({ date }: Pick<Save, 'date'>): number => Date.parse(date) || 0
