@@ -7,6 +7,7 @@ import { ignorePresets, NOTHING_MARKER } from '../rules/never-share-presets.ts'
 import { madeAgainTest, neverSharedTest } from './is-never-shared.ts'
 import { keepNeverShare } from './keep-never-share.ts'
 import { forgetWalk, localWalk } from './local-walk.ts'
+import { keepUnshared, stillUnshared } from './still-unshared.ts'
 import { suggestIgnorePreset } from './suggest-preset.ts'
 
 const KEY = '-----BEGIN RSA PRIVATE KEY-----\n'
@@ -53,6 +54,20 @@ test.skipIf(process.platform === 'win32')('a pipe with the name of a key holds n
   const root = project({})
   execFileSync('mkfifo', [join(root, 'pipe.pem')])
   expect(neverSharedTest(root)('pipe.pem', false)).toBe(false)
+})
+
+test('what others let through waits for its person only while no rule names it again', () => {
+  const root = project({ '.quarn/id': '', 'own.cfg': '', '.quarnignore': 'build/' })
+  keepUnshared(root, ['own.cfg'])
+  const told = ['build/', '*.cfg', 'build/'].map(list => {
+    writeFileSync(join(root, '.quarnignore'), list)
+    return [stillUnshared(root), neverSharedTest(root)('own.cfg', false)]
+  })
+  expect(told).toEqual([
+    [['own.cfg'], true],
+    [[], true],
+    [['own.cfg'], true],
+  ])
 })
 
 test('rules that a rewind took are put back, "!" lines are not', () => {

@@ -3,15 +3,19 @@ import { join } from 'node:path'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import { textsIn } from '../../base/json-of.ts'
 import { SLASHES_AT_END } from '../../base/texts.ts'
+import { ignoreTest } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
+import { neverShareLines } from './never-share-list.ts'
 import { exactLine } from './private-keys.ts'
 
 /**
  * What lay here unshared when somebody else took its rule off the never-share list, or when its folder's link went. It
- * stays out of saves until its own person saves it by name. A folder ends with a slash.
+ * stays out of saves until its own person saves it by name. A folder ends with a slash. What the list names again is kept
+ * out by that.
  */
 export function stillUnshared(root: string): string[] {
-  return textsIn(readJsonOr<unknown>(fileOf(root), [])).filter(Boolean)
+  const isListed = ignoreTest(neverShareLines(root) ?? [])
+  return heldIn(root).filter(path => !isListed(path.replace(/\/$/, ''), path.endsWith('/')))
 }
 
 /** The lock lines that keep it out. */
@@ -20,16 +24,20 @@ export function unsharedLocks(root: string): string[] {
 }
 
 export function keepUnshared(root: string, paths: readonly string[]): void {
-  write(root, [...stillUnshared(root), ...paths])
+  write(root, [...heldIn(root), ...paths])
 }
 
 /** Its person names it in a save: it is shared from then on. Whether anything of these was held. */
 export function shareByName(root: string, names: readonly string[]): boolean {
-  const held = stillUnshared(root)
+  const held = heldIn(root)
   const named = new Set(names.map(name => name.replace(SLASHES_AT_END, '').toLowerCase()))
   const left = held.filter(path => !named.has(path.replace(/\/$/, '').toLowerCase()))
   if (left.length < held.length) write(root, left)
   return left.length < held.length
+}
+
+function heldIn(root: string): string[] {
+  return textsIn(readJsonOr<unknown>(fileOf(root), [])).filter(Boolean)
 }
 
 function write(root: string, paths: string[]): void {
