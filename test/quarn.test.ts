@@ -198,6 +198,7 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(await ann.refused('restore pump nowhere')).not.toContain('brings it back')
   expect(await ann.quarn('show pump drawings 1')).toBe('drawings/a.txt\n')
   expect(await ann.quarn('show pump 1')).toBe(await ann.quarn('show pump . 1'))
+  expect(await ann.refused('show pump drawings/a.txt')).toContain('quarn show pump drawings/a.txt 1')
   await ann.quarn('restore pump drawings 1')
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 })

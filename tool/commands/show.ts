@@ -22,6 +22,7 @@ import { byText, SLASHES_AT_END } from '../../src/base/texts.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { listFiles } from '../../src/vault/folders/list-files.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
+import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
 import { saveFolder } from '../../src/vault/history/files-at-saves/stream-from-cloud.ts'
 import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
@@ -32,10 +33,10 @@ import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
-import { answer, refuse, rows, shown } from '../answer.ts'
+import { advise, answer, refuse, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
 import { spelledAsSaved } from '../path-named.ts'
-import { inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
+import { callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -61,15 +62,22 @@ export function show(command: Command): void {
         if (!file.ok && !output) {
           const folder = await (named ? filesThen(root, path, save) : filesIn(root, path))
           if (folder.ok && folder.files.length > 0) return tellFiles(folder)
-          const then = !named && /^#?\d+$/.test(typed) ? await saveNamed(root, typed) : null
-          if (then) return tellFiles(await filesThen(root, '', then))
+          if (!named && /^#?\d+$/.test(typed)) {
+            const then = await saveNamed(root, typed)
+            return then ? tellFiles(await filesThen(root, '', then)) : refuse(noSaveWords(asked, 'show', typed))
+          }
         }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {
           if (file.ok && output) await writeTo(resolve(output), file.path)
           answer(
-            file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save) },
+            file.ok ? file : { ...file, error: await whyNot(root, file.error, path, save, named !== undefined) },
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
           )
+          const earlier = file.ok || named ? undefined : await lastSaveWith(root, path)
+          if (earlier)
+            advise(
+              `  save #${earlier.version} has it: ${callFor(asked, 'show', shellWord(rest[0]!), String(earlier.version))}`,
+            )
         } else if (process.stdout.isTTY) await pipeline(piecesOf(file.path), visible, process.stdout, end)
         else await pipeline(createReadStream(file.path), process.stdout, end)
       })
@@ -165,12 +173,12 @@ async function writeTo(output: string, from: string): Promise<void> {
   }
 }
 
-async function whyNot(root: string, error: string, path: string, save: string): Promise<string> {
+async function whyNot(root: string, error: string, path: string, save: string, named: boolean): Promise<string> {
   if (error !== 'not in that version') return error
   if ((await pathKinds(root, [path], save))?.get(path))
     return `${shown(path)} is a folder at that save: name one of its files`
   const name = await nameAt(root, path, save)
-  return `${shown(path)} is not in that save${name ? `, where it was called ${shown(name)}` : ''}`
+  return `${shown(path)} is not in ${named ? 'that' : 'the last'} save${name ? `, where it was called ${shown(name)}` : ''}`
 }
 
 const end = { end: false }
