@@ -7,7 +7,7 @@ const PLAINLY: [RegExp, string][] = [
   [/^your badge on this (?:project's )?team does not open its board\b.*$/, "you can't read what this team says"],
   [/^\w+ needs write on (.+), and you are a reader(?: who manages it)?\b/, 'you can read $1, and send nothing to it'],
   [/^\w+ needs write on (.+), and this sign-in is not on it: [^.]+/, 'you are not on $1, or the cloud has it no more'],
-  [/ \([^()]*\b(?:quarn|ended with) [^)]*\)/g, ''],
+  [/ \([^()]*\b(?:ended with|quarn) [^)]*\)/g, ''],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
   [/\bno space left on (?:device|this disk)\b/g, 'the disk is full: make room there'],
