@@ -1,7 +1,9 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import type { Command } from 'commander'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { userName } from '../../src/base/user-name.ts'
+import { installedQuarn } from '../../src/install/installed-quarn.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { kelmBinaryPath, serviceRun, serviceStart, serviceStatus, serviceStop } from '../../src/vault/index.ts'
 import { writeServiceLine } from '../../src/vault/service/service-log.ts'
@@ -44,7 +46,12 @@ function serverWords(): string | undefined {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
   const lingers = existsSync(join('/var/lib/systemd/linger', userName() ?? '.none'))
   if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || lingers) return undefined
-  return 'a server that was started anew has it only once you sign in: the line `@reboot quarn service start` in your crontab starts it before'
+  // There, hardly any folder is searched for programs.
+  const quarn = [installedQuarn() ?? [process.execPath, process.argv[1]!]]
+    .flat()
+    .map(word => shellWord(word))
+    .join(' ')
+  return `a server that was started anew has it only once you sign in. This line in your crontab starts it before:\n  @reboot ${quarn} service start`
 }
 
 async function stop(): Promise<void> {
