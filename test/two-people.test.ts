@@ -1,6 +1,7 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { myIdentityIds } from '../src/install/author.ts'
 import { swapSuperposition } from '../src/vault/copy/clashes/beside/swap.ts'
 import { superposedClashes } from '../src/vault/copy/clashes/clash-history.ts'
 import { superpositionsLabelled, superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
@@ -16,6 +17,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { syncOnce } from '../src/vault/copy/transfer/sync-once.ts'
 import { sparseSet } from '../src/vault/copy/view/sparse-set.ts'
 import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
+import { kelm } from '../src/vault/engine/kelm.ts'
 import { createBranch } from '../src/vault/history/branches.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { viewOf } from '../src/vault/history/view-rules-file.ts'
@@ -220,6 +222,52 @@ test('what somebody wrote into the folder of another project stays here when oth
   await sync(bob)
   expect(['a.txt', 'notes/plan.txt', 'notes/new.txt'].map(bob.read)).toEqual(['aa', null, null])
   expect(ann.read('notes/plan.txt')).toBe('hers')
+})
+
+test.each([
+  ['of their own making, as it says,', 'hers', async () => ({ ok: true })],
+  [
+    'that they choose',
+    'his',
+    (root: string) => settleSuperposition(root, ['.quarnignore'], 'other', { confirm: true }),
+  ],
+  ['that they look at', 'his', (root: string) => swapSuperposition(root, '.quarnignore')],
+])('a version of the never-share list %s sends nobody a private file', async (_, whose, chooses) => {
+  const files = { 'a.txt': 'a', '.quarnignore': 'private/\n', '.claude/settings.json': '{}' }
+  const [ann, bob] = (await sharedProject(cloud, `Lists ${_}`, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('private/diary.txt', 'for nobody')
+  const whoId = whose === 'hers' ? ann.does(myIdentityIds)[0] : 'his'
+  const at = '.velloran/versions/x'
+  const clash = { kept: { by: 'bob', whoId: 'his', save: '' }, versions: [{ by: 'ann', whoId, save: '', at }] }
+  bob.write(at, '# nothing\n')
+  const paths = { '.quarnignore': clash, '.claude/settings.json': clash }
+  bob.write('.velloran/superposed', JSON.stringify({ v: 1, paths }))
+  for (const args of [['stage', '.', '--scan'], ['commit', 'made up'], ['push']])
+    expect(await bob.does(root => kelm(root, args))).toMatchObject({ ok: true })
+  await sync(ann)
+  expect(ann.does(takeObeyedWords)?.includes('.claude/settings.json')).toBe(whose === 'hers' || undefined)
+  expect(await ann.does(chooses)).toMatchObject({ ok: true })
+  expect(ann.read('.quarnignore')).toBe('# nothing\n')
+  ann.write('a.txt', 'aa')
+  await save(ann, 'an edit')
+  await sync(bob)
+  expect([bob.read('a.txt'), bob.read('private/diary.txt')]).toEqual(['aa', null])
+})
+
+test('a never-share list that wins over their own sends nobody a private file', async () => {
+  const files = { 'a.txt': 'a', '.quarnignore': 'private/\n' }
+  const [ann, bob] = (await sharedProject(cloud, 'Lists', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('private/diary.txt', 'for nobody')
+  ann.write('.quarnignore', 'private/\nmore/\n')
+  bob.write('.quarnignore', '')
+  // A save that names no maker: Ann goes on seeing her own version only of what somebody else made.
+  for (const args of [['stage', '.', '--scan'], ['commit', 'open'], ['push']])
+    expect(await bob.does(root => kelm(root, args))).toMatchObject({ ok: true })
+  await save(ann, 'a rule')
+  ann.write('a.txt', 'aa')
+  await save(ann, 'an edit')
+  await sync(bob)
+  expect([ann.read('.quarnignore'), bob.read('a.txt'), bob.read('private/diary.txt')]).toEqual(['', 'aa', null])
 })
 
 test('what every copy reads stays what it is, so that both versions of a clash reach everybody', async () => {

@@ -61,12 +61,6 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     succeeded: async (run, _, secretsStay) => void (await renewNeverShare(run.copy, secretsStay)),
   }),
   aroundStep({
-    name: 'files that others open',
-    concerns: movesFiles,
-    before: run => neverShareLines(run.root),
-    succeeded: (run, _, before) => keepClosed(run.root, before),
-  }),
-  aroundStep({
     name: 'obeyed files',
     concerns: movesFiles,
     before: run => saveBefore(run.root),
@@ -92,6 +86,13 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   },
   { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
   { name: 'own versions', concerns: onlineRun('sync', 'clone'), succeeded: run => superposedAfterTransfer(run.copy) },
+  // Last of those that bring another list: the version of it that is shown here may come from others, too.
+  aroundStep({
+    name: 'files that others open',
+    concerns: movesFiles,
+    before: run => neverShareLines(run.root),
+    succeeded: (run, _, before) => keepClosed(run.root, before),
+  }),
   HISTORY_MOVED,
   { name: 'piece index', concerns: () => true, succeeded: piecesAfterRun },
 ]

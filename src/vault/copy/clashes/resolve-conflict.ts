@@ -7,6 +7,7 @@ import { scrubKelm } from '../../engine/output/error-words.ts'
 import { stageByName, unstageByName } from '../../engine/stage.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/position.ts'
+import { keepClosed } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
@@ -19,7 +20,14 @@ import { mergeRecords, parseRecord, SUPERPOSED_FILE, writeSuperposed } from './b
 import { readSwaps, stopShowing, writeSwaps } from './beside/swaps-record.ts'
 import { editedSinceMerge, holdsMarks } from './merging/conflict-markers.ts'
 import { detectConflict } from './merging/detect-conflict.ts'
-import { type ClashFile, clashingFiles, editedAfterMerge, removeSidecars, sidecarsOf } from './merging/waiting-merge.ts'
+import {
+  type ClashFile,
+  clashingFiles,
+  editedAfterMerge,
+  ownRules,
+  removeSidecars,
+  sidecarsOf,
+} from './merging/waiting-merge.ts'
 
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 
@@ -46,6 +54,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 
     const paths = files.map(file => file.path)
     stopShowing(root, paths)
+    const rules = ownRules(files)
     for (const file of files) {
       if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
       else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
@@ -55,6 +64,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
       removeSidecars(sidecarsOf(root, file))
       dropEmptyFolders(root, dirname(join(root, file.path)))
     }
+    await keepClosed(root, rules)
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true })
     if (!commit.ok && commit.noSave !== 'nothing new') throw new Error(commitRefusal(commit.out))
 

@@ -6,7 +6,10 @@ import { insideCopy } from '../../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../../install/author.ts'
 import { fullDriveRefusal, needRoom } from '../../../engine/free-space.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
+import { noteObeyedFiles } from '../../../history/files-programs-obey.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
+import { keepClosed } from '../../../never-share/keep-never-share.ts'
+import { neverShareLines } from '../../../never-share/never-share-list.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
 import { CONTENT_KEY_NAME } from '../../../never-share/private-keys.ts'
 import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
@@ -38,7 +41,13 @@ type SwapAnswer =
 /** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. Nothing is saved. */
 export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
   try {
-    const answer = (await holdingCopy(root, () => swap(root, path, options), SOON_MS)) ?? BUSY
+    const swapped = async () => {
+      const rules = neverShareLines(root)
+      const answer = await swap(root, path, options)
+      await keepClosed(root, rules)
+      return answer
+    }
+    const answer = (await holdingCopy(root, swapped, SOON_MS)) ?? BUSY
     if (answer.ok) tellTreeChanged(root)
     return answer
   } catch (error) {
@@ -61,6 +70,11 @@ export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
     if (to && isTheirs && !shown[path]?.at && existsSync(join(root, path))) own.push({ path, to })
   })
   if (own.length === 0 || (await fullDriveRefusal(root))) return []
+  // Whoever makes a save may call any text the person's own.
+  noteObeyedFiles(
+    root,
+    own.map(({ path }) => path),
+  )
   // As after an engine run that had them lifted. One by one, each would read and write the records of all anew.
   const swaps = readSwaps(root)
   for (const { path, to } of own) swaps.paths[path] = { ...swaps.paths[path], at: to, lifted: true }

@@ -9,6 +9,7 @@ import { stageByName, unstageByName } from '../../../engine/stage.ts'
 import { lastMakerOf, type Maker, makerOf, selfMaker, unknownMaker } from '../../../history/save-maker.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
+import { keepClosed } from '../../../never-share/keep-never-share.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { joinedNeverShare } from '../../../rules/never-share-rules.ts'
 import { dropTmp, keepAlso, moveInto, tmpIn } from '../../files/scratch.ts'
@@ -29,7 +30,15 @@ import {
 import { restoreSwaps } from '../beside/swap.ts'
 import { stopShowing } from '../beside/swaps-record.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
-import { type ClashFile, otherSave, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
+import {
+  type ClashFile,
+  otherSave,
+  ownRules,
+  readClashFile,
+  removeSidecars,
+  type Sidecar,
+  sidecarsOf,
+} from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -70,7 +79,9 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
     await flushToDisk(plan.writes.map(({ from }) => from))
     stopShowing(root, plan.paths)
+    const rules = ownRules(files)
     await putInPlace(root, plan.writes, stamps, scratch)
+    await keepClosed(root, rules)
     for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
     writeSuperposed(root, plan.record)
     await saveSuperposition(root, clashing, plan, sides)
