@@ -37,7 +37,7 @@ test('a post that waits for the cloud stays in sight, and one that the cloud ref
 
   await cloud.clear()
   await cloud.rule({ method: 'POST', path: '/board', status: 200, json: { answers: [{ message: 'no room' }] } })
-  await page.sees('not sent: no room')
+  await page.sees('Not sent. No room')
   await page.reload()
   await page.click('Talk')
   // As where the page was loaded anew before it had heard that this is on its way.

@@ -180,7 +180,7 @@ function TalkPosts({ path }: { path: string | undefined }) {
         ))}
         {late.map(post => (
           <li key={post.id}>
-            <b>You</b> <small>{post.refused ? `not sent: ${post.refused}` : 'waits to be sent'}</small>
+            <b>You</b> <small>{post.refused ? `Not sent. ${sentence(post.refused)}` : 'waits to be sent'}</small>
             <div>{post.text}</div>
             {post.refused && (
               <button type="button" disabled={rewrite.busy.value} onClick={() => writeAnew(post)}>

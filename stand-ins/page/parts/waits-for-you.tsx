@@ -59,7 +59,7 @@ export function WaitsForYou({ above }: { above: string }) {
         act: () => opened(path, get),
       })
     } else if (unpushedAt && lastPush?.error) {
-      const text = `not everything is sent: ${sentence(lastPush.error)}`
+      const text = `not everything is sent. ${sentence(lastPush.error)}`
       waits.push({ path, name, icon: 'offline', text, verb: 'Try again', act: () => opened(path, send) })
     }
   }

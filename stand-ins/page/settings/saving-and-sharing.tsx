@@ -28,16 +28,19 @@ export function SavingAndSharing() {
           busy={autoPush.busy.value}
           turn={autoPush}
         />
-        <Option
-          title="Copy in the cloud"
-          about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
-        >
-          {(!isSent || at.unpushedAt || send.busy.value) && (
-            <button type="button" disabled={send.busy.value} onClick={() => send()}>
-              {send.busy.value ? 'Sending' : 'Send now'}
-            </button>
-          )}
-        </Option>
+        {/* One that was deleted is told of below, with the way back. */}
+        {!(at.cloudDeletedUntil! > Date.now()) && (
+          <Option
+            title="Copy in the cloud"
+            about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
+          >
+            {(!isSent || at.unpushedAt || send.busy.value) && (
+              <button type="button" disabled={send.busy.value} onClick={() => send()}>
+                {send.busy.value ? 'Sending' : 'Send now'}
+              </button>
+            )}
+          </Option>
+        )}
         <Refusal of={autoPush} />
         <Refusal of={send} />
       </section>
