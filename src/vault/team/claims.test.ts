@@ -2,6 +2,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { member, startCloud } from '../../../test/support/cloud.ts'
 import { fakeService } from '../../../test/support/fake-service.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
+import { localTime } from '../../base/times.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { keptAgentNumber } from '../../install/kept-agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
@@ -143,10 +144,12 @@ test.each<[Partial<ClaimRecord>, string]>([
   expect(claimLine({ ...claim, ...fields })).toBe(`T by ${who}, until 14:05 unless renewed`)
 })
 
-test('a claim of several days names the day on which it ends', () => {
+test('a claim of a day or more names the day on which it ends', () => {
   expect(claimLine({ ...claim, lapses: new Date(3027, 0, 1, 14, 5).getTime() })).toContain(
     ', until 3027-01-01 14:05 unless',
   )
+  const tomorrow = Date.now() + 86_400_000 - 1000
+  expect(claimLine({ ...claim, lapses: tomorrow })).toContain(`, until ${localTime(tomorrow)} unless`)
 })
 
 test('runs are asked for by saves and by a name that is one', async () => {

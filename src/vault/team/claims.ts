@@ -127,8 +127,8 @@ export async function serviceClaim(
 /** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 unless renewed". */
 export function claimLine(claim: ClaimRecord): string {
   const until = new Date(claim.lapses)
-  // An hour alone would be taken for that of the next day.
-  const from = until.getTime() - Date.now() < DAY_MS ? 11 : 0
+  // A time alone is taken for the next one that the clock shows: a claim for a day would end now.
+  const from = until.getTime() - Date.now() < DAY_MS / 2 ? 11 : 0
   const time = localTime(claim.lapses).slice(from) || 'it lapses'
   return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
 }
