@@ -69,6 +69,9 @@ test('words are found again, follow a moved file, reach another person, and land
   await bob.quarn('push pump')
   await ann.quarn('pull pump')
   const { saves } = JSON.parse(await ann.quarn('log --json', 'pump')) as { saves: Save[] }
+  // A script that asks for the newest alone gets the merge, and what it brought behind it.
+  const newest = JSON.parse(await ann.quarn('log -n 1 --json', 'pump')) as { saves: Save[] }
+  expect(newest.saves.map(({ message }) => message)).toEqual([saves[0]!.message, 'by bob'])
   const tagged = saves.filter(({ tags }) => tags)
   expect(tagged.map(({ message, tags }) => [message, tags!.map(({ tag }) => tag)])).toEqual([
     ['by bob', ['by-bob', 'untested']],

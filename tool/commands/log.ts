@@ -47,12 +47,13 @@ export function log(command: Command): void {
         const page = all
           ? await getHistoryWindow(root, 'all', number)
           : await historyPage(root, before === undefined ? null : before - 1, number)
-        const { rows: saves, ...about } = page
+        const { rows: found, ...about } = page
+        const saves = mergedBelow(found)
         const unread = saves.length === 0 ? await unreadHistory(root) : null
         if (unread) return refuse(unread)
         const here = all && (await vaultPosition(root))?.branchName
         answer({ ok: true, ...about, saves }, () => [
-          ...rows(mergedBelow(saves).map(row => saveLine(row, here))),
+          ...rows(saves.map(row => saveLine(row, here))),
           all ? undefined : older(about.more, saves),
         ])
       }),

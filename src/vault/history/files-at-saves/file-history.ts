@@ -74,7 +74,7 @@ async function readPage(
     const run = (offline: boolean) => kelm(root, [...args, ...more], { offline })
     return local ? run(true) : hereElseOnVault(root, run)
   }
-  const [run, line] = await Promise.all([read(merged ? ['--merged'] : []), merged && most > 1 ? read([]) : undefined])
+  const [run, line] = await Promise.all([read(merged ? ['--merged'] : []), merged ? read([]) : undefined])
   if (!run.ok) return { failed: run.out.trim().slice(0, 200) || 'the history of that file could not be read' }
   const entries = parseEntries(run.out)
   if (line?.ok) markSides(entries, parseEntries(line.out))
