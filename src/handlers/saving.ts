@@ -39,7 +39,7 @@ import {
   unstagePaths,
   whoAmI,
 } from '../vault/index.ts'
-import { newRulesWords } from '../vault/never-share/keep-never-share.ts'
+import { goneRulesWords, newRulesWords } from '../vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../vault/never-share/never-share-list.ts'
 import type { PushVerdict } from '../vault/projects/push-records.ts'
 import { caught, inProject, withState } from './wrap-handlers.ts'
@@ -56,7 +56,12 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     vaultSyncAt: withState('pulled', async (project, options) => {
       const before = neverShareLines(project)
       const pulled = await tellingLeftOut(project, () => syncNow(project, options))
-      return { ...pulled, obeyed: takeObeyedWords(project), keptOut: newRulesWords(project, before) }
+      return {
+        ...pulled,
+        obeyed: takeObeyedWords(project),
+        letIn: goneRulesWords(pulled.droppedNeverShare),
+        keptOut: newRulesWords(project, before),
+      }
     }),
     vaultTakeSave: withState('pulled', (project, revision) => syncNow(project, { revision, changed: true })),
     vaultPushNow: withState('pushed', (project, { bringBack }) =>

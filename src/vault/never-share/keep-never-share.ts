@@ -38,6 +38,11 @@ export function droppedNeverShare(root: string, before: readonly string[] | null
   return [...new Set(before)].filter(line => !line.startsWith('!') && !now.has(line))
 }
 
+/** Tells of rules that others took away. What they kept out here stays out. */
+export function goneRulesWords(rules: readonly string[] = []): string | undefined {
+  return rules.length > 0 ? `saves take new files like these from now on: ${firstFew(rules.map(plainLine))}` : undefined
+}
+
 /** Tells of the rules that came since: whoever makes new files like that would believe them to be saved. */
 export function newRulesWords(root: string, before: readonly string[] | null): string | undefined {
   const rules = neverShareLines(root)?.filter(line => !line.startsWith('!') && before?.includes(line) === false) ?? []

@@ -94,7 +94,8 @@ export const get = actionHere(async () => {
     return pulled
   })
   await afterwards()
-  const news = [pulled.obeyed, pulled.keptOut, pulled.aside, pulled.leftOut].map(more => more && sentence(more))
+  const told = [pulled.obeyed, pulled.letIn, pulled.keptOut, pulled.aside, pulled.leftOut]
+  const news = told.map(more => more && sentence(more))
   tellOf(at, pulled.ok && came.length > 0 && `Here now: ${count(many, 'save')} from ${authorsOf(came)}.`, ...news)
   return pulled
 })
