@@ -2,13 +2,15 @@ import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { pushTo } from '../../src/vault/copy/moves/push-to-branch.ts'
 import { saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
 import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { startVault } from '../../src/vault/start.ts'
+import { projectClaim } from '../../src/vault/team/claims.ts'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { startCloud } from '../support/cloud.ts'
 import { isSound } from '../support/is-sound.ts'
-import { type SharedCopy, sharedProject } from '../support/shared-project.ts'
+import { type SharedCopy, teamProject } from '../support/shared-project.ts'
 
 const TIDES = `The moon pulls the sea. It does so twice a day.
 
@@ -19,17 +21,19 @@ No dogs in May.\u2028Nor in winter.
 
 let ann: AtVelloran
 let hers: SharedCopy
+let his: SharedCopy
 
 beforeAll(async () => {
   startVault()
-  const [bobs, anns] = await sharedProject(await startCloud(), 'Marsh', { 'tides.md': TIDES }, 'Bob', 'Ann')
+  const [bobs, anns] = await teamProject(await startCloud(), 'Marsh', { 'tides.md': TIDES }, 'Bob', 'Ann')
   hers = anns!
+  his = bobs!
   const save = async (copy: SharedCopy, text: string) => {
     copy.write('tides.md', text)
     expect(await copy.does(root => saveNow(root))).toMatchObject({ ok: true, saved: true })
     expect(await copy.does(pushNow)).toMatchObject({ ok: true })
   }
-  await save(bobs!, TIDES.replace('The moon pulls', 'The sun pulls').replace('four', 'five').replace('May', 'spring'))
+  await save(his, TIDES.replace('The moon pulls', 'The sun pulls').replace('four', 'five').replace('May', 'spring'))
   await save(hers, TIDES.replace('twice', 'often').replace('four', 'six').replace('May', 'June').replace(/\n/g, '\r\n'))
   ann = await openVelloran(hers)
 })
@@ -55,6 +59,22 @@ test('two changes of a text become one, with a choice wherever both changed the 
   const both =
     'The sun pulls the sea. It does so often a day.\n\nThe sluice opens at five.\n\nNo dogs in spring.\nNo dogs in June.\u2028Nor in winter.\n'
   expect(hers.read('tides.md')).toBe(both.replace(/\n/g, '\r\n'))
+})
+
+test('whoever sees a file reads who else works on it, and finds the line that somebody began meanwhile', async () => {
+  const { page } = ann
+  expect(await his.does(root => projectClaim(root, 'tides.md'))).toMatchObject({ ok: true })
+  his.write('terns.md', 'Terns fish.\n')
+  expect(await his.does(root => pushTo(root, 'Proofread'))).toMatchObject({ ok: true })
+  // She comes back to the window.
+  await page.run(`void dispatchEvent(new Event('focus'))`)
+  await page.click('Marsh: another project')
+  await page.sees('Proofread')
+  await page.press('Escape')
+  await page.press('Home')
+  await page.click('.file [title="tides.md"]')
+  await page.sees('Bob is on it until')
+  await page.press('End')
 })
 
 test('in a narrow window, the files come from under the talk', async () => {

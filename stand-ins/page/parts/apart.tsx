@@ -2,6 +2,7 @@ import { computed, effect, signal } from '@preact/signals'
 import { LONGEST_IN_WINDOW } from '../../../src/vault/rules/branch-name.ts'
 import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
+import { minute } from '../dates.ts'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { type Change, changed, clashes, filesOf, refreshChanges } from '../state/changes.ts'
@@ -66,10 +67,11 @@ effect(() => {
   else if (latest.value) void refreshApart().catch(() => {})
 })
 
-/** The list of projects tells their lines as they were when somebody last asked. */
+/** The list of projects tells their lines as they were when somebody last asked. Others, and AI agents, begin new ones. */
 const opened = computed(() => latest.value && project.value)
 effect(() => {
-  if (opened.value) void velloran.vaultBranches(opened.value).then(refreshProjects, () => {})
+  void minute.value
+  if (opened.value && !document.hidden) void velloran.vaultBranches(opened.value).then(refreshProjects, () => {})
 })
 
 async function comparedWithMain(rows: readonly Save[]): Promise<Apart | undefined> {

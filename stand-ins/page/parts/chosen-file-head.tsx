@@ -12,7 +12,7 @@ import { shown, toNow } from '../state/time-line.ts'
 import { CompareWays, comparedTold } from './compare/compare-ways.tsx'
 import { useAnswer } from './loading.tsx'
 import { Menu } from './menu.tsx'
-import { turnTalk } from './talk-panel.tsx'
+import { turnTalk, whoIsOn } from './talk-panel.tsx'
 
 type Given = { path: string; about?: ComponentChildren; children?: ComponentChildren }
 
@@ -23,6 +23,8 @@ export function ChosenFileHead({ path, about, children }: Given) {
   const isGone = shown.value || changed.value?.some(({ rel, change }) => rel === path && change === 'D')
   const isFar = here === null && !isGone && current.value?.vaultAt !== undefined
   const folder = folderOf(path)
+  // The talk says it, too.
+  const onIt = screen.value === 'talk' || isTalkOpen.value ? undefined : whoIsOn(path)
   return (
     <div class="head">
       <button type="button" class="bare back" aria-label="Back to the list" onClick={closeFile}>
@@ -36,7 +38,10 @@ export function ChosenFileHead({ path, about, children }: Given) {
           Opening it
         </span>
       ) : (
-        <span class="grow soft cut wide">{about ?? comparedTold.value ?? (folder && `in ${folder}`)}</span>
+        <span class="grow soft cut wide">
+          {onIt && <b>{onIt} </b>}
+          {about ?? comparedTold.value ?? (folder && `in ${folder}`)}
+        </span>
       )}
       <CompareWays />
       {children}

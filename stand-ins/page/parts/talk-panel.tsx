@@ -111,18 +111,11 @@ export function NotSent() {
 
 /** Who works on a file now. */
 function Claims({ path }: { path: string }) {
-  const held = claims.value.find(({ ticket }) => ticket === path)
-  const working = agents.value.find(({ on }) => on === path)
+  const held = claimOn(path)
   return (
     <section>
       <div class="row">
-        <span class="grow">
-          {held
-            ? `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${until(held.lapses)}.`
-            : working
-              ? `${capital(agentOf(working.name, working.whose))} works on it.`
-              : 'Nobody works on it.'}
-        </span>
+        <span class="grow">{whoIsOn(path) ?? 'Nobody works on it.'}</span>
         {(!held || held.mine) && (
           <button type="button" disabled={claim.busy.value} onClick={() => claim(path, held !== undefined)}>
             {held ? 'Done with it' : "I'm on it"}
@@ -132,6 +125,16 @@ function Claims({ path }: { path: string }) {
       <Refusal of={claim} />
     </section>
   )
+}
+
+const claimOn = (path: string) => claims.value.find(({ ticket }) => ticket === path)
+
+/** "Ben is on it until 14:02." */
+export function whoIsOn(path: string): string | undefined {
+  const held = claimOn(path)
+  if (held) return `${nameOfClaim(held)} ${held.mine ? 'are' : 'is'} on it until ${until(held.lapses)}.`
+  const working = agents.value.find(({ on }) => on === path)
+  return working && `${capital(agentOf(working.name, working.whose))} works on it.`
 }
 
 /** What was said about a file, or about the whole project. */
