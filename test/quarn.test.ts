@@ -84,6 +84,8 @@ test('words in another place than the tool has them are understood, or put right
   expect(await said('branch draft')).toContain('quarn branch new draft')
   expect(await said('branch delete main')).toBe('you are on main: switch to another branch first\n')
   expect(await said('commit a.txt "the first"')).toContain('quarn commit a.txt -m "the first"')
+  expect(await said('diff 1 main')).toContain('quarn diff --from 1 --to main')
+  expect(await said('log main')).toContain('main is a branch')
   expect(await said('resolve a.txt mine')).toContain('quarn resolve mine a.txt')
   expect(await said('ignore *.o')).toContain('.quarnignore')
 })

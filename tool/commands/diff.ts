@@ -4,6 +4,7 @@ import type { Command } from 'commander'
 import { statAt } from '../../src/base/files-and-folders.ts'
 import { isMergeableText } from '../../src/base/mergeable-text.ts'
 import { fewAtATime } from '../../src/base/pause.ts'
+import { shellWord } from '../../src/base/shell-word.ts'
 import { MIB } from '../../src/base/sizes.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import type { FileBlocks } from '../../src/vault/copy/saves/commit/stage-blocks.ts'
@@ -11,11 +12,12 @@ import { ERASED } from '../../src/vault/history/files-at-saves/file-at-revision.
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { diffBlocks, fileAtRevision, fileDiff, projectStatus } from '../../src/vault/read-verbs.ts'
+import { tellsOfClashes } from '../../src/vault/rules/own-folders.ts'
 import { unifiedDiff } from '../../src/vault/rules/unified-diff.ts'
 import { advise, answer, count, meanwhile, refuse, shown } from '../answer.ts'
 import { type Changed, changedFiles } from '../changed-files.ts'
 import { isKnown, spelledAmong } from '../path-named.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 
 const READS_AT_ONCE = 6
 
@@ -42,7 +44,7 @@ export function diff(command: Command): void {
         const changed = await changedFiles(asked.root, sides.from, sides.to ?? now!)
         if (!changed.ok) return answer(changed, () => [])
         const paths = typed.map(path => spelledAmong(asked.root, path, changed.files))
-        await listDiffs(asked.root, paths, sides, changed.files, options.names === true)
+        await listDiffs(asked, paths, sides, changed.files, options.names === true)
       }),
     )
 }
@@ -60,21 +62,23 @@ async function sidesNamed(root: string, options: Options): Promise<Sides | strin
 }
 
 async function listDiffs(
-  root: string,
+  asked: Asked,
   paths: string[],
   { from, to }: Sides,
   changed: Changed[],
   names: boolean,
 ): Promise<void> {
+  const { root } = asked
   const isNamed = (file: Changed, named: string) =>
     isAtOrBelow(file.path, named) || (file.from !== undefined && isAtOrBelow(file.from, named))
   for (const named of paths) {
     if (changed.some(file => isNamed(file, named)) || (await isKnown(root, named))) continue
     refuse(`${shown(named)} is not here, and no save holds it`)
-    if (/^#?\d+$/.test(named)) advise('  saves go behind --from and --to: quarn diff --from 3 --to 4')
-    return
+    return adviseSides(asked)
   }
-  const files = changed.filter(file => paths.length === 0 || paths.some(named => isNamed(file, named)))
+  const files = changed.filter(file =>
+    paths.length === 0 ? !tellsOfClashes(file.path) : paths.some(named => isNamed(file, named)),
+  )
   if (names) return answer({ ok: true, files }, () => files.map(nameLine))
   const diffs = new Map<unknown, string>()
   let shownUpTo = 0
@@ -85,6 +89,15 @@ async function listDiffs(
     return { ...file, diff }
   })
   answer({ ok: true, files: listed }, () => [])
+}
+
+/** Saves and branches in the place of the paths, as other tools have them. */
+async function adviseSides(asked: Asked): Promise<void> {
+  const [from = '', to, ...more] = asked.rest
+  const saves = await Promise.all([from, to].map(named => named === undefined || saveNamed(asked.root, named)))
+  if (more.length > 0 || saves.includes(null)) return
+  const words = [from, ...(to === undefined ? [] : ['--to', to])].map(word => shellWord(word))
+  advise(`  saves and branches go behind --from and --to: ${callFor(asked, 'diff', '--from', ...words)}`)
 }
 
 function nameLine({ path, change, from }: Changed): string {

@@ -8,6 +8,7 @@ import type { FileHistoryEntry } from '../../src/vault/history/files-at-saves/fi
 import { unreadHistory } from '../../src/vault/history/here-else-on-vault.ts'
 import { saveAtTime } from '../../src/vault/history/history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
+import { branchGraph } from '../../src/vault/history/read-branches.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/read-verbs.ts'
 import { answer, refuse, refuseCall, rows, shown } from '../answer.ts'
@@ -77,6 +78,8 @@ async function numberBefore(root: string, text: string): Promise<number | null> 
 
 async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
   if (await isFolder(root, path)) return `${shown(path)} is a folder: name one of its files`
+  if ((await branchGraph(root)).has(path))
+    return `${shown(path)} is a branch: \`quarn log --all\` lists the saves of all`
   return before ? `no save before #${before} changed ${shown(path)}` : `no save holds ${shown(path)}`
 }
 
