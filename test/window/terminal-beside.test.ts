@@ -19,6 +19,17 @@ test('the window shows what a terminal does, also with projects that this makes,
   writeAt(join(terminal.home, 'plans/a.txt'), 'one\n')
   await terminal.quarn('init plans')
   await page.sees('Everything is saved.')
+
+  // Who comes back to the window sees what somebody else saved in the folder, at a computer that tells this one nothing.
+  const plans = join(terminal.home, 'plans')
+  const elsewhere = atTerminal('ben')
+  await elsewhere.quarn(`init ${plans} --yes`)
+  writeAt(join(plans, 'b.txt'), 'one\n')
+  await page.sees('Save 1 file')
+  await elsewhere.quarn(`commit ${plans} -m ben`)
+  await page.run(`dispatchEvent(new Event('focus'))`)
+  await page.sees('Everything is saved.')
+
   writeAt(join(terminal.home, 'plans/a.txt'), 'two\n')
   await page.sees('Save 1 file')
   await page.run(`velloranAPI.vaultSetAutoVersion(${JSON.stringify(join(terminal.home, 'plans'))}, true)`)

@@ -106,7 +106,12 @@ export function followProjects(): void {
     void refreshProjects()
     void refreshTalk()
   }
-  addEventListener('focus', look)
+  addEventListener('focus', () => {
+    look()
+    // What another computer saved in a folder that both use is told to nobody here.
+    void refreshTime()
+    void refreshChanges()
+  })
   setInterval(look, CHECK_MS)
 }
 
