@@ -201,6 +201,7 @@ test('whoever deleted a folder and saved so is told which save still has it', as
   expect(await ann.quarn('show pump drawings 1')).toBe('drawings/a.txt\n')
   expect(await ann.quarn('show pump 1')).toBe(await ann.quarn('show pump . 1'))
   expect(await ann.refused('show pump drawings/a.txt')).toContain('quarn show pump drawings/a.txt 1')
+  expect(await ann.refused('log pump drawings')).toContain('drawings is a folder')
   await ann.quarn('restore pump drawings 1')
   expect(existsSync(join(ann.home, 'pump', 'drawings', 'a.txt'))).toBe(true)
 })
@@ -272,6 +273,20 @@ test('whoever shares a project with everybody is told so', async () => {
   const [link] = /http\S+/.exec(pushed)!
   expect(await eve.quarn(`show ${link} docs`)).toBe('docs/b.txt  (4 B)\n')
   expect(await eve.refused(`show ${link} a.txt`)).toContain('quarn archive --remote')
+})
+
+test('a save that was merged as it was sent is not told by a number, which is another one by then', async () => {
+  writeAt(join(eve.home, 'twice/a.txt'), 'one\n')
+  await eve.quarn('init twice')
+  await eve.quarn('push twice')
+  await eve.quarn('clone twice --into second --all')
+  await eve.quarn('config second/twice auto-push on')
+  for (const [folder, text] of [['twice', 'two\n'] as const, ['second/twice', 'three\n'] as const]) {
+    writeAt(join(eve.home, folder, 'a.txt'), text)
+    const said = await eve.quarn(`commit ${folder}`)
+    expect(said).toMatch(folder === 'twice' ? /^saved #2 / : /^saved [0-9a-f]{12}/)
+    await eve.quarn(`push ${folder}`)
+  }
 })
 
 test('words that wait for the cloud do not pass for no change', async () => {

@@ -5,6 +5,7 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { commitPaths, type SaveResult } from '../../src/vault/copy/saves/asked-saves.ts'
 import { type GoneBack, goneBack, goneBackWords } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
+import { vaultPosition } from '../../src/vault/history/position.ts'
 import { readSaves } from '../../src/vault/history/read-saves.ts'
 import { advise, adviseOn, answer, count, shown } from '../answer.ts'
 import { outsideWords, unsavableWords } from '../left-out-words.ts'
@@ -33,11 +34,11 @@ export function commit(command: Command): void {
         const result = await tellingOfClashes(asked, () =>
           commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true }),
         )
-        const saved = await savedByService(asked.root, result)
+        const saved = await withItsNumber(asked, await savedByService(asked.root, result))
         answer(saved, ({ saved: made, number, signature = '', parts, staged }) => {
           if (!made) return nothingSavedWords(asked, saved)
           const files = staged === undefined ? '' : `, ${count(staged, 'file')}`
-          return `saved #${number}  ${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
+          return `saved ${number ? `#${number}  ` : ''}${signature.slice(0, 12)}${files}${parts ? `, in ${parts} parts` : ''}`
         })
         adviseOn(saved, asked)
         advise([
@@ -82,6 +83,13 @@ function messageHint(asked: Asked, paths: string[] = [], message = ''): string |
   return /\s/.test(text) && !/\s/.test(message)
     ? `  a message goes behind -m, in quotes: ${callFor(asked, 'commit', ...files.map(file => shellWord(file)), '-m', shellWord(text))}`
     : undefined
+}
+
+/** A save that is sent at once may be merged with others' by now, and its number is that of one of theirs. */
+async function withItsNumber({ root, project }: Asked, result: SaveResult): Promise<SaveResult> {
+  if (!result.saved || !project.autoPush) return result
+  const position = await vaultPosition(root)
+  return position?.revision === result.signature ? result : { ...result, number: undefined }
 }
 
 /** The save that the background service had made for this command before it was gone: what changed is in there. */

@@ -5,6 +5,7 @@ import { agentCalled } from '../../src/install/agents/agents.ts'
 import type { SaveRow } from '../../src/vault/engine/history-records.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import type { FileHistoryEntry } from '../../src/vault/history/files-at-saves/file-history.ts'
+import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
 import { unreadHistory } from '../../src/vault/history/here-else-on-vault.ts'
 import { saveAtTime } from '../../src/vault/history/history.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
@@ -77,7 +78,9 @@ async function numberBefore(root: string, text: string): Promise<number | null> 
 }
 
 async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
-  if (await isFolder(root, path)) return `${shown(path)} is a folder: name one of its files`
+  // A file that is gone has a history.
+  if ((await isFolder(root, path)) || (await lastSaveWith(root, path)))
+    return `${shown(path)} is a folder: name one of its files`
   if ((await branchGraph(root)).has(path))
     return `${shown(path)} is a branch: \`quarn log --all\` lists the saves of all`
   return before ? `no save before #${before} changed ${shown(path)}` : `no save holds ${shown(path)}`
