@@ -24,6 +24,7 @@ import { viewOf } from '../src/vault/history/view-rules-file.ts'
 import { addProjectLink, removeProjectLink } from '../src/vault/projects/project-links.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
 import { copyLoss } from '../src/vault/publishing/delete-local-copy.ts'
+import { NOTHING_MARKER } from '../src/vault/rules/never-share-presets.ts'
 import { startVault } from '../src/vault/start.ts'
 import { fileIdsAt } from '../src/vault/tags/tag-link.ts'
 import { startCloud } from './support/cloud.ts'
@@ -239,7 +240,7 @@ test.each([
   const whoId = whose === 'hers' ? ann.does(myIdentityIds)[0] : 'his'
   const at = '.velloran/versions/x'
   const clash = { kept: { by: 'bob', whoId: 'his', save: '' }, versions: [{ by: 'ann', whoId, save: '', at }] }
-  bob.write(at, '# nothing\n')
+  bob.write(at, NOTHING_MARKER)
   const paths = { '.quarnignore': clash, '.claude/settings.json': clash }
   bob.write('.velloran/superposed', JSON.stringify({ v: 1, paths }))
   for (const args of [['stage', '.', '--scan'], ['commit', 'made up'], ['push']])
@@ -247,11 +248,28 @@ test.each([
   await sync(ann)
   expect(ann.does(takeObeyedWords)?.includes('.claude/settings.json')).toBe(whose === 'hers' || undefined)
   expect(await ann.does(chooses)).toMatchObject({ ok: true })
-  expect(ann.read('.quarnignore')).toBe('# nothing\n')
+  expect(ann.read('.quarnignore')).toBe(NOTHING_MARKER)
+  ann.write('id_ed25519', 'a key made since')
   ann.write('a.txt', 'aa')
   await save(ann, 'an edit')
   await sync(bob)
-  expect([bob.read('a.txt'), bob.read('private/diary.txt')]).toEqual(['aa', null])
+  expect(['a.txt', 'private/diary.txt', 'id_ed25519'].map(bob.read)).toEqual(['aa', null, null])
+})
+
+test('what their own version of the never-share list kept at home stays there once others have settled it', async () => {
+  const files = { 'a.txt': 'a', '.quarnignore': 'secret*\n' }
+  const [ann, bob] = (await sharedProject(cloud, 'Settled', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  bob.write('.quarnignore', '')
+  ann.write('.quarnignore', 'secret*\nmore/\n')
+  for (const one of [bob, ann]) await save(one, 'rules')
+  ann.write('secret.txt', 'for nobody')
+  await sync(bob)
+  expect(await bob.does(root => settleSuperposition(root, [], 'kept'))).toMatchObject({ ok: true })
+  await sync(ann)
+  ann.write('a.txt', 'aa')
+  await save(ann, 'an edit')
+  await sync(bob)
+  expect([ann.read('.quarnignore'), bob.read('a.txt'), bob.read('secret.txt')]).toEqual(['', 'aa', null])
 })
 
 test('a never-share list that wins over their own sends nobody a private file', async () => {

@@ -11,8 +11,7 @@ import { afterLinksMoved, filesFromLinks } from './history/files-from-links.ts'
 import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { forgetFollowing, markSynced } from './history/synced-mark.ts'
-import { keepClosed } from './never-share/keep-never-share.ts'
-import { neverShareLines } from './never-share/never-share-list.ts'
+import { keepingHome } from './never-share/keep-never-share.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/nothing-preset.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/project-links.ts'
 import { markOwnHistory, needSameHistory } from './projects/strange-history.ts'
@@ -26,10 +25,15 @@ const onlineRun =
 
 const sends = (run: EngineRun) => onlineRun('push')(run) || (onlineRun('branch')(run) && run.sub === 'push')
 
+/** What keeps at home, after a run, what the list before it did. */
+const keepHome = new WeakMap<EngineRun, ReturnType<typeof keepingHome>>()
+
 /** What happens around engine runs, in this order. */
 export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   { name: 'same history', concerns: run => sends(run) || (!run.offline && movesFiles(run)), before: needSameHistory },
   { name: 'actions that run here', concerns: sends, before: needActionsAllowed },
+  // Before anything takes the list away that is shown here.
+  { name: 'own list', concerns: movesFiles, before: run => void keepHome.set(run, keepingHome(run.root)) },
   { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
   {
     name: 'rewound files',
@@ -87,12 +91,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
   { name: 'own versions', concerns: onlineRun('sync', 'clone'), succeeded: run => superposedAfterTransfer(run.copy) },
   // Last of those that bring another list: the version of it that is shown here may come from others, too.
-  aroundStep({
-    name: 'files that others open',
-    concerns: movesFiles,
-    before: run => neverShareLines(run.root),
-    succeeded: (run, _, before) => keepClosed(run.root, before),
-  }),
+  { name: 'files that others open', concerns: movesFiles, succeeded: run => keepHome.get(run)?.() },
   HISTORY_MOVED,
   { name: 'piece index', concerns: () => true, succeeded: piecesAfterRun },
 ]

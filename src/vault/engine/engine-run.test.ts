@@ -68,6 +68,7 @@ test('the steps around a sync keep their order', async () => {
   joinAll()
   expect(await run(['sync'])).toEqual([
     'before same history',
+    'before own list',
     'before rewound files',
     'before swaps',
     'before secrets',
@@ -84,6 +85,7 @@ test('the steps around a sync keep their order', async () => {
     'run',
     'always swaps',
     'same history',
+    'own list',
     'rewound files',
     'swaps',
     'secrets',
@@ -106,6 +108,7 @@ test.each([
     ['branch', 'switch', 'x'],
     [
       'same history',
+      'own list',
       'rewound files',
       'swaps',
       'secrets',

@@ -10,6 +10,7 @@ import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
 import { filesByFolder } from './local-walk.ts'
 import { DOT_IGNORE, neverShareLines, textOrEmpty, writeNeverShare } from './never-share-list.ts'
+import { keepSecretsOut, keepsSecretsOut } from './nothing-preset.ts'
 import { processLists, setProcessList } from './process-lists.ts'
 import { keepUnshared } from './still-unshared.ts'
 
@@ -71,8 +72,20 @@ export function putBackMovingRules(root: string): void {
 }
 
 /**
- * After saves have come: what their never-share list lets through, and the one before did not, stays home
- * until its own person shares it. Whose list it is does not count: whoever makes a save writes any name into it.
+ * Notes what these rules keep at home before others may put a list of theirs in place. What is answered keeps it there
+ * afterwards, and keys and environment files that are still to be made.
+ */
+export function keepingHome(root: string, rules = neverShareLines(root)): () => Promise<void> {
+  const secretsStay = keepsSecretsOut(root)
+  return async () => {
+    if (secretsStay) keepSecretsOut(root)
+    await keepClosed(root, rules)
+  }
+}
+
+/**
+ * What the never-share list lets through by now, and the one before did not, stays home until its own person shares it.
+ * Whose list it is does not count: whoever makes a save writes any name into it.
  */
 export async function keepClosed(root: string, before: readonly string[] | null): Promise<void> {
   const opened = before ? await holdOpened(root, before) : []

@@ -8,8 +8,7 @@ import { fullDriveRefusal, needRoom } from '../../../engine/free-space.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { noteObeyedFiles } from '../../../history/files-programs-obey.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
-import { keepClosed } from '../../../never-share/keep-never-share.ts'
-import { neverShareLines } from '../../../never-share/never-share-list.ts'
+import { keepingHome } from '../../../never-share/keep-never-share.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
 import { CONTENT_KEY_NAME } from '../../../never-share/private-keys.ts'
 import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
@@ -42,9 +41,9 @@ type SwapAnswer =
 export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
   try {
     const swapped = async () => {
-      const rules = neverShareLines(root)
+      const keepHome = keepingHome(root)
       const answer = await swap(root, path, options)
-      await keepClosed(root, rules)
+      await keepHome()
       return answer
     }
     const answer = (await holdingCopy(root, swapped, SOON_MS)) ?? BUSY

@@ -64,9 +64,9 @@ export async function clashingFiles(
 }
 
 /** This side's never-share rules, where the list is among the clashing files: what they kept out stays home whichever list wins. */
-export function ownRules(files: readonly ClashFile[]): string[] | null {
+export function ownRules(files: readonly ClashFile[]): string[] | undefined {
   const list = files.find(({ path }) => path === DOT_IGNORE)?.here
-  return list ? rulesOfText(readFileSync(list, 'utf8')) : null
+  return list ? rulesOfText(readFileSync(list, 'utf8')) : undefined
 }
 
 /** The save that a waiting merge brings to the copy's own. */
