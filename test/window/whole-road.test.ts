@@ -228,7 +228,7 @@ test('tags a file, and answers a question about it', async () => {
   await page.sees('sketch.md is not there yet')
   rmSync(join(marsh.ann, 'sketch.md'))
   await page.click('birds.md')
-  for (const tag of ['to print', 'urgent']) {
+  for (const tag of ['to print', 'Urgent, final']) {
     await page.click('Add a tag')
     await page.type(tag)
     await page.press('Enter')
@@ -236,7 +236,8 @@ test('tags a file, and answers a question about it', async () => {
   await page.sees('urgent')
   await page.click('Take to print off')
   await page.click('Take urgent off')
-  await expect.poll(() => page.text()).not.toMatch(/to print|urgent/)
+  await page.click('Take final off')
+  await expect.poll(() => page.text()).not.toMatch(/to print|urgent|final/)
   await page.click('textarea')
   await page.type('Is <b>this</b> the last version?')
   await page.press('Ctrl+Enter')

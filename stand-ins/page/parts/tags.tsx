@@ -1,4 +1,5 @@
 import { useRef, useState } from 'preact/hooks'
+import { tagList } from '../../../src/vault/rules/tag-word.ts'
 import { velloran } from '../bridge.ts'
 import { focusSoon } from '../focus.ts'
 import { Icon } from '../icons/icon.tsx'
@@ -29,11 +30,11 @@ export function Tags({ path }: { path: string }) {
             class="tag"
             onSubmit={event => {
               event.preventDefault()
-              const word = new FormData(event.currentTarget).get('tag')?.toString().trim()
+              const words = tagList(new FormData(event.currentTarget).get('tag'))
               add(false)
               // Another one may follow.
               focusSoon(() => button.current)
-              if (word) tag(path, [word], [])
+              if (words.length > 0) tag(path, words, [])
             }}
           >
             <input
