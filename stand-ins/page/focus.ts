@@ -17,9 +17,11 @@ const PARTS = ['.talk', '.stage', '.list', '.set > .scroll']
 export function keepFocus(): void {
   let last: HTMLElement | undefined
   let parts: string[] = []
+  let near: HTMLElement | null | undefined
   addEventListener('focusin', ({ target }) => {
     last = target as HTMLElement
     parts = PARTS.filter(part => last!.closest(part))
+    near = last.closest('.set section')?.querySelector('h2')
   })
   addEventListener('focusout', ({ target }) => {
     // Somebody clicked beside it.
@@ -32,7 +34,8 @@ export function keepFocus(): void {
     // It is back in a moment.
     if (last.isConnected && last.matches(':disabled')) return
     if (mayHaveFocus(last)) return last.focus({ preventScroll: true })
-    const next = document.querySelector<HTMLElement>('.card[aria-current]') ?? headingOf([...parts, '.stage', 'body'])
+    const heading = near && mayHaveFocus(near) ? near : headingOf([...parts, '.stage', 'body'])
+    const next = document.querySelector<HTMLElement>('.card[aria-current]') ?? heading
     if (next?.matches('h1, h2')) next.tabIndex = -1
     next?.focus({ preventScroll: true })
   }

@@ -45,6 +45,7 @@ test.each([
   ['it was removed. Publish it again to share it.', 'It was removed. For a while, its owner can bring it back.'],
   ['nothing is named "a". `quarn list` shows every project you can open.', 'Nothing is named "a".'],
   ['no program opens it (xdg-open ended with 3)', 'No program opens it.'],
+  ['your files are still on this machine', 'Your files are still on this computer.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)

@@ -13,6 +13,7 @@ const PLAINLY: [RegExp, string][] = [
   [/\bno space left on (?:device|this disk)\b/g, 'the disk is full: make room there'],
   [/\b([Tt])he vault\b/g, '$1he cloud'],
   [/\bin superposition\b/g, 'in two versions'],
+  [/\bthis machine\b/g, 'this computer'],
   [/^(pushing|switching to|returning to) [^:]+: /, ''],
   [/\bbranch\b/g, 'line'],
   [/\bversion('s name| called| be called)\b/g, 'line$1'],

@@ -84,6 +84,8 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.click('[aria-label="Eve"] button')
   await ann.page.click('Take them out')
   await expect.poll(() => ann.page.text()).not.toContain('eve@example.com')
+  // Their button went with them.
+  await expect.poll(() => ann.page.run('document.activeElement.innerText')).toBe('Who can open Marsh')
   await ann.page.press('Escape')
 
   const { page } = bob
