@@ -40,7 +40,7 @@ export function ChosenFileHead({ path, about, children }: Given) {
       ) : (
         <span class="grow soft cut wide">
           {onIt && <b>{onIt} </b>}
-          {about ?? comparedTold.value ?? (folder && `in ${folder}`)}
+          {about ?? comparedTold.value ?? (!onIt && folder && `in ${folder}`)}
         </span>
       )}
       <CompareWays />
