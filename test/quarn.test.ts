@@ -86,6 +86,11 @@ test('words in another place than the tool has them are understood, or put right
   expect(await said('commit a.txt "the first"')).toContain('quarn commit a.txt -m "the first"')
   expect(await said('diff 1 main')).toContain('quarn diff --from 1 --to main')
   expect(await said('log main')).toContain('main is a branch')
+  expect(await said('log -5')).toContain('quarn log -n 5')
+  expect(await said('tag v1.0')).toContain('to put a word on a save')
+  // Further words were passed over, and a day's end taken for a time of it.
+  for (const words of ['restore a.txt 2027-01-31 14:05', 'show a.txt 1 b.txt', 'log a.txt b.txt'])
+    expect(await said(words)).toMatch(/^one (path|file)/)
   expect(await said('resolve a.txt mine')).toContain('quarn resolve mine a.txt')
   expect(await said('ignore *.o')).toContain('.quarnignore')
 })

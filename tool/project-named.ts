@@ -200,6 +200,9 @@ export function callFor({ named, project }: Asked, command: string, ...words: st
   return ['quarn', command, ...(named ? [shellWord(project.name)] : []), ...words].join(' ')
 }
 
+/** What a command takes that would pass over further words. */
+export const ONE_SAVE = 'one path and one save, with a time in quotes, as in "2027-01-31 14:05"'
+
 /** Why a command that takes a path and a save finds no such save: people give the two the other way round, too. */
 export function noSaveWords(asked: Asked, command: string, save = ''): string {
   const [path = ''] = asked.rest

@@ -30,6 +30,8 @@ export function log(command: Command): void {
     .action((words: string[], { number, before: from, all }: Options) =>
       inProjectAt(words, async asked => {
         const { root, rest } = asked
+        if (rest.some(word => /^-\d+$/.test(word))) return refuseCall('how many saves goes behind -n: quarn log -n 5')
+        if (rest.length > 1) return refuseCall(`one file at a time, not ${rest.map(shown).join(' ')}`)
         const before = from === undefined ? undefined : await numberBefore(root, from)
         if (before === null) return refuse(`no save ${from} in this project: \`quarn log\` lists them`)
         const [typed] = projectPaths(asked, rest)

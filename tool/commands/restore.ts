@@ -24,10 +24,10 @@ import {
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { advise, adviseOn, answer, count, refuse, shown } from '../answer.ts'
+import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { erasedWords, keptWords, tellingOfRules } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
-import { type Asked, callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
+import { type Asked, callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths } from '../project-named.ts'
 
 type Options = { save?: string; reset?: true }
 
@@ -53,6 +53,7 @@ Examples:
     )
     .action((words: string[], { save, reset }: Options) =>
       inProjectAt(words, async asked => {
+        if (asked.rest.length > 2) return refuseCall(ONE_SAVE)
         const [path] = projectPaths(asked, asked.rest.slice(0, 1))
         const named = save ?? asked.rest[1]
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)

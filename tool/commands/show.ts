@@ -33,10 +33,10 @@ import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
-import { advise, answer, refuse, rows, shown } from '../answer.ts'
+import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
 import { spelledAsSaved } from '../path-named.ts'
-import { callFor, inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
+import { callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -51,6 +51,7 @@ export function show(command: Command): void {
       if (words[0]?.includes('://')) return tellFilesOfLink(words[0], words[1])
       return inProjectAt(words, async asked => {
         const { root, rest } = asked
+        if (rest.length > 2) return refuseCall(ONE_SAVE)
         const [typed = '.'] = projectPaths(asked, rest.slice(0, 1))
         const named = rest[1]
         if (typed === '.' && !named) return tellFiles(await filesIn(root, ''))

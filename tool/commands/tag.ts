@@ -17,6 +17,7 @@ import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
 import type { ParentedTags } from '../../src/vault/tags/tag-records.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'
+import { isKnown } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 
 type Options = {
@@ -69,6 +70,13 @@ async function work(asked: Asked, options: Options): Promise<void> {
   const { paths, unmatched } = await expandTagTargets(root, places)
   if (paths.length === 0) return refuse(`nothing here is named ${unmatched.map(shown).join(', ')}`)
   if (!changes(options)) {
+    const [path] = paths
+    if (paths.length === 1 && !existsSync(join(root, path!)) && !(await isKnown(root, path!))) {
+      refuse(`nothing here is named ${shown(path!)}`)
+      return advise(
+        `  to put a word on a save: ${callFor(asked, 'tag', '--save', '<number>', '--add', shellWord(rest[0]!))}`,
+      )
+    }
     await tellTags(root, paths)
     return advise(wordHint(asked))
   }
