@@ -20,6 +20,7 @@ import { forgetHistory } from '../src/vault/engine/copy-memos.ts'
 import { kelm } from '../src/vault/engine/kelm.ts'
 import { createBranch } from '../src/vault/history/branches.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
+import { readPositionNow } from '../src/vault/history/position.ts'
 import { viewOf } from '../src/vault/history/view-rules-file.ts'
 import { addProjectLink, removeProjectLink } from '../src/vault/projects/project-links.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
@@ -233,13 +234,15 @@ test.each([
     (root: string) => settleSuperposition(root, ['.quarnignore'], 'other', { confirm: true }),
   ],
   ['that they look at', 'his', (root: string) => swapSuperposition(root, '.quarnignore')],
+  ['that they put together with theirs', 'his', (root: string) => resolveThree(root, '.quarnignore')],
 ])('a version of the never-share list %s sends nobody a private file', async (_, whose, chooses) => {
   const files = { 'a.txt': 'a', '.quarnignore': 'private/\n', '.claude/settings.json': '{}' }
   const [ann, bob] = (await sharedProject(cloud, `Lists ${_}`, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
   ann.write('private/diary.txt', 'for nobody')
   const whoId = whose === 'hers' ? ann.does(myIdentityIds)[0] : 'his'
   const at = '.velloran/versions/x'
-  const clash = { kept: { by: 'bob', whoId: 'his', save: '' }, versions: [{ by: 'ann', whoId, save: '', at }] }
+  const base = (await bob.does(readPositionNow))?.revision
+  const clash = { kept: { by: 'bob', whoId: 'his', save: '' }, versions: [{ by: 'ann', whoId, save: '', at, base }] }
   bob.write(at, NOTHING_MARKER)
   const paths = { '.quarnignore': clash, '.claude/settings.json': clash }
   bob.write('.velloran/superposed', JSON.stringify({ v: 1, paths }))
@@ -248,7 +251,7 @@ test.each([
   await sync(ann)
   expect(ann.does(takeObeyedWords)?.includes('.claude/settings.json')).toBe(whose === 'hers' || undefined)
   expect(await ann.does(chooses)).toMatchObject({ ok: true })
-  expect(ann.read('.quarnignore')).toBe(NOTHING_MARKER)
+  expect(ann.read('.quarnignore')).not.toContain('private/')
   ann.write('id_ed25519', 'a key made since')
   ann.write('a.txt', 'aa')
   await save(ann, 'an edit')

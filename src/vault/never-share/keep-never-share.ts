@@ -83,6 +83,16 @@ export function keepingHome(root: string, rules = neverShareLines(root)): () => 
   }
 }
 
+/** The same around work that may show another version of the list here. */
+export async function withAllKeptHome<Answer>(root: string, work: () => Promise<Answer>): Promise<Answer> {
+  const keepHome = keepingHome(root)
+  try {
+    return await work()
+  } finally {
+    await keepHome()
+  }
+}
+
 /**
  * What the never-share list lets through by now, and the one before did not, stays home until its own person shares it.
  * Whose list it is does not count: whoever makes a save writes any name into it.

@@ -9,6 +9,7 @@ import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { commonAncestor } from '../../history/saves-apart.ts'
+import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
@@ -51,7 +52,8 @@ export async function resolveThree(
   try {
     await awaitOurPush(root)
     const named = pathInProject(path)
-    return (await holdingCopy<ThreeWayView>(root, () => view(root, named, options.maker), SOON_MS)) ?? BUSY
+    const viewed = () => withAllKeptHome(root, () => view(root, named, options.maker))
+    return (await holdingCopy<ThreeWayView>(root, viewed, SOON_MS)) ?? BUSY
   } catch (error) {
     return { ok: false, error: (error as Error).message }
   }

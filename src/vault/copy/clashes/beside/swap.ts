@@ -8,7 +8,7 @@ import { fullDriveRefusal, needRoom } from '../../../engine/free-space.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { noteObeyedFiles } from '../../../history/files-programs-obey.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
-import { keepingHome } from '../../../never-share/keep-never-share.ts'
+import { withAllKeptHome } from '../../../never-share/keep-never-share.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
 import { CONTENT_KEY_NAME } from '../../../never-share/private-keys.ts'
 import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
@@ -40,12 +40,7 @@ type SwapAnswer =
 /** Shows another version of a clashing file here, puts the kept one back, or lays copies beside it. Nothing is saved. */
 export async function swapSuperposition(root: string, path: string, options: SwapOptions = {}): Promise<SwapAnswer> {
   try {
-    const swapped = async () => {
-      const keepHome = keepingHome(root)
-      const answer = await swap(root, path, options)
-      await keepHome()
-      return answer
-    }
+    const swapped = () => withAllKeptHome(root, () => swap(root, path, options))
     const answer = (await holdingCopy(root, swapped, SOON_MS)) ?? BUSY
     if (answer.ok) tellTreeChanged(root)
     return answer
