@@ -1,5 +1,5 @@
 import type { ComponentChildren } from 'preact'
-import { useEffect, useRef, useState } from 'preact/hooks'
+import { useLayoutEffect, useRef, useState } from 'preact/hooks'
 
 /** Something to do, with the key that does the same everywhere; a rule stands between groups. */
 type Item = { label: string; act(): void; chosen?: boolean; keys?: string | undefined } | 'rule' | undefined | false
@@ -35,7 +35,8 @@ type Opened = { label: string; items: Item[]; opener: HTMLElement; close(): void
 export function Items({ label, items, opener, close }: Opened) {
   const box = useRef<HTMLDivElement>(null)
   const all = () => [...box.current!.querySelectorAll<HTMLElement>('[role=menuitem]')]
-  useEffect(() => {
+  // Before it is seen: whoever is quick would leave the project with Escape, and not the list.
+  useLayoutEffect(() => {
     all()[0]?.focus()
     const outside = ({ target }: Event) => {
       if (!box.current?.parentElement?.contains(target as Node)) close()
