@@ -27,7 +27,7 @@ import {
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { runtime } from '../turns/runtime.ts'
-import { holdingFolder, inNewFolder, leftoverCleared, makeIn, TAKEN } from './hold-folder.ts'
+import { holdingFolder, inNewFolder, leftoverCleared, makeIn, TAKEN } from './folder-for-copy.ts'
 import { cleanIntent } from './team-and-region.ts'
 
 const FILES_MS = 1_800_000

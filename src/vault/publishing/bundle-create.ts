@@ -23,7 +23,7 @@ import {
 } from '../rules/bundle-file.ts'
 import { type CopyMade, copyForBundle } from './bundle-history.ts'
 import { projectExport } from './export-tags-and-threads.ts'
-import { holdingFolder, TAKEN } from './hold-folder.ts'
+import { holdingFolder, TAKEN } from './folder-for-copy.ts'
 
 type BundleOptions = {
   /** The bundle's file; in parts, the files `<out>.1`, `<out>.2` and so on. */

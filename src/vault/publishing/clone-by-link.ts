@@ -35,7 +35,7 @@ import {
   partSetAside,
   WHOLE_VIEW,
 } from './clone-run.ts'
-import { inNewFolder } from './hold-folder.ts'
+import { inNewFolder } from './folder-for-copy.ts'
 import { registerCopy } from './register-copy.ts'
 
 export type CloneOptions = {

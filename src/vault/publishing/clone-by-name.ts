@@ -20,7 +20,7 @@ import { folderNameFor, managedRoot } from '../projects/new-project-folder.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { ensureRepoId, forgetRepoId, repoIdOf } from '../projects/repo-id.ts'
 import { cloneInOneRun, keepingView, WHOLE_VIEW } from './clone-run.ts'
-import { inNewFolder } from './hold-folder.ts'
+import { inNewFolder } from './folder-for-copy.ts'
 import { registerCopy } from './register-copy.ts'
 
 type InstallOptions = {

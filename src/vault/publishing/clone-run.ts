@@ -21,7 +21,7 @@ import { whyStopped } from '../engine/output/why-stopped.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { viewRulesFor } from '../rules/view-lines.ts'
-import { noteClone } from './hold-folder.ts'
+import { noteClone } from './folder-for-copy.ts'
 
 /** What a clone brings, and where to. */
 export type CloneJob = {

@@ -37,7 +37,7 @@ import { BUSY, CYCLE_BUSY, CYCLE_LOCKED, dropMovedSaveLock, inTurn, underSaveLoc
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
-import { holdingFolder, TAKEN } from './hold-folder.ts'
+import { holdingFolder, TAKEN } from './folder-for-copy.ts'
 import { type Hosted, publishToHosted } from './publish.ts'
 
 const LOCK_MS = 15_000

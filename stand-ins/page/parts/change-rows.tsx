@@ -38,12 +38,13 @@ export function rowsOf(
   const groups = byFolder(files)
   const rows: Row[] = inTwo.map(clash => ({ clash }))
   if (rows.length > 0 && files.length > 0) rows.push({ part: 'Not saved yet' })
+  const folded = new Set<ChangedFile>()
   for (const group of groups.filter(({ isLarge }) => isLarge)) {
+    for (const file of group.files) folded.add(file)
     const isOpen = open.value.has(keyOfGroup(group))
     rows.push({ group, isOpen }, ...(isOpen ? group.files.map(file => ({ file })) : []))
   }
-  const alone = groups.flatMap(({ files: some, isLarge }) => (isLarge ? [] : some))
-  rows.push(...inPlace(alone).map(file => ({ file })))
+  rows.push(...inPlace(files.filter(file => !folded.has(file))).map(file => ({ file })))
   if (rows.length > 0 && unsavable.length > 0) rows.push({ part: IN_NO_SAVE })
   rows.push(...unsavable.map(one => ({ unsavable: one })))
   const waiting = new Set([...files.map(({ rel }) => rel), ...inTwo.map(({ path }) => path)])

@@ -6,7 +6,7 @@ import { Icon } from '../icons/icon.tsx'
 import { nameOf } from '../paths.ts'
 import { inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { titleOf } from '../save-title.ts'
+import { titleOf } from '../reword-saves.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import {

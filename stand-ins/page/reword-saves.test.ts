@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { titleOf } from './save-title.ts'
+import { titleOf } from './reword-saves.ts'
 
 test.each([
   ['Glacier in colour\nand more', 'Glacier in colour'],

@@ -5,7 +5,7 @@ import { expect, test } from 'vitest'
 import { writeAt } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { arrivingAt, holdingFolder, inNewFolder, noteClone, TAKEN } from './hold-folder.ts'
+import { arrivingAt, holdingFolder, inNewFolder, noteClone, TAKEN } from './folder-for-copy.ts'
 
 become(newPerson('Ann'))
 
