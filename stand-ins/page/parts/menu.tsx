@@ -8,7 +8,8 @@ type Given = { label: string; title?: string; children: ComponentChildren; items
 
 /** A button that opens a short list of things to do. */
 export function Menu({ label, title, children, items, class: name = '' }: Given) {
-  const [isOpen, open] = useState(false)
+  // They stay as they were when it was opened: none comes under the mouse, or takes the focus away.
+  const [opened, open] = useState<Item[]>()
   const button = useRef<HTMLButtonElement>(null)
   return (
     <div class={`menu ${name}`}>
@@ -19,12 +20,12 @@ export function Menu({ label, title, children, items, class: name = '' }: Given)
         aria-label={label}
         title={title ?? label}
         aria-haspopup="menu"
-        aria-expanded={isOpen}
-        onClick={() => open(!isOpen)}
+        aria-expanded={opened !== undefined}
+        onClick={() => open(opened ? undefined : items())}
       >
         {children}
       </button>
-      {isOpen && <Items label={label} items={items()} opener={button.current!} close={() => open(false)} />}
+      {opened && <Items label={label} items={opened} opener={button.current!} close={() => open(undefined)} />}
     </div>
   )
 }
