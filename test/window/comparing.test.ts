@@ -25,11 +25,13 @@ let his: SharedCopy
 
 beforeAll(async () => {
   startVault()
-  const [bobs, anns] = await teamProject(await startCloud(), 'Marsh', { 'tides.md': TIDES }, 'Bob', 'Ann')
+  const files = { 'tides.md': TIDES, 'flyer.docx': 'PK\0' }
+  const [bobs, anns] = await teamProject(await startCloud(), 'Marsh', files, 'Bob', 'Ann')
   hers = anns!
   his = bobs!
   const save = async (copy: SharedCopy, text: string) => {
     copy.write('tides.md', text)
+    copy.write('flyer.docx', `PK\0${text}`)
     expect(await copy.does(root => saveNow(root))).toMatchObject({ ok: true, saved: true })
     expect(await copy.does(pushNow)).toMatchObject({ ok: true })
   }
@@ -42,6 +44,10 @@ afterAll(() => ann.close())
 test('two changes of a text become one, with a choice wherever both changed the same', async () => {
   const { page } = ann
   await page.sees('In two versions')
+  await page.click('.file [title="flyer.docx"]')
+  await page.sees('These two can’t be.')
+  await page.click("Keep Bob's")
+  await page.click('.file [title="tides.md"]')
   await page.click('.ways button:enabled:last-child')
   await page.sees('Next place, 2 left')
   await isSound(page)
@@ -68,9 +74,13 @@ test('whoever sees a file reads who else works on it, and finds the line that so
   expect(await his.does(root => pushTo(root, 'Proofread'))).toMatchObject({ ok: true })
   // She comes back to the window.
   await page.run(`void dispatchEvent(new Event('focus'))`)
-  await page.click('Marsh: another project')
-  await page.sees('Proofread')
-  await page.press('Escape')
+  const menu = async () => {
+    await page.click('Marsh: another project')
+    const text = await page.text()
+    await page.press('Escape')
+    return text
+  }
+  await expect.poll(menu).toContain('Proofread')
   await page.press('Home')
   await page.click('.file [title="tides.md"]')
   await page.sees('Bob is on it until')

@@ -12,7 +12,6 @@ import type { Version } from '../state/version-content.ts'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/compare-ways.tsx'
-import { comparing } from './compare/compare-ways.tsx'
 import { placesToChoose, Together, together } from './compare/put-together.tsx'
 import { useAnswer } from './loading.tsx'
 import { Refusal } from './notes.tsx'
@@ -141,14 +140,10 @@ function Way({ title, number, off, act, come, children }: WayGiven) {
 
 /** Both changes of a text in one file. */
 function TogetherWay({ clash, theirs, yours }: { clash: Clash; theirs: Choice; yours: Choice }) {
-  const isText = comparing.value === 'texts'
-  const { answer: places, failed } = useAnswer(
-    async () => (isText ? placesToChoose(clash, theirs, yours) : undefined),
-    [clash, isText],
-  )
+  const { answer: places, failed } = useAnswer(() => placesToChoose(clash, theirs, yours), [clash])
   const { path } = clash
   return (
-    <Way title="Put them together" number={4} off={!isText || !!failed} act={() => (together.value = path)}>
+    <Way title="Put them together" number={4} off={places === undefined} act={() => (together.value = path)}>
       <small>{failed ? 'These two can’t be.' : 'Both changes in one.'}</small>
       <span class="get">
         <span>
