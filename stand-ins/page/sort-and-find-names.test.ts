@@ -13,3 +13,8 @@ test('a filter finds a name however either writes its letters', () => {
     has('resume.pdf', 'r\u00e9'),
   ]).toEqual([true, true, true, false])
 })
+
+test('a filter finds each word by itself', () => {
+  const names = ['Grundriss_EG.pdf', 'Grundriss_OG.pdf']
+  expect(names.filter(name => has(name, 'eg  grundriss '))).toEqual(['Grundriss_EG.pdf'])
+})

@@ -8,13 +8,15 @@ export function asCounted<T>(items: readonly T[], nameOf: (item: T) => string): 
 }
 
 /**
- * Whether a name has these letters in it, be they large or small. Some systems store "é" as two signs, "e" and its mark, and
- * whoever types "e" may mean either letter.
+ * Whether a name has each of these words in it, be they large or small. Some systems store "é" as two signs, "e" and its
+ * mark, and whoever types "e" may mean either letter.
  */
-export function has(name: string, letters: string): boolean {
+export function has(name: string, words: string): boolean {
   const plain = (text: string) => text.normalize().toLowerCase()
-  const [whole, sought] = [plain(name), plain(letters.trim())]
-  return whole.includes(sought) || withoutMarks(whole).includes(sought)
+  const whole = plain(name)
+  return plain(words)
+    .split(/\s+/)
+    .every(word => whole.includes(word) || withoutMarks(whole).includes(word))
 }
 
 const withoutMarks = (text: string) => text.normalize('NFD').replace(/\p{M}/gu, '')
