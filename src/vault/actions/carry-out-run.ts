@@ -4,18 +4,7 @@ import { withHeldFileLock } from '../../base/file-lock.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { isDriveFull } from '../engine/free-space.ts'
 import type { ActionStep } from '../rules/action-types.ts'
-import { timeoutOf } from '../rules/run-timeout.ts'
-import {
-  beatRun,
-  claimRun,
-  finishRun,
-  guardRun,
-  leaseLeftMs,
-  type RunClaim,
-  type RunGuards,
-  type RunReport,
-  type StopReason,
-} from './run-claim.ts'
+import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
 import { type RunEnd, type RunLogBook, runLogBook } from './run-log.ts'
 import { endProgramsIn, hasTool, runStep, type StepRun, shellOf } from './run-step.ts'
@@ -30,6 +19,7 @@ import {
   writableFolders,
 } from './save-results.ts'
 import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
+import { guardRun, LAPSED, leaseLeftMs, type RunGuards, stoppedEnd } from './stop-run.ts'
 
 export type RunResult =
   ({ ran: true; run: number; seconds: number } & RunEnd) | { ran: false; why: string; code?: string }
@@ -69,12 +59,6 @@ type Work = {
   book: RunLogBook
   guards: RunGuards
   running: { step?: StepRun | undefined }
-}
-
-/** The run belongs to the machine that has the lease now, which reports it. */
-const LAPSED: RunEnd = {
-  outcome: 'failed',
-  why: "this machine's lease on the run lapsed; another machine has it now",
 }
 
 /** Carries out a run and reports how it ended, whatever happens on the way. */
@@ -207,9 +191,9 @@ async function runSteps(
 ): Promise<RunEnd | undefined> {
   for (const [at, step] of work.claim.ask.def.steps.entries()) {
     for (const file of step.each === 'changed' ? changed : [undefined]) {
-      if (work.guards.stop) return stoppedEnd(work, work.guards.stop)
+      if (work.guards.stop) return stoppedEnd(work.claim, work.guards.stop)
       const exit = await runOnce(work, shell, step, file, env)
-      if (work.guards.stop) return stoppedEnd(work, work.guards.stop)
+      if (work.guards.stop) return stoppedEnd(work.claim, work.guards.stop)
       if (exit !== 0) {
         const name = step.name === undefined ? '' : ` (${step.name})`
         return { outcome: 'failed', why: `step ${at + 1}${name} exited ${exit}`, exit }
@@ -236,10 +220,4 @@ async function runOnce(
     running.step = undefined
     output.end()
   }
-}
-
-function stoppedEnd({ claim }: Work, reason: StopReason): RunEnd {
-  if (reason === 'lease') return LAPSED
-  if (reason === 'moved') return { outcome: 'stale', why: 'the branch moved while the run was going' }
-  return { outcome: 'failed', why: `it ran past its ${timeoutOf(claim.ask.def)} minute timeout and was stopped` }
 }

@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest'
-import { guardRun, leaseLeftMs, type RunClaim } from './run-claim.ts'
+import type { RunClaim } from './run-claim.ts'
+import { guardRun, leaseLeftMs } from './stop-run.ts'
 
 test('on a computer whose clock is hours ahead a run has its time, too', () => {
   const claim = { expires_at: Date.now() / 1000 - 7200, ask: { def: { timeout: 5 } } } as RunClaim
