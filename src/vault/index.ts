@@ -333,10 +333,11 @@ export {
   threadPin,
   threadRemove,
 } from './team/change-posts.ts'
-export { claimLine, projectClaim, projectClaims } from './team/claims.ts'
+export { projectClaim, projectClaims } from './team/claims.ts'
 export { applyThreadRing } from './team/kept-threads.ts'
 export { projectSeen } from './team/last-seen.ts'
 export { newsFirstFor, setNewsFirst } from './team/news-first.ts'
+export { claimLine } from './team/news-lines.ts'
 export { drainThreadSpool, pendingThreadCalls } from './team/outbox.ts'
 export { teamThreadBy, threadBy } from './team/posts-by-author.ts'
 export { projectPresence } from './team/presence.ts'

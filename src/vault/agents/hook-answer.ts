@@ -12,9 +12,18 @@ import { DEFAULT_CAP, type HookAnswer, shape } from '../plovertack/answer-form.t
 import { filesOf, type HookEvent } from '../plovertack/hook-event.ts'
 import { projectRootOf } from '../projects/project-of-path.ts'
 import type { PostedEntry } from '../team/board-records.ts'
-import { claimLine } from '../team/claims.ts'
 import { postsInOrder } from '../team/news-first.ts'
-import { quotedEntry, saidName, saveWho, sinceLines, tagLine } from '../team/news-lines.ts'
+import {
+  alsoEditingLine,
+  changedOnVaultLine,
+  claimedLine,
+  gistOf,
+  itsTagsLine,
+  quotedEntry,
+  saidName,
+  sinceLines,
+  tagLine,
+} from '../team/news-lines.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { threadsUphill } from '../team/thread-read.ts'
 import type { AgentEvent, AgentSession, HookContext, SessionFiles } from './agent-event.ts'
@@ -164,7 +173,7 @@ async function atEdit(root: string, event: AgentEvent, context: HookContext): Pr
   for (const path of paths) {
     const lines = toldOnce(context, await editNews(root, path, event, context))
     if (lines.length > 0) shared.push(saidName(path))
-    standing.push(...lines.map(line => line.replace(`- tags on ${saidName(path)}: `, () => '- its tags changed: ')))
+    standing.push(...lines.map(line => itsTagsLine(line, path)))
   }
   if (shared.length === 0) return newsSaid(root, path, event, threads, news)
   const files = shared.length > 1 ? `${firstFew(shared)} are` : `${shared[0]} is`
@@ -179,25 +188,16 @@ async function editNews(
   event: AgentEvent,
   { sessions, rings }: HookContext,
 ): Promise<string[]> {
-  const lines = alsoEditing(join(root, path), saidName(path), sessions)
+  const lines = alsoEditing(root, path, sessions)
   const news = await hookSince(root, rings?.(root) ?? null)
   if (!news.ok) return lines
   const change = news.files.find(file => sameRel(file.path, path))
-  if (change) {
-    const what = /^del/i.test(change.action) ? 'deleted' : 'changed'
-    // Of several saves nothing tells which one changed the file.
-    const [save, ...more] = news.saves
-    const one = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
-    const by = more.length > 0 ? ` by one of ${news.saves.length} saves` : one
-    lines.push(
-      `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`,
-    )
-  }
+  if (change) lines.push(changedOnVaultLine(path, change.action, news.saves))
   const claims = news.claims
     // No bell rings when one lapses.
     .filter(({ ticket, lapses }) => lapses > Date.now() && isInFolder(join(root, path), join(root, ticket)))
     .map(claim => asHeardBy(event, claim, sessions))
-  lines.push(...claims.filter(({ mine }) => !mine).map(claim => `- it is claimed: ${claimLine(claim)}`))
+  lines.push(...claims.filter(({ mine }) => !mine).map(claimedLine))
   const posts = othersPosts(news, event, sessions).filter(
     ({ thread: { label } }) => label !== undefined && sameRel(label, path),
   )
@@ -205,18 +205,14 @@ async function editNews(
   return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
 }
 
-function alsoEditing(file: string, name: string, sessions: AgentSession[]): string[] {
-  const key = pathKey(file)
+function alsoEditing(root: string, path: string, sessions: AgentSession[]): string[] {
+  const key = pathKey(join(root, path))
   const counts = new Map<string, { client: string; status: string; count: number }>()
   for (const { client, status } of sessions.filter(({ files }) => files.some(other => pathKey(other) === key))) {
     const pair = `${client}\n${status}`
     counts.set(pair, { client, status, count: (counts.get(pair)?.count ?? 0) + 1 })
   }
-  return [...counts.values()].map(({ client, status, count }) =>
-    count === 1
-      ? `- another ${client} session on this machine (${status}) is editing ${name} too`
-      : `- ${count} other ${client} sessions on this machine (${status}) are editing ${name} too`,
-  )
+  return [...counts.values()].map(({ client, status, count }) => alsoEditingLine(path, client, status, count))
 }
 
 async function atEnd(root: string): Promise<HookAnswer> {
@@ -257,13 +253,6 @@ function toldOnce(context: HookContext, lines: string[]): string[] {
   const fresh = [...new Set(lines)].filter(line => !known.has(gistOf(line)))
   noteTold(context, fresh)
   return fresh
-}
-
-/** A line on how a file stands, without what changes with each save of other files, and as a claim is renewed. */
-function gistOf(line: string): string {
-  return line
-    .replace(/ on the vault by .*(?=, which this copy has not synced: )/, ' on the vault')
-    .replace(/(?<=^- it is claimed: .*), until .* unless renewed$/, '')
 }
 
 function noteTold({ own }: HookContext, lines: string[]): void {

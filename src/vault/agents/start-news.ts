@@ -3,9 +3,17 @@ import { within } from '../../base/time-limit.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { tellsOfClashes } from '../rules/own-folders.ts'
 import type { ThreadEntry } from '../team/board-records.ts'
-import { type ClaimRecord, claimLine, projectClaims } from '../team/claims.ts'
+import { type ClaimRecord, projectClaims } from '../team/claims.ts'
 import { postsInOrder } from '../team/news-first.ts'
-import { changedFilesLine, NAME_WORDS, quotedEntry, saidName, saveLine, tagLine } from '../team/news-lines.ts'
+import {
+  changedFilesLine,
+  claimLine,
+  NAME_WORDS,
+  quotedEntry,
+  saidName,
+  saveLine,
+  tagLine,
+} from '../team/news-lines.ts'
 import { type PresenceMachine, type PresenceSession, projectPresence } from '../team/presence.ts'
 import type { ProjectNews } from '../team/since.ts'
 import { threadRead } from '../team/thread-read.ts'

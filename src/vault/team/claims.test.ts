@@ -2,13 +2,12 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { member, startCloud } from '../../../test/support/cloud.ts'
 import { fakeService } from '../../../test/support/fake-service.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
-import { localTime } from '../../base/times.ts'
 import { agentName } from '../../install/agent-names.ts'
 import { keptAgentNumber } from '../../install/kept-agent-numbers.ts'
 import { machineId } from '../../install/machine-id.ts'
 import { projectSaveRunLog, projectSaveRuns } from '../actions/runs.ts'
 import { projectFetch } from '../cloud/team-requests.ts'
-import { type ClaimRecord, claimLine, projectClaim, projectClaims, serviceClaim } from './claims.ts'
+import { projectClaim, projectClaims, serviceClaim } from './claims.ts'
 import { projectSeen } from './last-seen.ts'
 import { projectPresence } from './presence.ts'
 import { projectSwarmRule, setSwarmOfProject, setTeamRules, teamRules } from './team-rules.ts'
@@ -123,33 +122,6 @@ test('an agent that posted has a number, and is seen', async () => {
   expect(keptAgentNumber('claude-code', 's4', root)).toBe(1)
   const name = agentName('claude-code', 's4')
   expect(await projectSeen(root, name)).toMatchObject({ ok: true, seen: [{ name, what: 'post' }] })
-})
-
-const claim: ClaimRecord = {
-  ticket: 'T',
-  kind: 'agent',
-  name: 'amber-otter-3f2',
-  client: 'claude-code',
-  number: 554,
-  of: 'Ovrin',
-  mine: false,
-  lapses: new Date(2027, 0, 1, 14, 5).getTime(),
-}
-
-test.each<[Partial<ClaimRecord>, string]>([
-  [{}, 'Ovrin #554 amber-otter-3f2 (agent, claude-code)'],
-  [{ mine: true }, 'you'],
-  [{ kind: 'person', name: '' }, 'someone (person)'],
-])('a claim of %j is by %s', (fields, who) => {
-  expect(claimLine({ ...claim, ...fields })).toBe(`T by ${who}, until 14:05 unless renewed`)
-})
-
-test('a claim of a day or more names the day on which it ends', () => {
-  expect(claimLine({ ...claim, lapses: new Date(3027, 0, 1, 14, 5).getTime() })).toContain(
-    ', until 3027-01-01 14:05 unless',
-  )
-  const tomorrow = Date.now() + 86_400_000 - 1000
-  expect(claimLine({ ...claim, lapses: tomorrow })).toContain(`, until ${localTime(tomorrow)} unless`)
 })
 
 test('runs are asked for by saves and by a name that is one', async () => {

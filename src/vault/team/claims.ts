@@ -3,7 +3,6 @@ import { lifetimeMs } from '../../base/durations.ts'
 import { asFields, recordsWith } from '../../base/json-of.ts'
 import { plainDeep } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
-import { localTime } from '../../base/times.ts'
 import {
   type AgentAuthor,
   agentName,
@@ -15,7 +14,7 @@ import { noteAgentNumbers } from '../../install/kept-agent-numbers.ts'
 import { fieldsAnswered, projectFetch, type TeamAnswer, threadError } from '../cloud/team-requests.ts'
 import { type HostedProject, tagsRoot } from '../projects/hosted-project.ts'
 import { askService, ownService } from '../service-calls/ask-service.ts'
-import { authorWords, saidName } from './news-lines.ts'
+import { holderOf, saidName } from './news-lines.ts'
 import { projectSwarmRule } from './team-rules.ts'
 
 const DAY_MS = 86_400_000
@@ -122,19 +121,6 @@ export async function serviceClaim(
   if (answer.status !== 200) throw new Error(threadError(answer))
   noteNumber(project, agent, asFields(answer.json).claim as ClaimRecord | undefined)
   return true
-}
-
-/** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 unless renewed". */
-export function claimLine(claim: ClaimRecord): string {
-  const until = new Date(claim.lapses)
-  // A time alone is taken for the next one that the clock shows: a claim for a day would end now.
-  const from = until.getTime() - Date.now() < DAY_MS / 2 ? 11 : 0
-  const time = localTime(claim.lapses).slice(from) || 'it lapses'
-  return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
-}
-
-function holderOf(claim: ClaimRecord): string {
-  return claim.mine ? 'you' : authorWords(claim)
 }
 
 function claimMs(lasts: number | string): number | null {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
+import { localTime } from '../../base/times.ts'
 import type { BoardThread, ThreadEntry } from './board-records.ts'
-import { quotedEntry, saidName, saveLine, sinceLines, tagLine, threadCommand } from './news-lines.ts'
+import { claimLine, quotedEntry, saidName, saveLine, sinceLines, tagLine, threadCommand } from './news-lines.ts'
 
 const at = new Date(2027, 0, 31, 14, 5).getTime()
 const thread: BoardThread = { tk: 't', level: 'file', key: `${'a'.repeat(32)}:a.txt`, label: 'a.txt' }
@@ -112,4 +113,31 @@ test('with a test, only the news of those files is told', () => {
     '- files you touched that those saves changed: b.txt (modify)',
   ])
   expect(sinceLines(news, path => path === 'c.txt')).toEqual([])
+})
+
+const claim = {
+  ticket: 'T',
+  kind: 'agent' as const,
+  name: 'amber-otter-3f2',
+  client: 'claude-code',
+  number: 554,
+  of: 'Ovrin',
+  mine: false,
+  lapses: new Date(2027, 0, 1, 14, 5).getTime(),
+}
+
+test.each<[Partial<Parameters<typeof claimLine>[0]>, string]>([
+  [{}, 'Ovrin #554 amber-otter-3f2 (agent, claude-code)'],
+  [{ mine: true }, 'you'],
+  [{ kind: 'person', name: '' }, 'someone (person)'],
+])('a claim of %j is by %s', (fields, who) => {
+  expect(claimLine({ ...claim, ...fields })).toBe(`T by ${who}, until 14:05 unless renewed`)
+})
+
+test('a claim of a day or more names the day on which it ends', () => {
+  expect(claimLine({ ...claim, lapses: new Date(3027, 0, 1, 14, 5).getTime() })).toContain(
+    ', until 3027-01-01 14:05 unless',
+  )
+  const tomorrow = Date.now() + 86_400_000 - 1000
+  expect(claimLine({ ...claim, lapses: tomorrow })).toContain(`, until ${localTime(tomorrow)} unless`)
 })

@@ -27,6 +27,8 @@ const BETWEEN = new Set('af al bin da das de del den der di do dos du el ibn la 
 /** Who an AI agent works for: nobody else is called so in our lines. */
 const READER = /^(?:you|your|user)$/i
 
+const HALF_DAY_MS = 43_200_000
+
 /** What the news of a project holds, as far as lines tell it. */
 type NewsToTell = {
   saves: { number: number; message: string; by: string; ai?: unknown }[]
@@ -41,6 +43,8 @@ type NewsToTell = {
   /** Saves made in this copy, which are not among these, may have changed some of the files. */
   madeHereToo?: boolean
 }
+
+type ClaimToTell = EntryAuthor & { ticket: string; mine: boolean; lapses: number }
 
 /**
  * The lines of one answer of the since feed; with a test, only what concerns the files that pass it. `ordered` puts the
@@ -95,7 +99,7 @@ export function saveLine(save: NewsToTell['saves'][number]): string {
 }
 
 /** The name a save is shown with: the address behind it takes no mail, and tells nobody anything. */
-export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai'>): string {
+function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai'>): string {
   const record = asFields(ai)
   const byAgent = record['velloran.by'] === 'agent' || record.by === 'agent'
   const name = String(by ?? '')
@@ -106,6 +110,11 @@ export function saveWho({ by, ai }: Pick<NewsToTell['saves'][number], 'by' | 'ai
 
 export function tagLine(change: NewsToTell['tags'][number]): string {
   return `- tags on ${saidName(change.path)}: ${change.removed ? 'none now' : tagWords(change)}`
+}
+
+/** A line of tags below one that names the file; other lines stay as they are. */
+export function itsTagsLine(line: string, path: string): string {
+  return line.replace(`- tags on ${saidName(path)}: `, '- its tags changed: ')
 }
 
 /** The tags that a file or folder has after a change. */
@@ -121,6 +130,48 @@ function tagWords({ tags, parented = [] }: NewsToTell['tags'][number]): string {
     all.map(word => saidName(said(word).slice(0, TAG_CHARS))),
     TAGS_MOST,
   )
+}
+
+/** "src/a.c by Ovrin #554 amber-otter-3f2 (agent, claude-code), until 14:05 unless renewed". */
+export function claimLine(claim: ClaimToTell): string {
+  const until = new Date(claim.lapses)
+  // A time alone is taken for the next one that the clock shows: a claim for a day would end now.
+  const from = until.getTime() - Date.now() < HALF_DAY_MS ? 11 : 0
+  const time = localTime(claim.lapses).slice(from) || 'it lapses'
+  return `${saidName(claim.ticket)} by ${holderOf(claim)}, until ${time} unless renewed`
+}
+
+export function holderOf(claim: ClaimToTell): string {
+  return claim.mine ? 'you' : authorWords(claim)
+}
+
+/** Of a file that an agent edits: somebody has claimed it. */
+export function claimedLine(claim: ClaimToTell): string {
+  return `- it is claimed: ${claimLine(claim)}`
+}
+
+/** Of a file that an agent edits: others changed it in one of these saves, which are not here yet. */
+export function changedOnVaultLine(path: string, action: string, saves: NewsToTell['saves']): string {
+  const what = /^del/i.test(action) ? 'deleted' : 'changed'
+  // Of several saves nothing tells which one changed the file.
+  const [save, ...more] = saves
+  const one = save && more.length === 0 ? ` by save ${save.number} (${saveWho(save)})` : ''
+  const by = more.length > 0 ? ` by one of ${saves.length} saves` : one
+  return `- ${saidName(path)} was ${what} on the vault${by}, which this copy has not synced: \`quarn pull\` before going further, or both versions are kept`
+}
+
+/** One of the two lines above, without what changes with each save of other files, and as a claim is renewed. */
+export function gistOf(line: string): string {
+  return line
+    .replace(/ on the vault by .*(?=, which this copy has not synced: )/, ' on the vault')
+    .replace(/(?<=^- it is claimed: .*), until .* unless renewed$/, '')
+}
+
+/** Of a file that an agent edits: so many other sessions do, too. */
+export function alsoEditingLine(path: string, client: string, status: string, count: number): string {
+  return count === 1
+    ? `- another ${client} session on this machine (${status}) is editing ${saidName(path)} too`
+    : `- ${count} other ${client} sessions on this machine (${status}) are editing ${saidName(path)} too`
 }
 
 /** Who wrote an entry, and what they are. */
