@@ -35,6 +35,8 @@ type Row =
   { talk: Thread; wanted: string } | { unsent: string } | { part: string } | { claim: Claim } | { agent: AtWork }
 
 const lastIn = ({ entries }: Thread) => entries.at(-1)
+/** A new one comes first at once: from the end it would jump there, away from under the mouse. */
+const lastSaid = (talk: Thread) => (talk.isNew ? Number.MAX_VALUE : (lastIn(talk)?.at ?? 0))
 
 /** What was said about files and the project, and who works on what. */
 export function Talk() {
@@ -47,7 +49,7 @@ export function Talk() {
   const isWanted = (path: string | undefined) => has(path ?? WHOLE, wanted)
   const said = (talks.value ?? [])
     .filter(({ thread, entries }) => isWanted(pathOf(thread)) || entries.some(({ text }) => has(text, wanted)))
-    .sort((a, b) => (lastIn(b)?.at ?? 0) - (lastIn(a)?.at ?? 0))
+    .sort((a, b) => lastSaid(b) - lastSaid(a))
   const held = claims.value.filter(({ ticket }) => isWanted(ticket))
   const working = agents.value.filter(({ on }) => isWanted(on))
   const onIt = [...held.map(claim => ({ claim })), ...working.map(agent => ({ agent }))]

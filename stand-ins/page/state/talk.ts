@@ -15,7 +15,8 @@ import { latest } from './time-line.ts'
 export const isTalkOpen = signal(false)
 
 /** A thread with what this computer keeps of it. */
-export type Talk = { thread: Thread; entries: Entry[] }
+/** `isNew` until its posts are here. */
+export type Talk = { thread: Thread; entries: Entry[]; isNew?: boolean }
 
 export const talks = signal<Talk[] | undefined>()
 export const claims = signal<Claim[]>([])
@@ -59,7 +60,10 @@ async function readTalk(): Promise<void> {
     },
     ({ before, kept, listed, held, marks, counted, present }) => {
       const known = new Map(kept.ok ? kept.threads.map(one => [one.thread.tk, one.entries]) : [])
-      if (listed.ok) talks.value = ours(listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [] })))
+      if (listed.ok)
+        talks.value = ours(
+          listed.threads.map(thread => ({ thread, entries: known.get(thread.tk) ?? [], isNew: !known.has(thread.tk) })),
+        )
       silent.value = listed.ok || talks.peek()?.length ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
       if (present.ok)
