@@ -13,12 +13,12 @@ test('a save comes back also while the cloud is away, and the window tells what 
   const cloud = await startCloud()
   const person = member(cloud, 'Ann')
   const { folder } = await hostedProject(cloud, person, 'plans', { 'a.txt': 'one', 'docs/b.txt': 'one' })
+  // The start saves them, and then no file that is written later.
+  for (const path of ['a.txt', 'docs/b.txt']) writeAt(join(folder, path), 'two')
   ann = await openVelloran(person)
   const { page } = ann
   const asks = (member: string, more: string) => page.run(`velloranAPI.${member}(${JSON.stringify(folder)}, ${more})`)
-  await page.sees('Everything sent')
-  for (const path of ['a.txt', 'docs/b.txt']) writeAt(join(folder, path), 'two')
-  await asks('vaultSaveNow', `'', { all: true }`)
+  await page.sees('While Velloran was closed')
   await asks('vaultPushNow', '{}')
   await asks('vaultSparseSet', `'exclude', [{ path: 'docs', inView: false }], false, false`)
   await asks('vaultPruneOutOfView', 'true')
