@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { cpSync, existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { startCloud } from './support/cloud.ts'
-import { writeAt } from './support/folder-with.ts'
+import { copyFolder, writeAt } from './support/folder-with.ts'
 import { atTerminal, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
@@ -15,7 +15,7 @@ test('projects keep the names that they were made with, also beside others of th
   expect(await make('home/notes')).toBe('notes')
   await ann.quarn('push home/notes')
   for (const copy of ['copy/notes', 'copy/other']) {
-    cpSync(join(ann.home, 'home/notes'), join(ann.home, copy), { recursive: true })
+    copyFolder(join(ann.home, 'home/notes'), join(ann.home, copy))
   }
   expect(await make('work/notes')).toBe('notes (work)')
   expect(await ann.refused('status', 'copy/notes')).toMatch(
@@ -39,7 +39,7 @@ test('a folder with a history from elsewhere becomes a project only when its per
   const [ann, bob] = [atTerminal('Ann'), atTerminal('Bob')]
   writeAt(join(ann.home, 'plans/a.txt'), 'one')
   await ann.quarn('init plans')
-  cpSync(join(ann.home, 'plans'), join(bob.home, 'received'), { recursive: true })
+  copyFolder(join(ann.home, 'plans'), join(bob.home, 'received'))
   expect(await bob.refused('init received')).toContain('only for somebody you trust')
   await bob.quarn('init received --yes')
   await bob.quarn('forget received')
@@ -56,7 +56,7 @@ test('files unpacked over a project take it to no project of whoever sent them',
   cloud.share(idOf(bob!), 'over@example.com', 'write')
   const own = join(ann!.home, 'plans/.quarn')
   rmSync(own, { recursive: true })
-  cpSync(join(bob!.home, 'plans/.quarn'), own, { recursive: true })
+  copyFolder(join(bob!.home, 'plans/.quarn'), own)
   writeAt(join(ann!.home, 'plans/new.txt'), 'for her team')
   await ann!.quarn('commit plans')
   writeAt(join(ann!.home, 'plans/more.txt'), 'for her team')

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { tempFolder } from './temp-folder.ts'
 
@@ -22,4 +22,14 @@ export function writeFiles(folder: string, files: Record<string, string | null>)
 export function writeAt(file: string, text: string): void {
   mkdirSync(dirname(file), { recursive: true })
   writeFileSync(file, text)
+}
+
+/** Copies a project as a person would, again where an engine has just closed its store and taken files of it along. */
+export function copyFolder(from: string, to: string): void {
+  for (let tries = 1; ; tries++)
+    try {
+      return void cpSync(from, to, { recursive: true })
+    } catch (error) {
+      if (tries === 9 || (error as NodeJS.ErrnoException).code !== 'ENOENT') throw error
+    }
 }

@@ -1,8 +1,8 @@
-import { cpSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
-import { writeAt } from '../support/folder-with.ts'
+import { copyFolder, writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
 
 let ann: AtVelloran
@@ -67,7 +67,7 @@ test('a folder that was added by mistake leaves the list as it is, and so does o
 test('somebody who copied a project to begin another one with it is told that both share their saves', async () => {
   const { page } = ann
   const moor = join(ann.home, 'Moor')
-  cpSync(join(ann.home, 'Marsh'), moor, { recursive: true })
+  copyFolder(join(ann.home, 'Marsh'), moor)
   await page.press('Ctrl+p')
   await page.dragIn([moor])
   await ann.answer(`Make a project of ${moor}`, 'Make it a project')

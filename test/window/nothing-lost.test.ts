@@ -1,9 +1,9 @@
-import { cpSync, readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
-import { writeAt } from '../support/folder-with.ts'
+import { copyFolder, writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
 import { personAtWindow } from '../support/person-at-window.ts'
 
@@ -174,7 +174,7 @@ test('what no save can hold is told, and not taken for saved', async () => {
 
 test('a copy of another project that somebody put into this one is told, as its files are in no save', async () => {
   const copy = join(plans, 'old plans')
-  cpSync(join(plans, '..', 'Other plans'), copy, { recursive: true })
+  copyFolder(join(plans, '..', 'Other plans'), copy)
   writeFileSync(join(copy, 'notes.txt'), 'ideas\n')
   await ann.page.sees('a project of its own')
   expect(await ann.page.text()).not.toContain('Everything is saved.')

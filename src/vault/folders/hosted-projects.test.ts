@@ -1,7 +1,8 @@
-import { cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
+import { copyFolder } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -129,7 +130,7 @@ test('a copy of a project that somebody made beside it is told apart by the name
   const path = await hostedCopy('pumps')
   const copy = `${path} - Copy`
   await addFolder(path, { awaitImport: true })
-  cpSync(path, copy, { recursive: true })
+  copyFolder(path, copy)
   await addFolder(copy, { awaitImport: true })
   await getProjectsState({ cloud: 'fresh' })
   expect([path, copy].map(folder => recordOf(folder)?.name)).toEqual(['pumps', 'pumps (pumps - Copy)'])

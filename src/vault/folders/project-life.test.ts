@@ -1,5 +1,4 @@
 import {
-  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -12,7 +11,7 @@ import {
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
-import { folderWith } from '../../../test/support/folder-with.ts'
+import { copyFolder, folderWith } from '../../../test/support/folder-with.ts'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { clashingCopy, RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
@@ -205,7 +204,7 @@ test('a project whose folder was moved by other means goes on where it is added 
 
   // A second copy beside it is a project of its own.
   const copy = join(tempFolder(), 'copy')
-  cpSync(place, copy, { recursive: true })
+  copyFolder(place, copy)
   expect(await addFolder(copy, { name: 'Plans', awaitImport: true })).toEqual({ ok: true })
   expect(loadProjects().projects.map(record => record.path)).toEqual([place, copy])
 })

@@ -1,7 +1,8 @@
-import { cpSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { member, startCloud } from '../../../test/support/cloud.ts'
+import { copyFolder } from '../../../test/support/folder-with.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -12,7 +13,7 @@ test('a copied folder that becomes a project of its own is called after itself, 
   const cloud = await startCloud()
   const { folder, id } = await hostedProject(cloud, member(cloud, 'Ann'), 'Bakery', { 'logo.txt': 'bread\n' })
   const copied = join(dirname(folder), 'Ice cream')
-  cpSync(folder, copied, { recursive: true })
+  copyFolder(folder, copied)
   expect(await addFolder(copied, { awaitImport: true })).toEqual({ ok: true })
   expect(projectOf(projectsNow(), copied)).toMatchObject({ name: 'Bakery (Ice cream)', repoId: id })
 

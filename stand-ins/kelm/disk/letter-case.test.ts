@@ -1,7 +1,7 @@
-import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, newProject } from '../../../test/support/engine.ts'
+import { copyFolder } from '../../../test/support/folder-with.ts'
 import { foldingFolder } from '../../../test/support/folding-folder.ts'
 
 const folder = foldingFolder()
@@ -16,7 +16,7 @@ beforeAll(async () => {
   await project.save('3', { 'notes.txt': 'small', 'Notes.txt': 'large', 'docs/b': 'b', 'what now?.txt': '?' })
   await project.save('4', { 'Notes.txt': null, Docs: null })
   copy = engineCopy(folder)
-  cpSync(join(project.root, '.quarn'), join(folder, '.quarn'), { recursive: true })
+  copyFolder(join(project.root, '.quarn'), join(folder, '.quarn'))
   await copy.run('sync', '1', '--reset')
 })
 

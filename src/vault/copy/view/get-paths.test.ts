@@ -1,6 +1,6 @@
-import { cpSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { copyFolder } from '../../../../test/support/folder-with.ts'
 import { foldingFolder } from '../../../../test/support/folding-folder.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
@@ -17,7 +17,7 @@ test.skipIf(!stick)('photographs that a disk can’t hold beside others are told
   const desk = realCopy(ann)
   desk.save('hers', { 'IMG_1.JPG': 'hers' })
   const his = desk.save('his', { 'img_1.jpg': 'his', 'Beach 12:30.jpg': 'noon' })
-  cpSync(join(desk.root, '.quarn'), join(stick!, '.quarn'), { recursive: true })
+  copyFolder(join(desk.root, '.quarn'), join(stick!, '.quarn'))
   const file = loadProjects()
   file.projects.push({ path: stick!, name: 'stick', addedAt: 1 })
   saveProjects(file)
