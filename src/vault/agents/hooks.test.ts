@@ -74,6 +74,15 @@ test('an agent that runs none of its hooks is told from one that does', () => {
   expect(claude()).toMatchObject({ switchedOff: true })
 })
 
+test("an agent's settings that can't be read hide no other agent, and leave its hooks as installed", () => {
+  hooksInstall('/opt/share-cli.js', home())
+  writeFileSync(join(person.home, '.codex', 'config.toml'), Buffer.from('name = "Ren\xe9"\n', 'latin1'))
+  const present = hooksInfo(home()).clients.filter(({ installed }) => installed)
+  expect(present.map(({ client }) => client)).toEqual(['claude-code', 'codex'])
+  saveHooksState({ ...hooksState(), port: 4242 })
+  expect(() => serviceHooks('/opt/share-cli.js').onPort(5151)).not.toThrow()
+})
+
 test("hooks that called the service run the tool once their own service starts again, and no other data folder's", () => {
   saveHooksState({ ...hooksState(), port: 4242 })
   hooksInstall(null)

@@ -86,14 +86,14 @@ export function status(marks: Partial<Marks> = {}, options: HookOptions = {}): H
   const context = defaultContext(options.context)
   return chosen(options).map(harness => {
     const present = harness.present(context)
-    const installed = present && isInstalled(harness, context, checked)
+    const installed = present && saysSo(() => harness.installed(context, checked))
     return {
       harness: harness.id,
       name: harness.name,
       file: harness.file(context, checked.mark),
       present,
       installed,
-      ...(installed && harness.switchedOff?.(context) && { switchedOff: true as const }),
+      ...(installed && saysSo(() => harness.switchedOff?.(context)) && { switchedOff: true as const }),
       ...(installed && harness.approval && { approval: harness.approval(context, checked) }),
     }
   })
@@ -107,9 +107,10 @@ function chosen({ only }: HookOptions): readonly Harness[] {
   return only ? HARNESSES.filter(({ id }) => only.includes(id)) : HARNESSES
 }
 
-function isInstalled(harness: Harness, context: HarnessContext, marks: Marks): boolean {
+/** What an agent's files say; one that can't be read says nothing, and keeps nobody from hearing of the other agents. */
+function saysSo(asked: () => boolean | undefined): boolean {
   try {
-    return harness.installed(context, marks)
+    return asked() ?? false
   } catch {
     return false
   }

@@ -4,6 +4,7 @@ import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
 import { writeFileAtomic } from '../../base/replace-file.ts'
+import { messageOf } from '../../base/texts.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { setActionsConsent } from '../actions/ask-before-action.ts'
@@ -202,7 +203,13 @@ export async function runService(given: ServiceHost): Promise<ServiceHandle> {
     throw error
   }
   host.say(`listening on 127.0.0.1:${port}`)
-  if (port !== wished) host.onPort?.(port)
+  if (port !== wished) {
+    try {
+      host.onPort?.(port)
+    } catch (error) {
+      host.say(`AI agents were not told of this port: ${messageOf(error)}`)
+    }
+  }
 
   const lookAround = () => {
     if (!isAnnounced(folder, token)) return stop()
