@@ -59,6 +59,24 @@ test('a save of named files takes these alone and says what it made', async () =
   expect(await saveNow(copy.root)).toEqual({ ok: true, saved: false })
 })
 
+test('a deleted file that is saved by name takes nothing of the folder at its place along', async () => {
+  const copy = realCopy(ann, 'replaced')
+  copy.save('first', { a: 'a', b: 'b', 'moved.md': 'a long enough text to be known again\n' })
+  copy.write({ a: null, 'moved.md': null, 'now.md': 'a long enough text to be known again\n' })
+  copy.write({ 'a/diary': 'd', 'a/in/diary': 'd', 'a/plan': 'p', 'moved.md/diary': 'd' })
+  await stagePaths(copy.root, ['a', 'a/plan', 'now.md'])
+  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
+  expect(['a', 'a/plan', 'a/diary', 'a/in/diary', 'now.md', 'moved.md/diary', 'b'].map(copy.saved)).toEqual([
+    null,
+    'p',
+    null,
+    null,
+    'a long enough text to be known again\n',
+    null,
+    'b',
+  ])
+})
+
 test('who looks at a project hears of a save that Velloran makes by itself', async () => {
   const copy = realCopy(ann, 'by-itself')
   copy.write({ 'a.md': 'a' })

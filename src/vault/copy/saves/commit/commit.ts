@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { join, sep } from 'node:path'
-import { lstatAt } from '../../../../base/files-and-folders.ts'
+import { isFolder, lstatAt } from '../../../../base/files-and-folders.ts'
 import { firstFew, lastLine, SLASHES_AT_END } from '../../../../base/texts.ts'
 import { localTime } from '../../../../base/times.ts'
 import { agentName } from '../../../../install/agent-names.ts'
@@ -13,12 +13,15 @@ import { detailSaid, OLDER_FORMAT_WORDS } from '../../../engine/older-saves.ts'
 import { type CommitRun, commitRefusedFor, commitRun, type SaveMade } from '../../../engine/output/commit-output.ts'
 import { refusalLineOf, scrubKelm } from '../../../engine/output/error-words.ts'
 import { isListable, withPathList } from '../../../engine/path-args.ts'
+import { unstageByName } from '../../../engine/stage.ts'
 import { LONG_WORK_MS } from '../../../engine/time-limits.ts'
 import { repoIdAt } from '../../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../../../history/here-else-on-vault.ts'
 import { type Position, readPosition, readPositionNow } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { saveAt } from '../../../history/save-named.ts'
+import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
+import { walkFiles } from '../../../never-share/local-walk.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../../never-share/private-keys.ts'
 import { filledTest } from '../../../projects/project-links.ts'
@@ -73,7 +76,7 @@ async function commitNamed(
   )
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
   return withPathList(names.map(orWhole), async list => {
-    const staged = await stageTargets(root, list)
+    const staged = await stageNamed(root, names, list)
     const written = staged.ok ? await writtenAnew(root, options.leaving) : []
     const saved = !staged.ok
       ? notSaved(`the files named could not be staged (${lastLine(staged.out, 200)})`)
@@ -85,6 +88,22 @@ async function commitNamed(
     if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true })
     return saved
   })
+}
+
+/** A folder that stands at the place of a deleted file was never named: the engine would take all that lies in it. */
+async function stageNamed(root: string, names: readonly string[], list: string): Promise<KelmResult> {
+  const staged = await stageTargets(root, list)
+  const folders = names.filter(name => name !== '' && isFolder(join(root, name)))
+  const unsaved = staged.ok && folders.length > 0 ? await unsavedHere(root) : []
+  if (!unsaved) return { ok: false, out: 'what changed could not be read' }
+  const wereFiles = new Set(unsaved.flatMap(({ rel, change, from }) => [from, change === 'D' ? rel : undefined]))
+  const replaced = folders.filter(name => wereFiles.has(name))
+  if (replaced.length === 0) return staged
+  const isNamed = underNamed(names.filter(name => !replaced.includes(name)))
+  const notNamed = replaced
+    .flatMap(folder => walkFiles(root, folder, neverSharedByName(root)))
+    .filter(path => !isNamed(path))
+  return notNamed.length > 0 ? unstageByName(root, notNamed) : staged
 }
 
 /** Files that were to leave the project, and that a program has made anew since they were taken away for that. */
