@@ -8,7 +8,8 @@ import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
-import { projectShown, refuse, refuseCall, shown } from './answer.ts'
+import { takeToldNext, takeUpLeft } from '../src/vault/turns/left-behind.ts'
+import { advise, projectShown, refuse, refuseCall, shown } from './answer.ts'
 import { spelledOnDisk } from './path-named.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
@@ -55,7 +56,11 @@ export function onlyProject(words: string[], here = process.cwd()): Asked | stri
 }
 
 async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
-  await onlyWhenFound(typeof found === 'string' ? found : (missingWords(found.project) ?? found), work)
+  const missing = typeof found === 'string' ? found : missingWords(found.project)
+  if (missing !== undefined || typeof found === 'string') return onlyWhenFound(missing ?? found, work)
+  await takeUpLeft(found.root)
+  advise(takeToldNext(found.root))
+  await work(found)
 }
 
 /** Why nothing can be done in a project whose folder, or the history in it, is gone; with the way on. */

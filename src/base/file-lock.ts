@@ -1,19 +1,10 @@
 import { randomBytes } from 'node:crypto'
-import {
-  accessSync,
-  closeSync,
-  constants,
-  lstatSync,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-  writeSync,
-} from 'node:fs'
+import { accessSync, constants, existsSync, lstatSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { readRegularFile } from './files-and-folders.ts'
+import { isDiskFull, readRegularFile } from './files-and-folders.ts'
 import { paced } from './pace.ts'
 import { processAlive, thisComputer } from './process-alive.ts'
+import { putFirst } from './replace-file.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 /** After this long a holder of the short form counts as abandoned. */
@@ -102,28 +93,29 @@ export async function withHeldFileLock<T>(file: string, step: () => Promise<T>, 
   }
 }
 
+/** Whether `<file>.lock` was left by a process that was killed in the middle of its step. */
+export function isLeftLocked(file: string): boolean {
+  const lock = `${file}.lock`
+  const found = existsSync(lock) ? findLock(lock) : undefined
+  return found !== undefined && isGone(found)
+}
+
 function newToken(): string {
   return randomBytes(12).toString('hex')
 }
 
-/** Makes the lock this call's; answers the system's error code when it could not. */
+/**
+ * Makes the lock this call's; answers the system's error code when it could not. Its holder stands in it from the start: an
+ * empty one, left by a process that was killed before it could write, would be waited for.
+ */
 function tryCreate(lock: string, token: string): string | undefined {
-  let made: number
   try {
-    made = openSync(lock, 'wx')
+    if (!existsSync(lock) && putFirst(lock, holderText(token))) return undefined
   } catch (error) {
-    const refused = codeOf(error)
-    return refused === 'EEXIST' ? (whyClosed(dirname(lock)) ?? refused) : refused
+    if (isDiskFull(error)) throw error
+    return codeOf(error)
   }
-  try {
-    writeSync(made, holderText(token))
-    return undefined
-  } catch (error) {
-    rmSync(lock, { force: true })
-    throw error
-  } finally {
-    closeSync(made)
-  }
+  return whyClosed(dirname(lock)) ?? 'EEXIST'
 }
 
 /** A lock that was left in a folder which only reads by now can't be taken over. */

@@ -1,9 +1,21 @@
-import { chmodSync, lstatSync, mkdirSync, renameSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  constants,
+  copyFileSync,
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { rename } from 'node:fs/promises'
-import { dirname } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isDiskFull } from './files-and-folders.ts'
+import { entriesOf, isDiskFull } from './files-and-folders.ts'
 import { flushToDiskSync } from './flush-to-disk.ts'
+import { processAlive } from './process-alive.ts'
 import { sleepSync } from './sleep-sync.ts'
 
 export const RENAME_TRIES = 10
@@ -23,7 +35,7 @@ export type Replacing = {
  * folder must exist. Throws when the file could not be replaced; the old content then still stands.
  */
 export function replaceFile(file: string, content: string | Uint8Array, options: Replacing = {}): void {
-  const { temporary = `${file}.${process.pid}.tmp`, mode, flush = true } = options
+  const { temporary = temporaryFor(file), mode, flush = true } = options
   try {
     // One left by a process that crashed may be open to others, and a link of that name would lead elsewhere.
     rmSync(temporary, { force: true })
@@ -33,6 +45,47 @@ export function replaceFile(file: string, content: string | Uint8Array, options:
   } catch (error) {
     rmSync(temporary, { force: true })
     throw error
+  }
+}
+
+const temporaryFor = (file: string) => `${file}.${process.pid}.tmp`
+
+/** Writes a file whole unless there is one; false when there was. */
+export function putFirst(file: string, content: string, mode?: number): boolean {
+  const temporary = temporaryFor(file)
+  try {
+    rmSync(temporary, { force: true })
+    writeFileSync(temporary, content, { flag: 'wx', mode })
+    return isLinked(temporary, file) || isCopied(temporary, file)
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
+    throw error
+  } finally {
+    rmSync(temporary, { force: true })
+  }
+}
+
+/** False where the disk knows no second names. */
+function isLinked(from: string, to: string): boolean {
+  try {
+    linkSync(from, to)
+    return true
+  } catch (error) {
+    if (['EEXIST', 'ENOENT'].includes((error as NodeJS.ErrnoException).code ?? '')) throw error
+    return false
+  }
+}
+
+function isCopied(from: string, to: string): boolean {
+  copyFileSync(from, to, constants.COPYFILE_EXCL)
+  return true
+}
+
+/** Removes what processes were writing beside the files of a folder when they were killed: a file may have held secrets since. */
+export function dropLeftTemporaries(folder: string): void {
+  for (const { name } of entriesOf(folder)) {
+    const pid = Number(/\.(\d+)(?:\.[0-9a-f]+)?\.tmp$/.exec(name)?.[1])
+    if (pid > 0 && !processAlive(pid)) rmSync(join(folder, name), { force: true })
   }
 }
 

@@ -91,7 +91,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
   { name: 'own versions', concerns: onlineRun('sync', 'clone'), succeeded: run => superposedAfterTransfer(run.copy) },
   // Last of those that bring another list: the version of it that is shown here may come from others, too.
-  { name: 'files that others open', concerns: movesFiles, succeeded: run => keepHome.get(run)?.() },
+  {
+    name: 'files that others open',
+    concerns: movesFiles,
+    succeeded: run => keepHome.get(run)?.(),
+    failed: run => keepHome.get(run)?.(),
+  },
   HISTORY_MOVED,
   { name: 'piece index', concerns: () => true, succeeded: piecesAfterRun },
 ]

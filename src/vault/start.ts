@@ -14,6 +14,9 @@ import { startWhereAllowed } from './service/service-start.ts'
 import { joinServiceStart } from './service-calls/hand-to-service.ts'
 import { isServiceLinked } from './service-calls/service-process.ts'
 import { startReading } from './start-reading.ts'
+import { LEFT_HALF_DONE } from './take-up-left.ts'
+import { takeUpInTurn } from './turns/holding-copy.ts'
+import { setTakeUpHere, setTakeUps } from './turns/left-behind.ts'
 import { stopWatching } from './watching/folder-watch.ts'
 import { stopAllDoorbells } from './watching/project-bells.ts'
 import { armFollow, disarmAllFollows } from './watching/retry-pushes.ts'
@@ -43,6 +46,8 @@ function joinParts(): void {
     hearsOfEveryMove: root => isServiceLinked() && isWatched(root),
   })
   setAroundRuns(AROUND_ENGINE_RUNS)
+  setTakeUps(LEFT_HALF_DONE)
+  setTakeUpHere(takeUpInTurn)
   joinStopVault('folder watches', stopWatching)
   joinStopVault('quiet times', stopQuietTimes)
   joinStopVault('follow timers', disarmAllFollows)

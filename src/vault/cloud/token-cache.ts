@@ -1,9 +1,9 @@
 import { rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { withFileLock } from '../../base/file-lock.ts'
 import { readFields } from '../../base/json-file.ts'
 import { asFields } from '../../base/json-of.ts'
-import { privateDir, writePrivate } from '../../base/replace-file.ts'
+import { dropLeftTemporaries, privateDir, writePrivate } from '../../base/replace-file.ts'
 import { getBaseDataDir } from '../../install/base-data-folder.ts'
 
 /** Tokens are reused only while they have more than this left. */
@@ -67,6 +67,7 @@ export function clearVaultJwt(): void {
   refusals.clear()
   try {
     rmSync(tokenFile(), { force: true })
+    dropLeftTemporaries(dirname(tokenFile()))
   } catch {}
 }
 

@@ -1,7 +1,6 @@
-import { randomBytes } from 'node:crypto'
-import { linkSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { privateDir } from '../../base/replace-file.ts'
+import { privateDir, putFirst } from '../../base/replace-file.ts'
 import { LONGEST_TIMER_MS } from '../../base/time-limit.ts'
 import { tokenPayload } from './vault-tokens.ts'
 
@@ -52,7 +51,8 @@ export function relayToken(first: string, options: RelayOptions): () => void {
     const freshExpiry = fresh === null ? null : expiryOf(fresh)
     if (fresh === null || freshExpiry === null || freshExpiry <= expiry) return retry(token, expiry)
     try {
-      const next = putFirst(dir, name, fresh) ? null : laterTokenIn(join(dir, name), expiry)
+      privateDir(dir)
+      const next = putFirst(join(dir, name), fresh, 0o600) ? null : laterTokenIn(join(dir, name), expiry)
       carryOn(next?.token ?? fresh, next?.expiry ?? freshExpiry)
     } catch {
       retry(token, expiry)
@@ -64,23 +64,6 @@ export function relayToken(first: string, options: RelayOptions): () => void {
   return () => {
     stopped = true
     if (timer !== undefined) clearTimer(timer)
-  }
-}
-
-/** Puts a token under a name unless another relay was first. */
-function putFirst(dir: string, name: string, token: string): boolean {
-  privateDir(dir)
-  const file = join(dir, name)
-  const temporary = `${file}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`
-  try {
-    writeFileSync(temporary, token, { mode: 0o600, flag: 'wx' })
-    linkSync(temporary, file)
-    return true
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === 'EEXIST') return false
-    throw error
-  } finally {
-    rmSync(temporary, { force: true })
   }
 }
 

@@ -1,17 +1,17 @@
-import { randomBytes } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
+import { asFields, textsIn } from '../../base/json-of.ts'
 import { inSteps } from '../../base/pause.ts'
 import { plainLine } from '../../base/plain-text.ts'
+import { noteInHand, notesIn } from '../../base/process-notes.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { firstFew } from '../../base/texts.ts'
 import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
-import { QUARN_DIR } from '../rules/own-folders.ts'
+import { IN_HAND, QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
 import { filesByFolder } from './local-walk.ts'
 import { DOT_IGNORE, neverShareLines, textOrEmpty, writeNeverShare } from './never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from './nothing-preset.ts'
-import { processLists, setProcessList } from './process-lists.ts'
 import { keepUnshared } from './still-unshared.ts'
 
 /**
@@ -50,42 +50,70 @@ export function newRulesWords(root: string, before: readonly string[] | null): s
   return rules.length > 0 ? `no save takes new files like these any more: ${firstFew(rules.map(plainLine))}` : undefined
 }
 
+const MOVING_RULES = 'rules'
+
 /**
- * Notes the never-share rules that an operation may take out of a project's list, until it has put them back; answers
- * what ends the note. A process that dies in between would leave files open to the next save.
+ * Notes the never-share rules that an operation may take out of a project's list. What is answered ends the note once they
+ * are back, or may stay gone. Where this process dies before, or finds no room on the disk, whoever comes next puts them back:
+ * files would be open to the next save.
  */
-export function noteMovingRules(root: string, rules: readonly string[]): () => void {
-  const id = `${process.pid}-${randomBytes(6).toString('hex')}`
-  const note = (texts: readonly string[]) => {
-    if (existsSync(join(root, QUARN_DIR))) setProcessList(root, 'velloran-moving-rules', id, texts)
-  }
-  note(rules)
-  return () => note([])
+export function noteMovingRules(root: string, rules: readonly string[]): (mayGo?: boolean) => void {
+  if (rules.length === 0 || !existsSync(join(root, QUARN_DIR))) return () => {}
+  const note = noteInHand(root, IN_HAND, MOVING_RULES, rules)
+  return (mayGo = false) => (mayGo || droppedNeverShare(root, rules).length === 0 ? note.end() : note.leave())
 }
 
-/** Puts back what operations whose process died took out of the never-share list. */
+/** Puts back what others took out of the never-share list who could not put it back themselves. */
 export function putBackMovingRules(root: string): void {
-  processLists(root, 'velloran-moving-rules', rules => {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, MOVING_RULES)) {
+    if (!isLeft) continue
+    const rules = textsIn(what)
     keepNeverShare(root, rules)
-    return droppedNeverShare(root, rules).length === 0
-  })
+    if (droppedNeverShare(root, rules).length === 0) end()
+  }
 }
+
+const KEPT_HOME = 'kept-home'
 
 /**
  * Notes what these rules keep at home before others may put a list of theirs in place. What is answered keeps it there
- * afterwards, and keys and environment files that are still to be made.
+ * afterwards, and keys and environment files that are still to be made. It must run however the work ends.
  */
 export function keepingHome(root: string, rules = neverShareLines(root)): () => Promise<void> {
   const secretsStay = keepsSecretsOut(root)
+  const note = existsSync(join(root, QUARN_DIR))
+    ? noteInHand(root, IN_HAND, KEPT_HOME, { rules, secretsStay })
+    : undefined
   return async () => {
-    if (secretsStay) keepSecretsOut(root)
-    await keepClosed(root, rules)
+    try {
+      if (secretsStay) keepSecretsOut(root)
+      await keepClosed(root, rules)
+      note?.end()
+    } catch (error) {
+      note?.leave()
+      throw error
+    }
   }
 }
 
-/** The same around work that may show another version of the list here. */
-export async function withAllKeptHome<Answer>(root: string, work: () => Promise<Answer>): Promise<Answer> {
-  const keepHome = keepingHome(root)
+/** Keeps at home what a process would have kept there that was killed before it could. */
+export async function keepLeftHome(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, KEPT_HOME)) {
+    if (!isLeft) continue
+    const { rules, secretsStay } = asFields(what)
+    if (secretsStay === true) keepSecretsOut(root)
+    await keepClosed(root, Array.isArray(rules) ? textsIn(rules) : null)
+    end()
+  }
+}
+
+/** Keeps it there around work that may show another version of the list here. */
+export async function withAllKeptHome<Answer>(
+  root: string,
+  work: () => Promise<Answer> | Answer,
+  rules = neverShareLines(root),
+): Promise<Answer> {
+  const keepHome = keepingHome(root, rules)
   try {
     return await work()
   } finally {
@@ -110,7 +138,8 @@ export async function keepClosed(root: string, before: readonly string[] | null)
 /** Holds what the list kept out with these rules and lets through now. Answers what is held since. */
 async function holdOpened(root: string, before: readonly string[]): Promise<string[]> {
   // What an operation is about to put back opens nothing.
-  const comingBack = processLists(root, 'velloran-moving-rules').filter(line => !line.startsWith('!'))
+  const moving = notesIn(root, IN_HAND, MOVING_RULES).flatMap(({ what }) => textsIn(what))
+  const comingBack = moving.filter(line => !line.startsWith('!'))
   const now = [...(neverShareLines(root) ?? []), ...comingBack]
   const isOpened =
     before.some(rule => !rule.startsWith('!') && !now.includes(rule)) ||

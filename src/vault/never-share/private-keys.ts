@@ -1,13 +1,14 @@
-import { closeSync, fstatSync, readSync, rmSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, readSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { openToRead } from '../../base/files-and-folders.ts'
+import { textsIn } from '../../base/json-of.ts'
+import { notesIn, writeNote } from '../../base/process-notes.ts'
 import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
-import { hasProcessList, processLists, setProcessList } from './process-lists.ts'
 
 const PRIVATE_KEYS_FILE = 'private-keys'
-const UNREAD_HELD_DIR = 'unread-held'
+const UNREAD_HELD_DIR = `${QUARN_DIR}/unread-held`
 
 /** Names of files that may hold a private key; their first bytes tell. */
 export const CONTENT_KEY_NAME = /\.(key|pem)$/i
@@ -95,14 +96,17 @@ export function exactLine(path: string): string {
 
 /** Writes what a save holds out as it could not be read: it may be a private key. An empty list removes it. */
 export function setUnreadHeld(root: string, holdId: string, paths: readonly string[]): void {
-  setProcessList(root, UNREAD_HELD_DIR, holdId, paths)
+  writeNote(root, UNREAD_HELD_DIR, holdId, paths.length > 0 ? paths : undefined)
 }
 
 export function hasUnreadHeld(root: string, holdId: string): boolean {
-  return hasProcessList(root, UNREAD_HELD_DIR, holdId)
+  return existsSync(join(root, UNREAD_HELD_DIR, holdId))
 }
 
 /** What the saves of living processes hold out so. The lists of processes that are gone are removed. */
 export function unreadHeldOf(root: string): string[] {
-  return processLists(root, UNREAD_HELD_DIR)
+  return notesIn(root, UNREAD_HELD_DIR).flatMap(({ what, isLeft, end }) => {
+    if (isLeft) end()
+    return isLeft ? [] : textsIn(what).filter(Boolean)
+  })
 }

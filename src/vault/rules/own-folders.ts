@@ -5,6 +5,9 @@ export const KELM_DIR = '.kelm'
 /** Always kept out where the system tests paths itself. */
 export const KELM_OWN: readonly string[] = [`${QUARN_DIR}/`, `${KELM_DIR}/`]
 
+/** Notes of what processes have in hand in a copy. */
+export const IN_HAND = `${QUARN_DIR}/velloran-in-hand`
+
 /** The committed record of the clashes kept side by side in a project. */
 export const SUPERPOSED_FILE = '.velloran/superposed'
 /** The committed folder of the versions set aside. */

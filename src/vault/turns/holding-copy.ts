@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { positionMemo } from '../engine/copy-memos.ts'
+import { endTurnNotes, isCutShort, saveLockOf, takeUpAll } from './left-behind.ts'
 import { beginWait } from './progress.ts'
 import { type ProjectRuntime, runtime, runtimeOf } from './runtime.ts'
 
@@ -71,7 +72,6 @@ export function isTaken(entry: ProjectRuntime | undefined): boolean {
 }
 
 const SAVE_LOCK_WAIT_MS = 600_000
-const LOCKED_FILE = 'velloran-save'
 
 /** Another process kept the save lock for too long. */
 export const CYCLE_LOCKED = 'locked'
@@ -80,8 +80,8 @@ export const CYCLE_LOCKED = 'locked'
 const saveLockHeld = new Set<string>()
 
 /**
- * Runs a step while no other process saves the folder. A step inside such a step runs at once: this process doesn't
- * wait for itself.
+ * Runs a step while no other process saves the folder. What somebody before left half done there is taken up first. A step
+ * inside such a step runs at once: this process doesn't wait for itself.
  */
 export async function underSaveLock<T>(
   folder: string,
@@ -91,19 +91,26 @@ export async function underSaveLock<T>(
   const root = resolve(folder)
   if (saveLockHeld.has(root)) return step()
   const endWait = beginWait(`another program works on ${basename(root)}: waiting until it is done`)
+  // The lock itself tells of it until this process has it.
+  const wasCutShort = isCutShort(root)
   const holding = async () => {
     endWait()
     saveLockHeld.add(root)
     // Whoever had the lock before may have moved the copy.
     positionMemo.delete(root)
+    let hasFailed = true
     try {
-      return await step()
+      if (wasCutShort || isCutShort(root)) await takeUpAll(root)
+      const answer = await step()
+      hasFailed = false
+      return answer
     } finally {
+      endTurnNotes(root, hasFailed)
       saveLockHeld.delete(root)
     }
   }
   try {
-    return await withHeldFileLock(join(root, '.quarn', LOCKED_FILE), holding, waitMs)
+    return await withHeldFileLock(saveLockOf(root), holding, waitMs)
   } catch (error) {
     if (error instanceof LockNotHad) return CYCLE_LOCKED
     throw error
@@ -112,7 +119,12 @@ export async function underSaveLock<T>(
   }
 }
 
+/** Takes up what was cut short in a copy by having it for a moment; whoever has it now did so. */
+export async function takeUpInTurn(root: string): Promise<void> {
+  await holdingCopy(root, async () => ({}), 0)
+}
+
 /** Gives back the lock that went along with a history as that was moved away: where it comes back, everybody would wait. */
 export function dropMovedSaveLock(history: string): void {
-  rmSync(join(history, `${LOCKED_FILE}.lock`), { force: true })
+  rmSync(join(history, `${basename(saveLockOf(''))}.lock`), { force: true })
 }

@@ -7,7 +7,7 @@ import { scrubKelm } from '../../engine/output/error-words.ts'
 import { stageByName, unstageByName } from '../../engine/stage.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/position.ts'
-import { keepingHome } from '../../never-share/keep-never-share.ts'
+import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
@@ -54,17 +54,18 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 
     const paths = files.map(file => file.path)
     stopShowing(root, paths)
-    const keepHome = keepingHome(root, ownRules(files))
-    for (const file of files) {
-      if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
-      else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
-      // The engine takes a file off its list only when it was unstaged and then staged by name.
-      await unstageByName(root, [file.path])
-      await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))
-      removeSidecars(sidecarsOf(root, file))
-      dropEmptyFolders(root, dirname(join(root, file.path)))
+    const settleAll = async () => {
+      for (const file of files) {
+        if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
+        else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
+        // The engine takes a file off its list only when it was unstaged and then staged by name.
+        await unstageByName(root, [file.path])
+        await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))
+        removeSidecars(sidecarsOf(root, file))
+        dropEmptyFolders(root, dirname(join(root, file.path)))
+      }
     }
-    await keepHome()
+    await withAllKeptHome(root, settleAll, ownRules(files))
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true })
     if (!commit.ok && commit.noSave !== 'nothing new') throw new Error(commitRefusal(commit.out))
 

@@ -11,7 +11,7 @@ import { stageByName } from '../../engine/stage.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
-import { keepingHome } from '../../never-share/keep-never-share.ts'
+import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
@@ -100,9 +100,7 @@ async function settle(
       plans.push(await planSettling(root, path, record.paths[path]!, choice, options, here))
     const drops = plans.flatMap(plan => plan.drop ?? [])
     if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: dropWords(drops) }
-    const keepHome = keepingHome(root)
-    const staged = applyAll(root, plans)
-    await keepHome()
+    const staged = await withAllKeptHome(root, () => applyAll(root, plans))
     // Kept by its place, one's own is still one's own.
     const isOwn = choice === 'other' && plans.every(({ side }) => isMineId(side?.whoId, here.myIds))
     await saveSettling(root, staged, messageFor(plans, isOwn ? 'mine' : choice))

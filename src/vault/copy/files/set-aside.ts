@@ -10,11 +10,14 @@ import {
   type Stats,
   statSync,
 } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { readdir } from 'node:fs/promises'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { dropEmptyFolders, sizeOnDisk } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { asFields, textOf } from '../../../base/json-of.ts'
 import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
+import { notesIn } from '../../../base/process-notes.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
@@ -22,10 +25,14 @@ import { savedPlace } from '../../../base/stored-path.ts'
 import { firstFew } from '../../../base/texts.ts'
 import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
 import { DOT, repoIdAt } from '../../engine/vault-paths.ts'
+import { readPosition, readPositionNow } from '../../history/position.ts'
+import { viewFileText } from '../../history/view-rules-file.ts'
+import { IN_HAND } from '../../rules/own-folders.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
+import { noteForTurn, tellNext } from '../../turns/left-behind.ts'
 import { keptTo } from './file-at.ts'
 import { dropTmp, moveInto, tmpIn } from './scratch.ts'
-import { fileStamp } from './unsaved-edits.ts'
+import { fileStamp, savedHere } from './unsaved-edits.ts'
 
 /** Files moved out of the way by one operation, each at its own path inside the folder. */
 export type SetAsideRun = { folder: string; files: string[]; bytes: number }
@@ -44,6 +51,7 @@ export function setAsideFiles(root: string, paths: string[], given?: SetAsideRun
     planned.bytes += size
   }
   rememberSetAside(root, { ...run, ...planned })
+  if (!given) noteSetAside(root, run)
   const stuck: string[] = []
   for (const { path, from, size } of moving) {
     const to = join(run.folder, path)
@@ -61,9 +69,59 @@ export function setAsideFiles(root: string, paths: string[], given?: SetAsideRun
   return { run, stuck }
 }
 
+const SET_ASIDE = 'set-aside'
+
+/** How a copy stood when files went aside: none of them may come back over what has come in their place since. */
+type AsideNote = { folder: string; view: string | null; revision?: string | undefined }
+
+function noteSetAside(root: string, { folder }: SetAsideRun, revision?: string): void {
+  const note: AsideNote = { folder: basename(folder), view: viewFileText(root), revision }
+  noteForTurn(root, SET_ASIDE, note)
+}
+
+/**
+ * Takes up what somebody set aside who was killed before they could tell of it. Where the copy has not moved since, it goes
+ * back to its place; of the rest the person is told.
+ */
+export async function takeUpSetAside(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, SET_ASIDE)) {
+    if (!isLeft) continue
+    const note = asFields(what) as Partial<AsideNote>
+    const folder = savedPlace(root, `${ASIDE}/${basename(textOf(note.folder) || '-')}`)
+    const files = await filesBelow(folder)
+    if (files.length > 0) {
+      const run = { folder, files, bytes: sizeOnDisk(folder).bytes }
+      const stays = await stayAside(root, files, note)
+      const left = restoreSetAside(root, run, stays)
+      if (left) tellNext(root, `a command was cut short here: ${setAsideWords(left)}`)
+    }
+    end()
+  }
+}
+
+async function stayAside(root: string, files: string[], { view, revision }: Partial<AsideNote>): Promise<Set<string>> {
+  if (viewFileText(root) !== view) return new Set(files)
+  const isUnmoved = revision !== undefined && (await readPositionNow(root))?.revision === revision
+  const stay = new Set<string>()
+  for (const path of files) {
+    const isFilled = lstatAt(join(root, path)) !== undefined
+    if (isFilled && !(isUnmoved && (await savedHere(root, path)))) stay.add(path)
+  }
+  return stay
+}
+
+async function filesBelow(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { recursive: true, withFileTypes: true }).catch(() => [])
+  return entries.flatMap(entry =>
+    entry.isFile() ? relative(folder, join(entry.parentPath, entry.name)).split(sep).join('/') : [],
+  )
+}
+
+const ASIDE = `${DOT}/velloran-set-aside`
+
 function newRun(root: string): SetAsideRun {
   const name = `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
-  return { folder: join(resolve(root), DOT, 'velloran-set-aside', name), files: [], bytes: 0 }
+  return { folder: join(resolve(root), ASIDE, name), files: [], bytes: 0 }
 }
 
 type Moving = { path: string; from: string; size: number }
@@ -124,6 +182,7 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
   }
   // On record before anything moves: should this process be killed, the person still finds the files.
   rememberSetAside(root, run)
+  noteSetAside(root, run, (await readPosition(root))?.revision)
   const moved: string[] = []
   try {
     for (const { path, text, place, stats } of edits) {

@@ -2,9 +2,8 @@ import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
 import type { WhyStopped } from '../../engine/output/why-stopped.ts'
-import { keepClosed, keepNeverShare, noteMovingRules } from '../../never-share/keep-never-share.ts'
+import { keepingHome, keepNeverShare, noteMovingRules } from '../../never-share/keep-never-share.ts'
 import { DOT_IGNORE, ignoreText, neverShareLines } from '../../never-share/never-share-list.ts'
-import { keepSecretsOut, keepsSecretsOut } from '../../never-share/nothing-preset.ts'
 import { MANIFEST_FILE, onlyNames } from '../../projects/manifest.ts'
 import { onlyAddsRules } from '../../rules/never-share-rules.ts'
 import { keptTo } from '../files/file-at.ts'
@@ -19,8 +18,8 @@ export async function movingCopy<Answer extends object>(
   operation: (keepNow: () => void) => Promise<Answer>,
 ): Promise<Answer & { keptNeverShare?: string[] }> {
   const before = neverShareLines(root)
-  const secretsStay = keepsSecretsOut(root)
   const endNote = noteMovingRules(root, before ?? [])
+  const keepHome = keepingHome(root, before)
   const kept = new Set<string>()
   const keepNow = () => {
     for (const line of keepNeverShare(root, before)) kept.add(line)
@@ -30,10 +29,9 @@ export async function movingCopy<Answer extends object>(
     answer = await operation(keepNow)
   } finally {
     keepNow()
-    if (secretsStay) keepSecretsOut(root)
     endNote()
     // A line that could not be put back keeps nothing out.
-    await keepClosed(root, before)
+    await keepHome()
   }
   return kept.size > 0 ? { ...answer, keptNeverShare: [...kept] } : answer
 }

@@ -82,8 +82,9 @@ async function keepingRules<Answer>({ copy, edited }: Widening, widen: () => Pro
   try {
     return await widen()
   } finally {
-    if (edited.includes(DOT_IGNORE)) keepNeverShare(copy, rules)
-    endNote()
+    const mayGo = !edited.includes(DOT_IGNORE)
+    if (!mayGo) keepNeverShare(copy, rules)
+    endNote(mayGo)
     await keepClosed(copy, rules)
   }
 }

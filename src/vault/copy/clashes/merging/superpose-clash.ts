@@ -9,7 +9,7 @@ import { stageByName, unstageByName } from '../../../engine/stage.ts'
 import { lastMakerOf, type Maker, makerOf, selfMaker, unknownMaker } from '../../../history/save-maker.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
-import { keepingHome } from '../../../never-share/keep-never-share.ts'
+import { withAllKeptHome } from '../../../never-share/keep-never-share.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { joinedNeverShare } from '../../../rules/never-share-rules.ts'
 import { dropTmp, keepAlso, moveInto, tmpIn } from '../../files/scratch.ts'
@@ -79,17 +79,18 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
     await flushToDisk(plan.writes.map(({ from }) => from))
     stopShowing(root, plan.paths)
-    const keepHome = keepingHome(root, ownRules(files))
-    await putInPlace(root, plan.writes, stamps, scratch)
-    await keepHome()
-    for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
-    writeSuperposed(root, plan.record)
-    await saveSuperposition(root, clashing, plan, sides)
-    await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
-    for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
-    // The joined record may have ended other clashes; and the person goes on seeing their own versions.
-    await restoreSwaps(root)
-    await keepHome()
+    const rules = ownRules(files)
+    await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps, scratch), rules)
+    const saveBoth = async () => {
+      for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
+      writeSuperposed(root, plan.record)
+      await saveSuperposition(root, clashing, plan, sides)
+      await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
+      for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
+      // The joined record may have ended other clashes; and the person goes on seeing their own versions.
+      await restoreSwaps(root)
+    }
+    await withAllKeptHome(root, saveBoth, rules)
     return { ok: true, paths: plan.paths }
   } catch (error) {
     return { ok: false, error: (error as Error).message }

@@ -1,6 +1,6 @@
-import { randomBytes } from 'node:crypto'
 import { join, sep } from 'node:path'
 import { isFolder, lstatAt } from '../../../../base/files-and-folders.ts'
+import { noteId } from '../../../../base/process-notes.ts'
 import { firstFew, lastLine, SLASHES_AT_END } from '../../../../base/texts.ts'
 import { localTime } from '../../../../base/times.ts'
 import { agentName } from '../../../../install/agent-names.ts'
@@ -44,7 +44,7 @@ export async function commitVersion(root: string, message: string, options: Comm
   const unlinked = recordAt(root)?.linksToPutBack
   if (unlinked && unlinked.of !== repoIdAt(root))
     return notSaved('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
-  const holdId = `${process.pid}-${randomBytes(6).toString('hex')}`
+  const holdId = noteId()
   try {
     const { paths } = options
     if (paths) return await commitNamed(root, holdId, message, options, paths)

@@ -1,0 +1,22 @@
+import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
+import { takeUpSetAside } from './copy/files/set-aside.ts'
+import { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
+import { restoreRewound } from './copy/saves/commit/gone-back.ts'
+import { keepLeftHome, putBackMovingRules } from './never-share/keep-never-share.ts'
+import { putBackUnplaced } from './publishing/subproject.ts'
+import type { TakeUp } from './turns/left-behind.ts'
+
+/**
+ * What somebody may have left half done in a copy who was killed, or found no room on the disk. Whoever has the copy next
+ * takes it up before anything else, in this order.
+ */
+export const LEFT_HALF_DONE: readonly TakeUp[] = [
+  // Before anything compares files: a save in part has only some of their changes in the folder.
+  { name: 'files saved in part', takeUp: restorePartialBackups },
+  { name: 'files put aside for a save', takeUp: restoreRewound },
+  { name: 'never-share rules', takeUp: putBackMovingRules },
+  { name: 'files that others open', takeUp: keepLeftHome },
+  { name: 'versions shown here', takeUp: filesMoving },
+  { name: 'folder of a subproject', takeUp: putBackUnplaced },
+  { name: 'files set aside', takeUp: takeUpSetAside },
+]

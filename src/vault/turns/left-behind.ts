@@ -1,0 +1,82 @@
+import { existsSync, rmSync } from 'node:fs'
+import { join, resolve } from 'node:path'
+import { isLeftLocked } from '../../base/file-lock.ts'
+import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
+import { textsIn } from '../../base/json-of.ts'
+import { type Note, noteInHand, notesIn } from '../../base/process-notes.ts'
+import { dropLeftTemporaries } from '../../base/replace-file.ts'
+import { IN_HAND, QUARN_DIR } from '../rules/own-folders.ts'
+
+/** The file whose lock says that a process has a copy in hand. */
+export const saveLockOf = (root: string) => join(root, QUARN_DIR, 'velloran-save')
+
+/** Takes up one kind of thing that somebody left half done in a copy, with its turn. */
+export type TakeUp = { name: string; takeUp(root: string): Promise<unknown> | unknown }
+
+let takeUps: readonly TakeUp[] = []
+
+/** Sets what is taken up, the whole list at once and in this order, when the program starts. */
+export function setTakeUps(list: readonly TakeUp[]): void {
+  takeUps = list
+}
+
+/** Whether a process that was killed in the middle, or found no room on the disk, left something half done in a copy. */
+export function isCutShort(root: string): boolean {
+  return isLeftLocked(saveLockOf(root)) || notesIn(root, IN_HAND).some(({ isLeft }) => isLeft)
+}
+
+let takeUpHere = async (_root: string): Promise<void> => {}
+
+/** Sets how this program takes it up: one that only reads has another do so. */
+export function setTakeUpHere(takeUp: (root: string) => Promise<void>): void {
+  takeUpHere = takeUp
+}
+
+/** Takes up what somebody left half done in a copy, for whoever is about to look at it. */
+export async function takeUpLeft(root: string): Promise<void> {
+  if (isCutShort(root)) await takeUpHere(root)
+}
+
+/** Takes up all of it. Where that fails, whoever comes next tries again what a note tells of. */
+export async function takeUpAll(root: string): Promise<void> {
+  dropLeftTemporaries(join(root, QUARN_DIR))
+  for (const { name, takeUp } of takeUps) {
+    try {
+      await takeUp(root)
+    } catch (error) {
+      console.warn(`[vault] ${root}: what was cut short (${name}) was not taken up: ${(error as Error).message}`)
+    }
+  }
+}
+
+/** The notes that end with the turn of this process, by the copy. */
+const ofTurn = new Map<string, Note[]>()
+
+/** Notes what this process is about to move in a copy. Once its turn ends, its own answer tells of that. */
+export function noteForTurn(folder: string, kind: string, what: unknown): void {
+  const root = resolve(folder)
+  if (existsSync(join(root, QUARN_DIR)))
+    ofTurn.set(root, [...(ofTurn.get(root) ?? []), noteInHand(root, IN_HAND, kind, what)])
+}
+
+/** A turn that failed has no answer: whoever comes next takes up what it had in hand. */
+export function endTurnNotes(root: string, hasFailed: boolean): void {
+  const notes = ofTurn.get(root) ?? []
+  ofTurn.delete(root)
+  for (const note of notes) hasFailed ? note.leave() : note.end()
+}
+
+/** Tells whoever comes next something about the copy, as nobody heard the end of what was cut short. */
+export function tellNext(root: string, words: string): void {
+  writeJsonAtomic(untold(root), [...new Set([...textsIn(readJsonOr<unknown>(untold(root), [])), words])])
+}
+
+/** What there is to tell of a copy, once. */
+export function takeToldNext(root: string): string[] {
+  if (!existsSync(untold(root))) return []
+  const words = textsIn(readJsonOr<unknown>(untold(root), []))
+  rmSync(untold(root), { force: true })
+  return words
+}
+
+const untold = (root: string) => join(root, QUARN_DIR, 'velloran-untold')
