@@ -168,7 +168,7 @@ test('the refusal of a call whose caller has gone is told once to the next who a
   const { io, root } = scripted(() => answer)
   await batchedTagCall(io, call('late'), 0)
   answer = { ok: false, error: 'no such branch' }
-  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ left: 0, refused: ['no such branch'] })
+  expect(await drainTagSpool(io, { gapMs: 0 })).toMatchObject({ sent: 0, left: 0, refused: ['no such branch'] })
   // An agent is not told what was a person's.
   process.env.AI_AGENT = 'helper'
   expect(takeRefusedCalls(root)).toEqual([])

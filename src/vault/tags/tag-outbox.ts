@@ -60,7 +60,7 @@ export async function batchedTagCall(io: TagIO, call: TagCall, gapMs = TAG_BATCH
     let hasSent = false
     if (Date.now() >= mayLeadAt)
       await tryLead(spool, async () => {
-        hasSent = await lead(io, spool, gapMs)
+        hasSent = (await lead(io, spool, gapMs)) !== null
       })
     // There may be nothing that can be sent now, for as long as a save before it is not.
     if (!hasSent) await wait(LOOK_MS)
@@ -108,19 +108,19 @@ export async function drainTagSpool(
   { maxBatches = 100, gapMs = TAG_BATCH_GAP_MS }: { maxBatches?: number; gapMs?: number } = {},
 ): Promise<Drained> {
   const spool = tagSpoolOf(io.root)
-  const before = pendingTagCalls(io.root)
-  if (before === 0) return { sent: 0, left: 0, offline: false, refused: [] }
+  if (pendingTagCalls(io.root) === 0) return { sent: 0, left: 0, offline: false, refused: [] }
   const startedAt = Date.now()
+  let sent = 0
   for (let batch = 0; batch < maxBatches && canSendTagCalls(io.root); batch++) {
-    let sent = false
-    const led = await tryLead(spool, async () => {
-      sent = await lead(io, spool, gapMs)
+    let landed: number | null = null
+    await tryLead(spool, async () => {
+      landed = await lead(io, spool, gapMs)
     })
-    if (!led || !sent) break
+    if (landed === null) break
+    sent += landed
   }
-  const left = pendingTagCalls(io.root)
   const refused = refusedSince(io.root, startedAt)
-  return { sent: Math.max(0, before - left), left, offline: offlineIn(spool) !== null, refused }
+  return { sent, left: pendingTagCalls(io.root), offline: offlineIn(spool) !== null, refused }
 }
 
 export function tagSpoolOf(root: string): string {
@@ -169,9 +169,9 @@ async function tryLead(spool: string, work: () => Promise<unknown>): Promise<boo
   }
 }
 
-/** Sends one batch and leaves each call its answer; whether there was one, and the vault for it. */
-async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
-  if (!canSendTagCalls(io.root)) return false
+/** Sends one batch, leaves each call its answer, and says how many landed; null without a batch, or a vault for it. */
+async function lead(io: TagIO, spool: string, gapMs: number): Promise<number | null> {
+  if (!canSendTagCalls(io.root)) return null
   const { at = 0 } = readJsonOr<{ at?: number }>(join(spool, 'last-sent'), {})
   // After a change of the clock the last batch may lie in the future.
   await wait(Math.min(gapMs, Math.max(0, at + gapMs - Date.now())))
@@ -179,18 +179,24 @@ async function lead(io: TagIO, spool: string, gapMs: number): Promise<boolean> {
   sweepUnread(savedPlace(io.root, `${DOT}/${SPOOL}`))
   const waiting = callsToSend(io.root)
   const calls = firstBatch(waiting)
-  if (calls.length === 0) return false
+  if (calls.length === 0) return null
   replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }), { flush: false })
   let answers = await io.postTagCalls(calls)
   if ('error' in answers && !LASTING.test(answers.error)) {
     await wait(AGAIN_MS)
     answers = await io.postTagCalls(calls)
   }
-  if ('error' in answers) return failBatch(io.root, spool, waiting, calls, answers)
+  if ('error' in answers) return failBatch(io.root, spool, waiting, calls, answers) ? 0 : null
   rmSync(join(spool, 'offline.json'), { force: true })
   const none: TagAnswer = { ok: false, error: 'the vault gave no answer to this call' }
-  for (const [index, call] of calls.entries()) settle(io.root, spool, call, answers[index] ?? none)
-  return true
+  const answered = calls.map((call, index) => ({ call, answer: answers[index] ?? none }))
+  for (const { call, answer } of answered) settle(io.root, spool, call, answer)
+  return answered.filter(hasLanded).length
+}
+
+/** Of a call on files that the vault does not have nothing lands. */
+function hasLanded({ call: { paths, saves = [] }, answer }: { call: TagCall; answer: TagAnswer }): boolean {
+  return answer.ok && (answer.missing.length === 0 || answer.missing.length < paths.length + saves.length)
 }
 
 /** Whether the calls may be tried again at once. */
