@@ -1,5 +1,6 @@
 import { asFields, isRecord } from '../../src/base/json-of.ts'
 import { hashOf } from '../store/hashes.ts'
+import { accountById } from './accounts.ts'
 import { type Cloud, type Holder, type Machine, now, type Presence } from './cloud-context.ts'
 import type { CloudState } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
@@ -122,7 +123,9 @@ export function sayPresence(
     return
   }
   for (const session of sessions) noteAgent(cloud, project.id, agentWords(session), 'presence')
-  const now = { machine, ...(text(said.name) && { name: text(said.name) }), sessions }
+  // A computer only knows what its system calls the person.
+  const name = accountById(cloud.state, holder.account)?.name ?? text(said.name)
+  const now = { machine, ...(name && { name }), sessions }
   known.set(machine, { holder, said: now })
   cloud.bells.ringPeople(project.id, { v: 1, kind: 'presence', changed: numbered(cloud, project, [now]) })
 }

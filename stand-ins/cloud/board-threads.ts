@@ -115,29 +115,39 @@ export type Entry = {
   branch: { id: string; name: string }
   save?: { signature: string; number: number | null }
   replyTo?: string
+  /** Of a person's: whether the asker wrote it, at whichever computer. */
+  mine?: boolean
   pinned?: true
   hidden?: true
   expires?: number
 }
 
-export type Written = Omit<Entry, 'id' | 'seq' | 'pinned' | 'hidden'> & {
+export type Written = Omit<Entry, 'id' | 'seq' | 'mine' | 'pinned' | 'hidden'> & {
   /** Who may change it later; never told. */
   account: string
 }
 export type Posted = { thread: Thread; entry: Entry }
 type Page = { before: number; limit: number; hidden: boolean; now: number }
+type ThreadPage = Page & {
+  asker: string
+  /** Only the pinned ones. */
+  pinned?: boolean
+}
 
 const SHOWN = '(@hidden = 1 OR (entries.hidden = 0 AND coalesce(entries.expires, @now + 1) > @now))'
 
 /** A page of a thread, newest entries, told oldest first. */
-export function entriesOf(state: CloudState, team: string, thread: Thread, page: Page): Entry[] {
+export function entriesOf(state: CloudState, team: string, thread: Thread, page: ThreadPage): Entry[] {
   if (thread.hidden && !page.hidden) return []
+  const { asker, pinned, ...asked } = page
+  const only = pinned ? 'AND id IN (SELECT value FROM json_each(@ids))' : ''
   const rows = state.prepare(
-    `SELECT entry, hidden, expires FROM entries WHERE team = @team AND tk = @tk AND seq < @before AND ${SHOWN}
+    `SELECT entry, hidden, expires FROM entries WHERE team = @team AND tk = @tk AND seq < @before AND ${SHOWN} ${only}
      ORDER BY seq DESC LIMIT @limit`,
   )
-  const found = rows.all({ team, tk: thread.tk, ...page, hidden: Number(page.hidden) })
-  return found.map(row => entryOf(row, thread)).reverse()
+  const ids = pinned && { ids: JSON.stringify(thread.pinned) }
+  const found = rows.all({ team, tk: thread.tk, ...asked, ...ids, hidden: Number(page.hidden) })
+  return found.map(row => entryOf(row, thread, asker)).reverse()
 }
 
 /** What was written on the whole board after one batch and up to another, oldest first. */
@@ -224,11 +234,12 @@ function posted(row: unknown, now: number): Posted {
   return { thread, entry: entryOf(row, thread) }
 }
 
-function entryOf(row: unknown, thread: Thread): Entry {
+function entryOf(row: unknown, thread: Thread, asker?: string): Entry {
   const { entry, hidden, expires } = row as { entry: string; hidden: number; expires: number | null }
-  const { account: _, ...said } = JSON.parse(entry) as Entry & Written
+  const { account, ...said } = JSON.parse(entry) as Entry & Written
   return {
     ...said,
+    ...(asker !== undefined && said.author.kind === 'person' && { mine: account === asker }),
     ...(thread.pinned.includes(said.id) && { pinned: true }),
     ...(hidden === 1 && { hidden: true }),
     ...(expires !== null && { expires }),

@@ -71,8 +71,8 @@ function post(cloud: Cloud, on: OnBoard, call: Call, news: BoardNews): Answer {
   const author = authorOf(cloud, on, call)
   const written = {
     account: account.id,
-    // What waited on a computer comes late, and keeps its time.
-    at: typeof call.at === 'number' ? call.at : now(cloud),
+    // What waited on a computer comes late, and keeps its time. A clock may be ahead.
+    at: Math.min(typeof call.at === 'number' ? call.at : now(cloud), now(cloud)),
     text: String(call.text),
     author,
     ...whereWritten(cloud, team, place, call),

@@ -66,13 +66,36 @@ test('a fourth pin pushes the oldest out, and everybody hears of each', async ()
   expect(fourth.json).toMatchObject({ ok: true, pinned: [ids[3], ids[2], ids[1]], unpinned: ids[0] })
   const rung = await bell.until('threads', ({ entries }) => JSON.stringify(entries ?? '').includes('"text":"four"'))
   const read = await ask(his, 'GET', `${board}?project=${id}&limit=1`)
-  expect((rung.entries as Json[])[0]!.entry).toEqual({ ...(read.json.entries as Json[])[0], pinned: undefined })
+  expect((rung.entries as Json[])[0]!.entry).toEqual({
+    ...(read.json.entries as Json[]).at(-1),
+    mine: undefined,
+    pinned: undefined,
+  })
   const hides = [{ id: ids[3], pinned: true }]
   expect(
     await bell.until('threads', frame => JSON.stringify(frame.hides ?? '').includes(String(ids[3]))),
   ).toMatchObject({
     hides,
   })
+})
+
+test('the first page begins with what is pinned, however old, and tells each reader which posts are theirs', async () => {
+  const on = { project: id, path: 'pins' }
+  const posts = [await post(hers, { on, text: 'rules' })]
+  for (const text of ['a', 'b', 'c']) posts.push(await post(his, { on, text }))
+  await change(hers, { on, entry: posts[0]!.id, pin: true })
+  const read = async (more: string) =>
+    (await ask(his, 'GET', `${board}?project=${id}&path=pins&limit=2${more}`)).json as {
+      entries: Json[]
+      before: string
+    }
+  const first = await read('')
+  expect(first.entries).toMatchObject([
+    { text: 'rules', pinned: true, mine: false },
+    { text: 'b', mine: true },
+    { text: 'c' },
+  ])
+  expect((await read(`&before=${first.before}`)).entries.map(({ text }) => text)).toEqual(['rules', 'a'])
 })
 
 test('what is hidden, erased or at its end is no longer told, and only its writer or an admin does that', async () => {

@@ -35,7 +35,7 @@ export function byBoard(method: string, answer: (cloud: Cloud, ask: Ask, on: OnB
   return { service: 'vault', method, path: '/v1/teams/:team/board', bodyMost: BATCH_MOST, enter }
 }
 
-function readBoard(cloud: Cloud, ask: Ask, { team }: OnBoard): Answer {
+function readBoard(cloud: Cloud, ask: Ask, { team, account }: OnBoard): Answer {
   if (ask.query.has('list')) return listThreads(cloud, ask, team)
   if (ask.query.has('since')) return readSince(cloud, ask, team)
   if (ask.query.has('by')) return readAuthor(cloud, ask, team)
@@ -43,7 +43,12 @@ function readBoard(cloud: Cloud, ask: Ask, { team }: OnBoard): Answer {
   if (!place) return refuse(404, 'not_found', 'no such project on this board')
   const thread = threadAt(cloud.state, team, place, now(cloud))
   const { page, told } = pageOf(cloud, ask, team)
-  return ok({ thread, ...told(entriesOf(cloud.state, team, thread, page), entry => entry.seq) })
+  const read = (more = {}) => entriesOf(cloud.state, team, thread, { ...page, asker: account.id, ...more })
+  const answer = told(read(), entry => entry.seq)
+  // The first page begins with what is pinned, however old that is.
+  const isFirst = answer.more && !ask.query.has('before')
+  const pinned = isFirst ? read({ before: answer.entries[0]!.seq, pinned: true }) : []
+  return ok({ thread, ...answer, entries: [...pinned, ...answer.entries] })
 }
 
 /** What somebody wrote, in whatever thread. */

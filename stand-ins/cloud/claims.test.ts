@@ -91,3 +91,15 @@ test('whoever may only read claims nothing, and who has no more than the link se
   expect(await claim(theirs, { ticket: 'a.txt', for: 604_800_000 })).toMatchObject({ status: 403 })
   expect((await claim(await token(ben, { repository: id }), { ticket: 'a.txt' })).status).toBe(200)
 })
+
+test('whoever was taken off the project holds nothing there any more', async () => {
+  const kim = cloud.account('Kim')
+  cloud.share(id, kim.email, 'write')
+  expect(await claim(await token(kim, { repository: id }), { ticket: 'hers', for: 604_800_000 })).toMatchObject({
+    status: 200,
+  })
+  cloud.share(id, kim.email, 'read')
+  const hers = await token(ann, { repository: id })
+  expect((await ask(hers, 'GET', claims)).json.claims).not.toContainEqual(expect.objectContaining({ ticket: 'hers' }))
+  expect((await claim(hers, { ticket: 'hers' })).status).toBe(200)
+})

@@ -1,8 +1,10 @@
+import { accountById } from './accounts.ts'
 import { agentNumber, agentWords, byPeople, noteAgent } from './agents.ts'
 import { type Cloud, now } from './cloud-context.ts'
 import { answerOf, type CloudState, keepAnswer } from './cloud-state.ts'
 import { type Answer, type Ask, ok, refuse, text } from './http/answer.ts'
 import type { Route } from './http/routes.ts'
+import { accessOf, type Project } from './projects.ts'
 import type { Entered } from './scoped-tokens.ts'
 
 export const claims: Route[] = [byPeople('GET', '/claims', listClaims), byPeople('POST', '/claims', changeClaim)]
@@ -12,7 +14,7 @@ const TICKET_MOST = 500
 function listClaims(cloud: Cloud, ask: Ask, entered: Entered): Answer {
   const { by, ...agent } = Object.fromEntries(ask.query)
   const { holder } = claimant(entered, { by, agent })
-  const found = claimsOf(cloud.state, entered.project.id, now(cloud))
+  const found = claimsOf(cloud.state, entered.project, now(cloud))
   return ok({ claims: found.map(claim => told(cloud, entered, claim, holder)) })
 }
 
@@ -45,7 +47,7 @@ function claimOrRelease(
   asked: { ticket: string; release: boolean; length: number | undefined },
 ): Answer {
   const { id } = entered.project
-  const held = claimOn(cloud.state, id, asked.ticket, now(cloud))
+  const held = claimOn(cloud.state, entered.project, asked.ticket, now(cloud))
   const by = claimant(entered, author)
   if (!asked.release && entered.access.role !== 'write') {
     return refuse(403, 'no_access', 'claiming needs the right to write to this project')
@@ -109,17 +111,19 @@ function lapseOf(held: Claim | undefined, length: number | undefined, now: numbe
 }
 
 /** The claim on a ticket, in whatever letter case, while it lasts. */
-function claimOn(state: CloudState, project: string, ticket: string, now: number): Claim | undefined {
-  const row = state
-    .prepare('SELECT claim FROM claims WHERE project = ? AND ticket = ? AND lapses > ?')
-    .pluck()
-    .get(project, ticket.toLowerCase(), now)
-  return row === undefined ? undefined : (JSON.parse(row as string) as Claim)
+function claimOn(state: CloudState, project: Project, ticket: string, now: number): Claim | undefined {
+  return claimsOf(state, project, now).find(claim => claim.ticket.toLowerCase() === ticket.toLowerCase())
 }
 
-function claimsOf(state: CloudState, project: string, now: number): Claim[] {
+/** The claims that last. Whoever was taken off the project works on nothing there any more. */
+function claimsOf(state: CloudState, project: Project, now: number): Claim[] {
   const rows = state.prepare('SELECT claim FROM claims WHERE project = ? AND lapses > ? ORDER BY lapses').pluck()
-  return (rows.all(project, now) as string[]).map(row => JSON.parse(row) as Claim)
+  return (rows.all(project.id, now) as string[])
+    .map(row => JSON.parse(row) as Claim)
+    .filter(({ holder }) => {
+      const account = accountById(state, JSON.parse(holder)[0])
+      return account !== undefined && accessOf(state, project, account).role === 'write'
+    })
 }
 
 function keepClaim(state: CloudState, project: string, claim: Claim): void {

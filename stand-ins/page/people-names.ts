@@ -18,7 +18,7 @@ export function makerOf({ author, by, agent, agentName }: Made): string {
 }
 
 /** "maple-viper" of "maple-viper-83a": the mark is that of its session, and the rest that of its computer. */
-export const lastingName = (agent: string): string => agent.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
+const lastingName = (agent: string): string => agent.replace(/^([a-z]+-[a-z]+)-[0-9a-f]{3}$/, '$1')
 
 /** What an AI agent calls itself says neither what nor whose it is. */
 export function agentOf(name = '', whose?: string): string {
@@ -28,10 +28,15 @@ export function agentOf(name = '', whose?: string): string {
 }
 
 /** Who wrote a post. */
-export function nameOfAuthor({ author: { kind, name = '', of } }: Entry): string {
+export function nameOfAuthor(entry: Entry): string {
+  const { kind, name = '', of } = entry.author
   if (kind === 'agent') return capital(agentOf(name, of))
-  const person = name.split('<', 1)[0]!.trim()
-  return isMe(person) ? 'You' : person || 'Somebody'
+  return isMyPost(entry) ? 'You' : name.split('<', 1)[0]!.trim() || 'Somebody'
+}
+
+/** The cloud knows whose a post is; of one that has just come only its author's name is known. */
+export function isMyPost({ author: { kind, name }, mine }: Entry): boolean {
+  return mine ?? (kind === 'person' && isMe(nameIn(name)))
 }
 
 /** Who is on a file. */

@@ -43,6 +43,8 @@ export type ThreadEntry = {
   /** The save the writer was at. */
   save?: { signature: string; number: number | null }
   replyTo?: string
+  /** Whether the asker wrote it, at whichever computer. The board's bell, which all hear, does not say. */
+  mine?: boolean
   pinned?: true
   hidden?: boolean
   expires?: number
@@ -78,6 +80,11 @@ export function postsIn(list: unknown): PostedEntry[] {
 
 export function threadOrder(a: ThreadEntry, b: ThreadEntry): number {
   return a.at - b.at || a.seq - b.seq || (a.n ?? 0) - (b.n ?? 0) || byText(a.id, b.id)
+}
+
+/** How far on the board some entries go. What was written off the net comes late, and keeps its time. */
+export function lastOf(entries: readonly ThreadEntry[]): number {
+  return Math.max(0, ...entries.map(({ seq }) => seq || 0))
 }
 
 /** Whether an entry is not to be shown any more. */

@@ -34,13 +34,19 @@ export function keepThread(
   try {
     mkdirSync(dir, { recursive: true })
     const kept = (more && readKept(keptFile(dir, thread.tk))?.entries) || []
-    // Only what joins on without a gap.
-    const joint = kept.findIndex(({ id }) => id === entries[0]?.id)
-    if (!writeKept(dir, thread, [...kept.slice(0, Math.max(0, joint)), ...entries])) return
+    if (!writeKept(dir, thread, [...olderThan(entries, kept), ...entries])) return
     if (readTargets(dir)[target] === thread.tk) return
     const file = join(dir, TARGETS)
     withFileLock(file, () => writeJsonAtomic(file, { ...readTargets(dir), [target]: thread.tk }, { flush: false }))
   } catch {}
+}
+
+/** Of the kept entries those before a page, when it joins on to them without a gap. Pinned ones lead it at any age. */
+function olderThan(page: ThreadEntry[], kept: ThreadEntry[]): ThreadEntry[] {
+  const first = page.find(({ pinned }) => !pinned)
+  if (!first || !kept.some(({ id }) => id === first.id)) return []
+  const onPage = new Set(page.map(({ id }) => id))
+  return kept.filter(({ id, seq }) => seq < first.seq && !onPage.has(id))
 }
 
 /** What was kept for a target, or null. */
@@ -196,18 +202,22 @@ export function sentAsMarked(dir: string, entries: ThreadEntry[]): ThreadEntry[]
   })
 }
 
-/** Remembers the last entry that somebody on this computer wrote in a thread, or was handed by a wait there. */
-export function noteThreadWritten(dir: string, tk: string, id: string, author: ThreadAuthor): void {
-  if (tk === '' || id === '') return
+/**
+ * Remembers how far on the board somebody on this computer has got in a thread: to what they wrote there last, or were
+ * handed by a wait. The place stays when the post there is erased.
+ */
+export function noteHeardTo(dir: string, tk: string, seq: number, author: ThreadAuthor): void {
+  if (tk === '' || !Number.isInteger(seq)) return
   const writing = writingOf(tk, author)
   changeMemory(dir, THREADS_WRITTEN, THREADS_WRITTEN_MAX, memory => {
     memory.delete(writing)
-    memory.set(writing, id)
+    memory.set(writing, String(seq))
   })
 }
 
-export function lastWritten(dir: string, tk: string, author: ThreadAuthor): string | undefined {
-  return memoryIn(dir, THREADS_WRITTEN).get(writingOf(tk, author))
+export function heardTo(dir: string, tk: string, author: ThreadAuthor): number | undefined {
+  const seq = memoryIn(dir, THREADS_WRITTEN).get(writingOf(tk, author))
+  return seq !== undefined && /^\d+$/.test(seq) ? Number(seq) : undefined
 }
 
 /** Two agents of one person may talk to each other on one computer: each has a memory of its own. */

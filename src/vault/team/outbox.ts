@@ -8,7 +8,7 @@ import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import type { BoardThread } from './board-records.ts'
-import { noteThreadsLanded, noteThreadWritten } from './kept-threads.ts'
+import { heardTo, noteHeardTo, noteThreadsLanded } from './kept-threads.ts'
 import { said } from './news-lines.ts'
 import { type BoardCall, boardAt } from './team-board.ts'
 
@@ -127,12 +127,13 @@ export function postsNotSent({ dropped, refused, left, offline }: Drained): stri
 /** Remembers the calls that the board took, and takes them out of the outbox. */
 export function takeLanded(dir: string, calls: SpooledCall[], answers: WriteAnswer[]): void {
   const landed = calls.flatMap(({ file, call }, index) => {
-    const { ok, id, thread } = answers[index] ?? {}
-    return ok === true ? [{ file, call, op: call.op, id: words(id) ?? '', tk: thread?.tk ?? '' }] : []
+    const { ok, id, seq, thread } = answers[index] ?? {}
+    return ok === true ? [{ file, call, op: call.op, id: words(id) ?? '', seq: Number(seq), tk: thread?.tk ?? '' }] : []
   })
   noteThreadsLanded(dir, landed)
-  for (const { file, call, id, tk } of landed) {
-    noteThreadWritten(dir, tk, id, call)
+  for (const { file, call, seq, tk } of landed) {
+    // Others may have written between, which nobody here has read.
+    if (heardTo(dir, tk, call) === undefined) noteHeardTo(dir, tk, seq, call)
     takeOut(file)
   }
 }

@@ -1,11 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
-import { recordsWith } from '../../base/json-of.ts'
-import { plainDeep } from '../../base/plain-text.ts'
 import type { Refused } from '../../base/refused.ts'
 import { within } from '../../base/time-limit.ts'
 import { type ThreadAuthor, threadAuthor } from '../../install/agent-names.ts'
-import { type BoardThread, entriesIn, type ThreadEntry, threadOrder } from './board-records.ts'
-import { lastWritten, noteThreadWritten, sentAsMarked, type ThreadRing } from './kept-threads.ts'
+import { type BoardThread, lastOf, type ThreadEntry } from './board-records.ts'
+import { heardTo, noteHeardTo, type ThreadRing } from './kept-threads.ts'
 import { onBoardRings, type Ring } from './rings.ts'
 import { onProjectBoard } from './team-board.ts'
 import { threadRead } from './thread-read.ts'
@@ -17,8 +15,6 @@ const LOOK_AGAIN_MS = [1200, 3000]
 
 const LAST_LOOK_MS = 5000
 const NOTED_MS = 250
-/** The mark of a wait in a thread where nobody had written yet. */
-const BEFORE_ALL = '-'
 
 type ThreadWaited = {
   ok: true
@@ -42,18 +38,16 @@ export async function threadWait(
   if (!first.ok) return first
   const { thread, entries } = first
   const author = threadAuthor()
+  const heard = heardTo(asked.dir, thread.tk, author) ?? lastOf(entries)
+  const news = (found: ThreadEntry[]) => found.filter(entry => entry.seq > heard && !isOwn(entry, author))
   // The next wait goes on from here.
-  const markAt = (last: ThreadEntry | undefined) =>
-    noteThreadWritten(asked.dir, thread.tk, last?.id ?? BEFORE_ALL, author)
-  const mark = lastWritten(asked.dir, thread.tk, author)
-  const markedAt = mark === BEFORE_ALL ? -1 : entries.findIndex(({ id }) => id === mark)
-  const isMarked = mark === BEFORE_ALL || markedAt >= 0
-  const since = isMarked ? entries.slice(markedAt + 1).filter(entry => !isOwn(entry, author)) : []
-  markAt(entries.at(-1))
+  const goOnAfter = (found: ThreadEntry[]) => {
+    noteHeardTo(asked.dir, thread.tk, Math.max(heard, lastOf(found)), author)
+  }
+  goOnAfter(entries)
+  const since = news(entries)
   if (since.length > 0) return { ok: true, entries: since, thread }
 
-  const seen = new Set(entries.map(({ id }) => id))
-  const unseen = (found: ThreadEntry[]) => found.filter(entry => !seen.has(entry.id) && !isOwn(entry, author))
   return new Promise(resolve => {
     const timers: NodeJS.Timeout[] = []
     let stopListening: (() => void) | undefined
@@ -64,13 +58,13 @@ export async function threadWait(
       isOver = true
       for (const timer of timers) clearTimeout(timer)
       stopListening?.()
-      if ('entries' in answer && answer.entries.length > 0) markAt(answer.entries.at(-1))
+      if ('entries' in answer && answer.entries.length > 0) goOnAfter(answer.entries)
       resolve('entries' in answer ? { ok: true, ...answer } : answer)
     }
     const look = async () => {
       const now = isOver ? undefined : await read().catch(() => undefined)
       if (now?.ok && !now.offline) readAt = Date.now()
-      const found = now?.ok ? unseen(now.entries) : []
+      const found = now?.ok ? news(now.entries) : []
       if (now?.ok && found.length > 0) end({ entries: found, thread: now.thread })
       return now
     }
@@ -82,13 +76,10 @@ export async function threadWait(
     }
     const hear = async (ring: Ring) => {
       if (ring.kind !== 'threads' && ring.kind !== 'open') return
-      const { threads, entries } = ring as ThreadRing
+      const { threads } = ring as ThreadRing
       if (Array.isArray(threads) && thread.tk && !threads.includes(thread.tk)) return
-      const rung = recordsWith<{ tk: string; entry: unknown }>(entries, 'tk').filter(({ tk }) => tk === thread.tk)
-      // The bell may ring before another terminal here has noted what it wrote.
-      if (rung.length > 0) await sleep(NOTED_MS)
-      const told = unseen(sentAsMarked(asked.dir, entriesIn(rung.map(({ entry }) => entry))))
-      if (told.length > 0) return end({ entries: plainDeep(told).sort(threadOrder), thread })
+      // The bell tells everybody the same, not whose a post is; another terminal here may still be noting that it is its own.
+      await sleep(NOTED_MS)
       await look()
       if (!isOver) timers.push(...LOOK_AGAIN_MS.map(ms => setTimeout(look, ms)))
     }
@@ -101,9 +92,9 @@ export async function threadWait(
   })
 }
 
-/** Whether the caller wrote an entry, at whichever terminal of this computer. */
-function isOwn({ author: { kind, session, name }, sentAs }: ThreadEntry, caller: ThreadAuthor): boolean {
-  if (caller.by === 'person') return kind !== 'agent' && sentAs !== undefined
+/** Whether the caller wrote an entry, at whichever terminal or computer. */
+function isOwn({ author: { kind, session, name }, sentAs, mine }: ThreadEntry, caller: ThreadAuthor): boolean {
+  if (caller.by === 'person') return kind !== 'agent' && (mine ?? sentAs !== undefined)
   const { agent } = caller
   return kind === 'agent' && (session && agent.session ? session === agent.session : name === agent.name)
 }

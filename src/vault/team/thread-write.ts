@@ -6,8 +6,8 @@ import { noteAgentNumbers } from '../../install/kept-agent-numbers.ts'
 import { threadCode } from '../cloud/team-requests.ts'
 import type { Position } from '../engine/history-records.ts'
 import { ZERO_HASH } from '../history/save-row.ts'
-import { type BoardThread, plainThread } from './board-records.ts'
-import { noteThreadsLanded, noteThreadWritten } from './kept-threads.ts'
+import { type BoardThread, lastOf, plainThread } from './board-records.ts'
+import { keptThread, noteHeardTo, noteThreadsLanded } from './kept-threads.ts'
 import {
   CALLS_MOST,
   httpThreadPost,
@@ -28,7 +28,7 @@ import {
   positionOf,
   type TeamOptions,
 } from './team-board.ts'
-import type { ThreadTarget, WireTarget } from './thread-target.ts'
+import { type ThreadTarget, targetName, type WireTarget } from './thread-target.ts'
 
 type WriteOptions = { expires?: number | string; replyTo?: string; title?: string; person?: boolean }
 
@@ -118,6 +118,9 @@ async function sendBehindWaiting(asked: OnBoard, call: WriteCall): Promise<Writt
 
 function queue({ dir, on }: OnBoard, call: WriteCall): Written {
   spoolThreadCall(dir, call)
+  // Its writer has read what is kept here; what others write before it lands is still news.
+  const kept = keptThread(dir, targetName(on))
+  if (kept) noteHeardTo(dir, kept.thread.tk, lastOf(kept.entries), call)
   const waiting = pendingThreadCalls(dir)
   return { ok: true, queued: true, waiting, id: call.op, seq: 0, thread: provisionalThread(on) }
 }
@@ -138,7 +141,7 @@ function landed({ dir, project }: OnBoard, call: WriteCall, answer: WriteAnswer)
   }
   const id = words(answer.id) ?? ''
   noteThreadsLanded(dir, [{ op: call.op, id }])
-  noteThreadWritten(dir, answer.thread.tk, id, call)
+  noteHeardTo(dir, answer.thread.tk, Number(answer.seq), call)
   if (call.by === 'agent' && call.agent.session && project) {
     const session = presenceSessionOf(call.agent.client, call.agent.session)
     noteAgentNumbers(project.id, project.root, [{ session, number: answer.number }])

@@ -216,6 +216,36 @@ test('a wait ends with what somebody else wrote, as soon as it is there', async 
   await cloud.start()
 })
 
+test("of what was written off the net, or with a clock ahead, a wait hands over each post once, and none of one's own", async () => {
+  const target = { path: 'clocks.txt' }
+  const { ask, token } = cloudClient(cloud)
+  const [hers, his] = [await token(cloud.account('Ann'), { team }), await token(cloud.account('Bob'), { team })]
+  const elsewhere = async (jwt: string, text: string, at: number) => {
+    const call = { op: `clocks ${text}`, on: { project: id, ...target }, by: 'person', text, at }
+    const { json } = await ask(jwt, 'POST', `/v1/teams/${team}/board`, { calls: [call] })
+    return (json.answers as { id: string }[])[0]!.id
+  }
+  const next = async (forMs = 20_000) => {
+    const waited = await threadWait(root, target, { forMs })
+    return waited.ok && waited.entries.map(({ text }) => text)
+  }
+  await posted(target, 'mine')
+  const ahead = await elsewhere(his, 'tomorrow', Date.now() + 86_400_000)
+  expect(await next()).toEqual(['tomorrow'])
+  await threadRemove(root, target, ahead)
+  await elsewhere(his, 'written yesterday', Date.now() - 86_400_000)
+  expect(await next()).toEqual(['written yesterday'])
+  await elsewhere(hers, 'from my other computer', Date.now())
+  expect(await next(1000)).toEqual([])
+
+  await cloud.rule({ path: '/board', times: 1, status: 503 })
+  expect(await threadWrite(root, target, 'while away')).toMatchObject({ queued: true })
+  await elsewhere(his, 'meanwhile', Date.now())
+  await sendWaitingPosts(root)
+  expect(await next()).toEqual(['meanwhile'])
+  expect(await next(1000)).toEqual([])
+})
+
 test('what cannot be read of a team is told as little as may be', async () => {
   expect(await projectSwarmRule('f'.repeat(32))).toBe('files')
 })

@@ -26,19 +26,26 @@ export function approve(cloud: Cloud, ask: Ask, { project, saves, access, accoun
 
 /** Whether a machine leaves a run with others' doing in it alone until an owner or admin has looked at what it runs. */
 export function needsApproval(cloud: Cloud, project: Project, run: Run, claimant?: string): boolean {
-  return isOthers(cloud, project, run, [run.account, ...run.hands, ...secretAnswerers(cloud, project, run)], claimant)
+  const hands = [run.account, ...run.hands, ...secretAnswerers(cloud, project, run)]
+  return toBeLookedAt(cloud, project, run, hands, claimant).length > 0
 }
 
 /** The same once somebody may have done so: a secret that was set anew since is to be looked at again. */
 export function waitsForApproval(cloud: Cloud, project: Project, run: Run, claimant?: string): boolean {
   if (run.approved === undefined) return needsApproval(cloud, project, run, claimant)
-  return isOthers(cloud, project, run, secretAnswerers(cloud, project, run), claimant)
+  return toBeLookedAt(cloud, project, run, secretAnswerers(cloud, project, run), claimant).length > 0
 }
 
-function isOthers(cloud: Cloud, { team }: Project, run: Run, hands: string[], claimant: string | undefined): boolean {
+/** Whose doing is to be looked at: a run that waited goes on with whoever sent last, who may be an admin. */
+export function setOffBy(cloud: Cloud, project: Project, run: Run): string {
+  return toBeLookedAt(cloud, project, run, [run.account, ...run.hands])[0] ?? run.account
+}
+
+/** Those of the hands in a run that are neither an owner's nor an admin's, nor those of whoever carries it out. */
+function toBeLookedAt(cloud: Cloud, { team }: Project, run: Run, hands: string[], claimant?: string): string[] {
   const own = run.def.runsOn === 'maker' ? run.account : claimant
-  const badges = hands.filter(hand => hand !== own).map(hand => badgeOf(cloud.state, team, hand))
-  return badges.some(badge => badge !== 'owner' && badge !== 'admin')
+  const manages = (hand: string) => ['owner', 'admin'].includes(badgeOf(cloud.state, team, hand) ?? '')
+  return hands.filter(hand => hand !== own && !manages(hand))
 }
 
 /** By its value a secret can steer what the steps do. */

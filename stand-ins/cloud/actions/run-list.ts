@@ -5,7 +5,7 @@ import { type Answer, type Ask, count, ok, refuse } from '../http/answer.ts'
 import { byAccount, type Route } from '../http/routes.ts'
 import { type Access, type Project, projectFor } from '../projects.ts'
 import { byRepository, type Entered } from '../scoped-tokens.ts'
-import { approve, needsApproval, secretPlaces, waitsForApproval } from './run-approval.ts'
+import { approve, needsApproval, secretPlaces, setOffBy, waitsForApproval } from './run-approval.ts'
 import { beatRun, claimRun, finishRun } from './run-claims.ts'
 import {
   actionLines,
@@ -118,7 +118,7 @@ function toldOpen(cloud: Cloud, project: Project, { role }: Access, run: Run): R
   const { number, state, approved } = run
   const approval = {
     needed: waitsForApproval(cloud, project, run),
-    set_off_by: accountById(cloud.state, run.account)?.name ?? null,
+    set_off_by: accountById(cloud.state, setOffBy(cloud, project, run))?.name ?? null,
     inputs: run.inputs,
     secrets: secretHands(cloud.state, secretPlaces(project), run.def.needs.secrets).map(({ name, setter }) => {
       return { name, set_by: accountById(cloud.state, setter)?.name ?? null }

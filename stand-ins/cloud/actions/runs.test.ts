@@ -210,7 +210,9 @@ test("an owner's save or run brings nothing of a member's to her machine that no
   expect(await own.online(hers, 'push')).toMatchObject(DONE)
   expect((await ask(hers, 'POST', runRoute(id, 'claim'), HER_MACHINE)).json).toMatchObject(waits)
   const { runs } = (await ask(hers, 'GET', `/v1/repositories/${id}/runs`)).json as { runs: Json[] }
-  expect(runs[0]).toMatchObject({ current: { approval: { needed: true, inputs: { target: 'his' } } } })
+  expect(runs[0]).toMatchObject({
+    current: { approval: { needed: true, set_off_by: 'Ben', inputs: { target: 'his' } } },
+  })
 
   // What she may be looking at gets no inputs after that.
   const begin = (inputs: Json) => ask(his, 'POST', runRoute(id, 'start', 'ask'), { inputs })

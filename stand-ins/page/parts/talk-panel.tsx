@@ -205,6 +205,7 @@ function One({ entry }: { entry: Entry }) {
       <small>
         {when(entry.at)}
         {entry.save?.number ? `, at save ${entry.save.number}` : ''}
+        {entry.pinned && ', pinned'}
       </small>
       <div>
         <LongText text={entry.text} />

@@ -1,7 +1,7 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Claim, type Entry, type Thread, type Unsent, velloran } from '../bridge.ts'
 import { nameOf } from '../paths.ts'
-import { isMe, lastingName, nameIn, nameOfAuthor } from '../people-names.ts'
+import { isMe, isMyPost, nameOfAuthor } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { action, messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
@@ -9,7 +9,6 @@ import { inTurn, onceMore } from './in-turn.ts'
 import { kept } from './kept.ts'
 import { file, project, screen } from './place.ts'
 import { current, ofProject } from './projects.ts'
-import { latest } from './time-line.ts'
 
 /** Whether the panel stands beside the file. */
 export const isTalkOpen = signal(false)
@@ -68,7 +67,7 @@ async function readTalk(): Promise<void> {
       if (held.ok) claims.value = [...held.claims]
       if (present.ok)
         agents.value = present.machines.flatMap(({ name, mine, sessions }) =>
-          atWork(sessions, mine ? 'you' : isMe(name ?? '') ? undefined : name),
+          atWork(sessions, mine || isMe(name ?? '') ? 'you' : name),
         )
       // Those that somebody changed meanwhile are newer.
       if (marks.ok && tags.peek() === before)
@@ -87,14 +86,7 @@ export type AtWork = { id: string; name: string | undefined; whose: string | und
 const atWork = (sessions: Sessions, whose: string | undefined): AtWork[] =>
   sessions
     .filter(({ status }) => status !== 'done')
-    .map(({ session, name, editing }) => ({ id: session, name, whose: whose ?? whoseSaves(name), on: editing?.at(-1) }))
-
-/** Computers are called after their system's user. Where two people have the same, the agent's saves tell whose it is. */
-function whoseSaves(agent = ''): string | undefined {
-  const save = latest.peek()?.find(({ agentName }) => agentName && lastingName(agentName) === lastingName(agent))
-  const author = save && nameIn(save.author)
-  return author && isMe(author) ? 'you' : author
-}
+    .map(({ session, name, editing }) => ({ id: session, name, whose, on: editing?.at(-1) }))
 
 const READ_MOST = 30
 
@@ -110,7 +102,10 @@ async function refreshEntries(): Promise<void> {
     }, isStill).catch(() => undefined),
   )
   const found = new Map((await Promise.all(read)).flatMap(one => (one ? [[one.thread.tk, one] as const] : [])))
-  if (isStill()) talks.value = talks.peek()?.map(one => found.get(one.thread.tk) ?? one)
+  if (!isStill()) return
+  talks.value = talks.peek()?.map(one => found.get(one.thread.tk) ?? one)
+  // What was said before the window had it all is no news to read out.
+  if (!readOutTo.has(told.peek())) readOutTo.set(told.peek(), newest.peek()?.at ?? 0)
 }
 
 function ours(all: readonly Talk[]): Talk[] {
@@ -134,7 +129,9 @@ export async function postsOn(path: string | undefined, pages: number) {
   for (let page = 1; page < pages && read.ok && read.before; page++) {
     const older = await velloran.vaultThreadRead(at, targetOf(path), { before: read.before })
     if (!older.ok) break
-    read = { ...older, entries: [...older.entries, ...read.entries] }
+    // Each page begins anew with what is pinned, which has its own place in the older ones.
+    const known = new Set(older.entries.map(({ id }) => id))
+    read = { ...older, entries: [...older.entries, ...read.entries.filter(({ id }) => !known.has(id))] }
   }
   return read
 }
@@ -172,30 +169,32 @@ export const claim = action(async (path: string, release: boolean) => {
   return answer
 })
 
-/** Of each project, and of each talk that stood open beside a file, when the newest was said that the person has come to see. */
-const heard = kept<Record<string, number>>('heard', {})
+// What is new is told by the board's own count: clocks differ, and what was written off the net comes late.
 
-/** When somebody else last said something in each talk of the open project. */
-const lastHeard = computed(() => {
-  const isMine = (name = '') => isMe(name.split('<', 1)[0]!)
-  return (talks.value ?? []).map(({ thread, entries }) => {
-    const last = entries.findLast(({ author }) => !isMine(author.name))
-    return { thread, last, at: last?.at ?? 0 }
-  })
-})
+/** Of each project, and of each talk that stood open beside a file, up to where the person has come to see it. */
+const heard = kept<Record<string, number>>('heard-to', {})
 
-/** Others see the words come, or a mark beside "Talk". */
-let readOutAt = Date.now()
-effect(() => {
-  const newest = lastHeard.value.toSorted((a, b) => b.at - a.at)[0]
-  if (!newest?.last || newest.at <= readOutAt) return
-  readOutAt = newest.at
-  const path = pathOf(newest.thread)
-  sayAloud(`${nameOfAuthor(newest.last)} said something about ${path ? nameOf(path) : 'the project'}.`)
-})
+/** What somebody else said last in each talk of the open project. */
+const lastHeard = computed(() =>
+  (talks.value ?? []).map(({ thread, entries }) => {
+    const last = entries.filter(entry => !isMyPost(entry)).toSorted((a, b) => b.seq - a.seq)[0]
+    return { thread, last, at: last?.seq ?? 0 }
+  }),
+)
+const newest = computed(() => lastHeard.value.toSorted((a, b) => b.at - a.at)[0])
 
 /** The project, wherever its folder moves. */
 const told = computed(() => current.value?.repoId ?? project.value ?? '')
+
+/** Up to where each project's talk was read out. Others see the words come, or a mark beside "Talk". */
+const readOutTo = new Map<string, number>()
+effect(() => {
+  const { thread, last, at } = newest.value ?? {}
+  if (!thread || !last || at! <= (readOutTo.get(told.value) ?? Number.POSITIVE_INFINITY)) return
+  readOutTo.set(told.value, at!)
+  const path = pathOf(thread)
+  sayAloud(`${nameOfAuthor(last)} said something about ${path ? nameOf(path) : 'the project'}.`)
+})
 
 const news = computed(() => {
   const since = heard.value[told.value] ?? 0
