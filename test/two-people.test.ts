@@ -188,6 +188,17 @@ test('rules that two people add to the never-share list hold together, and nobod
   expect(bob.does(superpositionsOf).open).toMatchObject([{ path: list }])
 })
 
+test('a project that two people rename at once has one name, and no clash of it', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Names', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const renamed = (name: string) => JSON.stringify({ name }, null, 2)
+  ann.write('.velloran.json', renamed('two'))
+  await save(ann, 'two')
+  bob.write('.velloran.json', renamed('three'))
+  await save(bob, 'three')
+  expect(bob.does(superpositionsOf).open).toEqual([])
+  expect(bob.read('.velloran.json')).toBe(renamed(bob.does(recordAt)!.name))
+})
+
 test('a file that others let through the never-share list stays here until its person saves it by name', async () => {
   const list = '.quarnignore'
   const files = { 'a.txt': 'a', [list]: 'offer*\ndrafts/\n' }

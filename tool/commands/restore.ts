@@ -200,7 +200,7 @@ async function moveTo(asked: Asked, signature: string): Promise<void> {
   answer(moved, () => 'the files are as at that save now')
   if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
   if (moved.ok) {
-    advise(keptWords(moved))
+    advise([moved.aside, keptWords(moved)])
     advise(await goneBackTold(asked.root, asked.project.name))
   }
   adviseOn(moved, asked)

@@ -7,7 +7,7 @@ import type { Shares } from '../cloud/cloud-projects.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { viewVerdict } from '../history/view-rules-file.ts'
-import { MANIFEST_FILE } from '../projects/manifest.ts'
+import { MANIFEST_FILE, manifestText, type Named, sharedName } from '../projects/manifest.ts'
 import { freeNameIn, givenName } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
@@ -34,13 +34,6 @@ export async function renameProject(root: string, name: string): Promise<Renamed
   const saved = saveProjects(file)
   if (saved.ok && shared !== undefined) writeManifest(record)
   return saved
-}
-
-/** What all copies of a project are called: a further one here has its label behind that, or a name of its own. */
-function sharedName({ name, copyLabel }: Pick<ProjectRecord, 'name' | 'copyLabel'>): string | undefined {
-  if (copyLabel === undefined) return name
-  const label = ` (${copyLabel})`
-  return name.endsWith(label) ? name.slice(0, name.length - label.length) : undefined
 }
 
 async function renameOnSite(repository: string, name: string): Promise<Refused | undefined> {
@@ -83,13 +76,11 @@ export function takeCloudNames(shares: Shares): void {
 }
 
 /** Writes the project's name into its folder, where the copy takes that file in: else it would be in the way later. */
-export function writeManifest(record: Pick<ProjectRecord, 'path' | 'name' | 'copyLabel' | 'lastCloudName'>): void {
+export function writeManifest(record: Pick<ProjectRecord, 'path'> & Named): void {
   const { path } = record
   if (!viewVerdict(path, MANIFEST_FILE).inView) return
-  // The file travels with the project.
-  const name = sharedName(record) ?? record.lastCloudName ?? record.name
   try {
     // In place of a link of that name, which may have come with the folder and lead to a file of this person's.
-    replaceFile(join(path, MANIFEST_FILE), JSON.stringify({ name }, null, 2))
+    replaceFile(join(path, MANIFEST_FILE), manifestText(record))
   } catch {}
 }

@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { readRegularFile } from '../../base/files-and-folders.ts'
 import { fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
+import type { ProjectRecord } from './project-record.ts'
 
 /** The file in a project's folder that says its name, by which a clone names itself. */
 export const MANIFEST_FILE = '.velloran.json'
@@ -32,6 +33,20 @@ export function onlyNames(root: string): string | undefined {
   const manifest = readManifest(root)
   const isOurs = manifest !== undefined && Object.keys(manifest).join() === 'name'
   return isOurs ? JSON.stringify(manifest, null, 2) : undefined
+}
+
+export type Named = Pick<ProjectRecord, 'name' | 'copyLabel' | 'lastCloudName'>
+
+/** What the file is to say of a project: it travels with that to everybody. */
+export function manifestText(record: Named): string {
+  return JSON.stringify({ name: sharedName(record) ?? record.lastCloudName ?? record.name }, null, 2)
+}
+
+/** What all copies of a project are called: a further one here has its label behind that, or a name of its own. */
+export function sharedName({ name, copyLabel }: Omit<Named, 'lastCloudName'>): string | undefined {
+  if (copyLabel === undefined) return name
+  const label = ` (${copyLabel})`
+  return name.endsWith(label) ? name.slice(0, name.length - label.length) : undefined
 }
 
 function readManifest(root: string): Record<string, unknown> | undefined {

@@ -14,7 +14,8 @@ import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
-import { pastOwnFiles, saveFirstWords } from '../transfer/files-in-the-way.ts'
+import { saveFirstWords } from '../transfer/files-in-the-way.ts'
+import { pastObstacles } from '../transfer/past-obstacles.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { switchBranch } from './branch-switch.ts'
 
@@ -113,7 +114,7 @@ async function mergeHere(
 ): Promise<MergedOrNot> {
   const merged = await holdingCopy<MergedOrNot>(root, async runtime => {
     const args = ['--identity', commitIdentity(), 'branch', 'merge', name, '--message', message]
-    const run = await pastOwnFiles(root, async () => syncRun(await kelm(root, args)))
+    const run = await pastObstacles(root, async () => syncRun(await kelm(root, args)))
     if (run.aside) aside.push(run.aside)
     const mayClash = run.ok ? run.filesClash : run.mayHaveClashed
     const clash: Clash = mayClash ? await detectConflict(root, runtime) : { found: 'none' }

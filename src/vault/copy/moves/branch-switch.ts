@@ -10,6 +10,7 @@ import { type SwitchRun, switchedSoFar, switchRun } from '../../engine/output/sw
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches.ts'
 import { refreshVersionCount } from '../../history/position.ts'
+import { movingCopy } from '../../never-share/moving-copy.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { briefly, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
@@ -18,8 +19,8 @@ import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
-import { pastOwnFiles, saveFirstWords } from '../transfer/files-in-the-way.ts'
-import { movingCopy, pastAddedRules } from './moving-copy.ts'
+import { saveFirstWords } from '../transfer/files-in-the-way.ts'
+import { pastObstacles } from '../transfer/past-obstacles.ts'
 
 const TELL_EVERY_MS = 80
 
@@ -65,7 +66,7 @@ async function switchHere(
 ): Promise<SwitchAnswer> {
   const progress = progressTeller(root, branch, onProgress)
   const current = await currentBranchOf(root)
-  const run = await pastAddedRules(root, () => pastOwnFiles(root, () => runSwitch(root, branch, progress)))
+  const run = await pastObstacles(root, () => runSwitch(root, branch, progress))
   // A copy that was on the branch already tells nothing by being on it still.
   const wasThere = current.ok && current.branch === branch
   if (!run.switched && (wasThere || !(await isOn(root, branch)))) {

@@ -19,6 +19,7 @@ import { noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { revisionFileSizes } from '../../history/save-sizes.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
+import { movingCopy } from '../../never-share/moving-copy.ts'
 import { namesNeverShare, neverShareLines } from '../../never-share/never-share-list.ts'
 import { clearRemoteGone, markRemoteGone, takenDownReason, whyGone } from '../../projects/gone-on-vault.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -34,7 +35,6 @@ import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
 import { notPulled, type PullResult, takePart } from './get-part-of-save.ts'
-import { movingCopy, pastAddedRules } from './moving-copy.ts'
 
 const SAVE_NAMED = /^(?:\d+|[0-9a-f]{6,64})$/i
 
@@ -81,7 +81,7 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
   const pin = revision ? await pinOf(root, signature ?? revision.trim()) : undefined
   const pulled = await holdingCopy(root, async project => {
     const reach = vaultReachable(root)
-    const sync = await pastAddedRules(root, () => syncOnce(root, { revision: pin, reach, ring, mayTell: !ring }))
+    const sync = await syncOnce(root, { revision: pin, reach, ring, mayTell: !ring })
     const read = await readSync(root, project, sync)
     // A sync that met a clash has failed, but where that was kept, all of the vault's saves are here.
     if (!pin && read.ok && !sync.ok) noteUpToDate(root)

@@ -14,6 +14,7 @@ import { unsavedHere } from '../../history/project-status.ts'
 import { BAD_SAVE_ID, isSaveIdText, noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
+import { movingCopy } from '../../never-share/moving-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { QUARN_DIR, tellsOfClashes } from '../../rules/own-folders.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
@@ -25,9 +26,9 @@ import { saveTheseFiles } from '../saves/asked-saves.ts'
 import { refusalLine } from '../saves/commit/commit.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
+import { pastObstacles } from '../transfer/past-obstacles.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { takePart } from './get-part-of-save.ts'
-import { movingCopy, pastAddedRules } from './moving-copy.ts'
 
 /** Deleted files come back by a run each, up to this many. */
 const MOST_ONE_BY_ONE = 100
@@ -40,6 +41,8 @@ export type VersionRestored = {
   error?: string
   /** Where the unsaved edits went that the restore wrote over. */
   setAside?: SetAsideRun
+  /** Tells of files that the copy leaves out from now on, since this person's own have their places. */
+  aside?: string
   keptNeverShare?: string[]
 }
 
@@ -76,12 +79,15 @@ async function goBack(root: string, project: ProjectRuntime, save: string): Prom
     project.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   }
-  return restored
+  return { ...restored, ...(pull.aside && { aside: pull.aside }) }
 }
 
-/** The engine's own reset writes over what a person changes while it runs. A pull stops there. */
-function goAsPulled(root: string, save: string): Promise<SyncRun> {
-  return pastAddedRules(root, () => goTo(root, save))
+/**
+ * The engine's own reset writes over what a person changes while it runs. A pull stops there. What lies in the way goes
+ * aside with all other edits, and is told of with them.
+ */
+function goAsPulled(root: string, save: string): Promise<SyncRun & { aside?: string }> {
+  return pastObstacles(root, () => goTo(root, save), { mayTell: false })
 }
 
 async function goTo(root: string, save: string, ...flags: string[]): Promise<SyncRun> {

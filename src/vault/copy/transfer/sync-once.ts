@@ -8,7 +8,7 @@ import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
-import { pastOwnFiles, pastUnshared } from './files-in-the-way.ts'
+import { pastObstacles } from './past-obstacles.ts'
 
 export type SyncOptions = {
   /** A save to go to. */
@@ -36,8 +36,7 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const repository = repoIdAt(root)
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
-  const runs = () => runSync(root, options, repository, onlyFollow)
-  const { run, unreached }: Synced = await (options.mayTell ? pastUnshared(root, runs) : runs())
+  const { run, unreached } = await runSync(root, options, repository, onlyFollow)
 
   if (onlyFollow && !run.ok && run.notMergedYet) {
     if (!(await pendingLanded(root))) {
@@ -66,7 +65,7 @@ type Synced = { run: SyncRun & { aside?: string }; unreached: boolean }
 
 async function runSync(
   root: string,
-  { revision, reach, ring }: SyncOptions,
+  { revision, reach, ring, mayTell = false }: SyncOptions,
   repository: string | null,
   onlyFollow: boolean,
 ): Promise<Synced> {
@@ -78,7 +77,7 @@ async function runSync(
       ring: ring && repository && !revision ? { repository, save: ring } : undefined,
       onLine: cutOff.hear,
     })
-  const run = await pastOwnFiles(root, async () => syncRun(await sync()))
+  const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell })
   return { run, unreached: cutOff.signal?.aborted ?? false }
 }
 

@@ -11,6 +11,8 @@ import { commonAncestor } from '../../../history/saves-apart.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { withAllKeptHome } from '../../../never-share/keep-never-share.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
+import { MANIFEST_FILE, manifestText } from '../../../projects/manifest.ts'
+import { projectOf, projectsNow } from '../../../projects/projects-file.ts'
 import { joinedNeverShare } from '../../../rules/never-share-rules.ts'
 import { dropTmp, keepAlso, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp } from '../../files/unsaved-edits.ts'
@@ -70,10 +72,10 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
         throw new Error(`${file.path} was edited here since the merge; the clash waits`)
       sidecars.push(...sidecarsOf(root, file))
     }
-    const list = joinedList(root, files, scratch)
-    const apart = files.filter(file => file.path !== list?.to)
+    const joined = [...joinedList(root, files, scratch), ...oneName(root, files, scratch)]
+    const apart = files.filter(({ path }) => !joined.some(({ to }) => to === path))
     const plan = planSuperposition(root, sides, apart, clashing)
-    if (list) plan.writes.push(list)
+    plan.writes.push(...joined)
     await inSteps(plan.writes, ({ to }) => void insideCopy(root, to, 'a clashing path'))
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
@@ -207,16 +209,25 @@ function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashi
 }
 
 /** Rules that both sides added to the never-share list hold together: until somebody settled, one side's would not. */
-function joinedList(root: string, files: ClashFile[], scratch: string[]): Write | undefined {
+function joinedList(root: string, files: ClashFile[], scratch: string[]): Write[] {
   const list = files.find(({ path }) => path === DOT_IGNORE)
-  if (!list?.here || !list.other) return undefined
+  if (!list?.here || !list.other) return []
   const [base, here, other] = [list.base, list.here, list.other].map(file => (file ? readFileSync(file, 'utf8') : ''))
   const joined = joinedNeverShare(base!, here!, other!)
-  if (joined === undefined) return undefined
-  const from = tmpIn(root, 'rules')
+  return joined === undefined ? [] : [scratchText(root, DOT_IGNORE, joined, scratch)]
+}
+
+/** Where both sides gave the project a new name, the cloud has the later one, and so has our record of the project. */
+function oneName(root: string, files: ClashFile[], scratch: string[]): Write[] {
+  const project = files.some(({ path }) => path === MANIFEST_FILE) && projectOf(projectsNow(), root)
+  return project ? [scratchText(root, MANIFEST_FILE, manifestText(project), scratch)] : []
+}
+
+function scratchText(root: string, to: string, text: string, scratch: string[]): Write {
+  const from = tmpIn(root, 'joined')
   scratch.push(from)
-  writeFileSync(from, joined)
-  return { from, to: DOT_IGNORE }
+  writeFileSync(from, text)
+  return { from, to }
 }
 
 /** A clash that both sides settled, each their own way, is open again: its versions come from where they came from then. */
@@ -313,6 +324,7 @@ function messageFor({ paths, makers, ownFiles }: Plan, sides: Sides, written: st
     ownFiles.size > 0 ? `${[...ownFiles.values()].join(', ')}: written while its clash was settled` : undefined
   if (paths.length === 0 && own) return own
   if (paths.length === 0 && written.includes(DOT_IGNORE)) return 'joined the never-share rules of both sides'
+  if (paths.length === 0 && written.includes(MANIFEST_FILE)) return 'one name for the project, which both sides renamed'
   if (paths.length === 0) return 'superposition: both lists of clashes joined'
   const by = sides.withVault ? sides.me.by : [...makers].join(' and ') || sides.other.maker.by
   const [what, beside] = paths.length === 1 ? [paths[0], 'it'] : [`${paths.length} files`, 'them']

@@ -7,7 +7,6 @@ import { replaceFile } from '../../../../base/replace-file.ts'
 import { tellOthers } from '../../../engine/copy-memos.ts'
 import { copyStatus } from '../../../engine/copy-status.ts'
 import type { Unsavable } from '../../../engine/output/unsavable.ts'
-import type { WhyStopped } from '../../../engine/output/why-stopped.ts'
 import { unstageAll } from '../../../engine/stage.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../../history/project-status.ts'
@@ -196,17 +195,8 @@ async function emptyList(root: string): Promise<{ ok: true; unstaged: number } |
   return { ok: true, unstaged }
 }
 
-/** Makes a run that moves the copy, past what a save that was cut short left staged in the engine. */
-export async function pastLeftStaged<Run extends { ok: boolean } & Pick<WhyStopped, 'mayHaveClashed'>>(
-  root: string,
-  run: () => Promise<Run>,
-): Promise<Run> {
-  const first = await run()
-  if (first.ok || !first.mayHaveClashed) return first
-  return (await dropLeftStaged(root)).dropped ? run() : first
-}
-
-async function dropLeftStaged(root: string): Promise<{ dropped: boolean }> {
+/** Unstages what a save that was cut short left staged in the engine. */
+export async function dropLeftStaged(root: string): Promise<{ dropped: boolean }> {
   const status = await copyStatus(root)
   return { dropped: status.staged.length > 0 && !status.mergeWaits && (await unstageAll(root)).ok }
 }
