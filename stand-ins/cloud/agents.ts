@@ -52,7 +52,7 @@ function noteSeen(state: CloudState, project: string, seen: SeenAgent): void {
 }
 
 /** Who an agent says it is, in what it writes. */
-type AgentWords = { client: string; session?: string; name: string; model?: string }
+export type AgentWords = { client: string; session?: string; name: string; model?: string }
 
 export function agentWords(said: unknown): AgentWords {
   const { client, session, name, model } = asFields(said)

@@ -1,6 +1,6 @@
 import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import { normalTag } from '../../src/vault/rules/tag-word.ts'
-import { agentWords, noteAgent } from './agents.ts'
+import { type AgentWords, agentWords, noteAgent } from './agents.ts'
 import { branchNamed } from './branches.ts'
 import { changeTags, type TagChange, type TagGroup } from './change-tags.ts'
 import { type Cloud, now } from './cloud-context.ts'
@@ -112,6 +112,7 @@ function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: 
   ]
   const change = changeOf(call, now(cloud))
   if (!change) return { ok: false, message: 'a value is set as key:value' }
+  const by = typeof call.agent === 'object' ? { by: agentWords(call.agent) } : {}
   const rows: TagRow[] = []
   const items: unknown[] = []
   let changed = 0
@@ -122,9 +123,8 @@ function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: 
     const result = changeTags({ tags, parented }, change, now(cloud))
     if (result.changed) changed++
     else if (result.renewed) renewed++
-    const value: TagValue = { k: thing.kind, key: thing.key, ...pathOf(thing), ...result.tagged }
-    const isEmpty = value.tags.length === 0 && result.tagged.parented.length === 0
-    if (result.changed || result.renewed) rows.push([key, isEmpty ? null : value])
+    const value: TagValue = { k: thing.kind, key: thing.key, ...pathOf(thing), ...result.tagged, ...by }
+    if (result.changed || result.renewed) rows.push([key, isBare(value) && !value.by ? null : value])
     const id = thing.kind === 'folder' ? {} : { id: thing.key }
     items.push({ kind: thing.kind, ...id, ...pathOf(thing), ...result.tagged })
   }
@@ -206,7 +206,15 @@ function colourWord(cloud: Cloud, project: string, call: Call): unknown {
 }
 
 /** A tagged file, folder or save, or the colour of a word, as clients keep it. */
-type TagValue = { k: string; key: string; path?: string; tags: string[]; parented?: TagGroup[] }
+type TagValue = {
+  k: string
+  key: string
+  path?: string
+  tags: string[]
+  parented?: TagGroup[]
+  /** The AI agent that changed it last, to which that is no news. */
+  by?: AgentWords | undefined
+}
 type TagRow = [key: string, value: TagValue | null]
 
 /**
@@ -222,7 +230,12 @@ function tagValue(state: CloudState, project: string, key: string): TagValue | n
     .prepare('SELECT value FROM tags WHERE project = ? AND key = ? ORDER BY row DESC LIMIT 1')
     .pluck()
     .get(project, key) as string | null | undefined
-  return value ? (JSON.parse(value) as TagValue) : null
+  return value ? wordy(JSON.parse(value) as TagValue) : null
+}
+
+/** What holds; a value without words only tells who took them off. */
+function wordy(value: TagValue | null): TagValue | null {
+  return value && !isBare(value) ? value : null
 }
 
 /** Keeps changed values as one more version, and answers it. */
@@ -245,7 +258,11 @@ function tagsAt(state: CloudState, project: string, version: number): TagValue[]
     `SELECT key, value FROM tags WHERE row IN
        (SELECT max(row) FROM tags WHERE project = ? AND version <= ? GROUP BY key)`,
   )
-  return rows(last.all(project, version)).flatMap(([, value]) => value ?? [])
+  return rows(last.all(project, version)).flatMap(([, value]) => wordy(value) ?? [])
+}
+
+function isBare({ tags, parented = [] }: TagValue): boolean {
+  return tags.length + parented.length === 0
 }
 
 function rows(found: unknown[]): TagRow[] {
@@ -268,7 +285,7 @@ export function moveTaggedFiles(cloud: Cloud, { repository, branchName, before, 
   const changes = cloud.vault.repository(repository)?.changes(before, head) ?? []
   const rows = changes.flatMap(({ action, id, path }): TagRow[] => {
     const value = action === 'move' ? tagValue(cloud.state, repository, `file/${id}`) : null
-    return value && value.path !== path ? [[`file/${id}`, { ...value, path }]] : []
+    return value && value.path !== path ? [[`file/${id}`, { ...value, path, by: undefined }]] : []
   })
   if (rows.length > 0) putTags(cloud.state, repository, rows)
   ringTags(cloud, repository, version)

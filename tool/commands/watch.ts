@@ -16,7 +16,10 @@ export function watch(command: Command): void {
         if (forMs === null) return refuseCall(NO_WAIT_TIME)
         if (json && forMs === undefined) return refuseCall('one JSON text has an end: say when, as with --for 5m')
         const watched = watchProject(root, meanwhile, forMs === undefined ? {} : { forMs })
-        answer(await whileWaiting(`what others do in ${shown(project.name)} shows here`, watched), () => [])
+        answer(
+          await whileWaiting(`what is sent, said and tagged in ${shown(project.name)} shows here`, watched),
+          () => [],
+        )
       }),
     )
 }

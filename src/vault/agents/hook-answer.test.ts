@@ -71,7 +71,9 @@ test('a patch is told of each of its files, and an agent not of what it wrote it
     entry: { at: 0, text, author: { kind: 'agent', name: 'x', session } },
   })
   const threads = { entries: [post('mine', 's'), post('theirs', 'other')], clocks: [] }
-  projectSince.mockResolvedValue({ ...QUIET, threads } as unknown as ProjectNews)
+  const tagged = (word: string, session: string) => ({ path: 'b.txt', tags: [word], by: { session } })
+  const tags = [tagged('mine', 's'), tagged('theirs', 'other')]
+  projectSince.mockResolvedValue({ ...QUIET, tags, threads } as unknown as ProjectNews)
   const beside = { client: 'cursor', status: 'running', cwd: '/pump', files: ['/pump/a.txt'] } as AgentSession
   const files = ['/pump/a.txt', '/pump/b.txt']
   const { context } = await hookAnswer({ ...editing, file: files[0]!, files }, { sessions: [beside] })
@@ -79,6 +81,7 @@ test('a patch is told of each of its files, and an agent not of what it wrote it
     expect.stringContaining('a.txt, b.txt are not only yours right now.'),
     '- another cursor session on this machine (running) is editing a.txt too',
     expect.stringMatching(/"theirs"$/),
+    '- its tags changed: theirs',
   ])
 })
 

@@ -25,6 +25,7 @@ import {
   tagLine,
 } from '../team/news-lines.ts'
 import type { ProjectNews } from '../team/since.ts'
+import type { TagChange, TagWriter } from '../team/since-tags.ts'
 import { threadsUphill } from '../team/thread-read.ts'
 import type { AgentEvent, AgentSession, HookContext, SessionFiles } from './agent-event.ts'
 import {
@@ -123,7 +124,7 @@ export async function newsFor(
   const ordered = await postsInOrder(root, event, touched)
   const lines = taken.flatMap(entry => {
     const entries = othersPosts(entry.news, event, sessions).filter(post => !own.told?.includes(quotedEntry(post)))
-    const tags = entry.news.tags.filter(change => !isLastHeard(tagLine(change), own.told))
+    const tags = othersTags(entry.news, event, sessions, own).filter(change => !isLastHeard(tagLine(change), own.told))
     const news = { ...othersSaves(entry, event), tags, threads: { entries } }
     return sinceLines(news, path => keys.has(projectRelKey(path)), ordered)
   })
@@ -152,12 +153,23 @@ function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): P
 
 /** The posts that a session did not write itself. */
 function othersPosts({ threads }: ProjectNews, event: AgentEvent, sessions: AgentSession[]): PostedEntry[] {
-  const { session } = event
-  const names = ownNames(event, sessions)
-  return threads.entries.filter(({ entry: { author } }) => {
-    if (author.kind !== 'agent') return true
-    return author.session ? author.session !== session : !names.includes(author.name ?? '')
-  })
+  return threads.entries.filter(({ entry: { author } }) => author.kind !== 'agent' || !isSelf(author, event, sessions))
+}
+
+/** The changes of tags that a session did not make itself. It knows of its own: only what follows on them is news. */
+function othersTags(
+  { tags }: ProjectNews,
+  event: AgentEvent,
+  sessions: AgentSession[],
+  own?: SessionFiles,
+): TagChange[] {
+  const mine = tags.filter(({ by }) => by && isSelf(by, event, sessions))
+  noteTold({ own }, mine.map(tagLine))
+  return tags.filter(change => !mine.includes(change))
+}
+
+function isSelf({ session, name = '' }: TagWriter, event: AgentEvent, sessions: AgentSession[]): boolean {
+  return session ? session === event.session : ownNames(event, sessions).includes(name)
 }
 
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {
@@ -201,7 +213,7 @@ async function editNews(
   const posts = othersPosts(news, event, sessions).filter(
     ({ thread: { label } }) => label !== undefined && sameRel(label, path),
   )
-  const tags = news.tags.filter(change => sameRel(change.path, path) && !change.removed)
+  const tags = othersTags(news, event, sessions).filter(change => sameRel(change.path, path) && !change.removed)
   return [...lines, ...posts.toReversed().map(quotedEntry), ...tags.map(tagLine)]
 }
 
@@ -255,7 +267,7 @@ function toldOnce(context: HookContext, lines: string[]): string[] {
   return fresh
 }
 
-function noteTold({ own }: HookContext, lines: string[]): void {
+function noteTold({ own }: { own?: SessionFiles | undefined }, lines: string[]): void {
   if (own) own.told = [...(own.told ?? []), ...lines].slice(-TOLD_MOST)
 }
 

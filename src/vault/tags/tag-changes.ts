@@ -23,7 +23,8 @@ export function applyChanges(copy: TagCopy, changes: TagChanges, version: number
   const folders = new Map<string, TaggedFolder | null>()
   const saves = new Map<string, TaggedSave | null>()
   const colours = { tag: { ...copy.colours.tag }, parent: { ...copy.colours.parent } }
-  for (const [key, value] of changes) {
+  for (const [key, told] of changes) {
+    const value = told && told.tags.length + (told.parented?.length ?? 0) > 0 ? told : null
     const at = key.indexOf('/')
     const [kind, rest] = [key.slice(0, at), key.slice(at + 1)]
     if (kind === 'file') files.set(rest, value && { id: rest, path: value.path ?? '', ...taggedIn(value) })

@@ -40,8 +40,8 @@ export type TagCopy = {
   writtenAt?: number
 }
 
-/** A tagged thing, or the colour of a word, in the vault's list of changes. */
-export type TagValue = Tagged & { k?: string; key?: string; path?: string }
+/** A tagged thing, or the colour of a word, in the vault's list of changes; `by` is the AI agent that changed it last. */
+export type TagValue = Tagged & { k?: string; key?: string; path?: string; by?: unknown }
 
 /** What changed, in order: keys such as "file/<id>" or "colour/tag:<word>", each with what it holds now. */
 export type TagChanges = [key: string, value: TagValue | null][]

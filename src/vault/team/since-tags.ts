@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+import { asFields, words } from '../../base/json-of.ts'
 import { isPast } from '../tags/live-tags.ts'
 import type { ParentedTags, TagChanges, Tagged, TaggedFile, TaggedFolder } from '../tags/tag-records.ts'
 
@@ -10,7 +12,10 @@ export type TagChange = {
   parented?: ParentedTags[]
   /** No word is left on it. */
   removed?: true
+  /** The AI agent that alone changed it. */
+  by?: TagWriter
 }
+export type TagWriter = { session?: string; name?: string }
 
 /** The tags since a version: the changes, or all of them when the vault does not remember that far back. */
 export type TagsSince =
@@ -28,19 +33,29 @@ export type KnownTags = {
 
 /** One change for each file and folder, with what it holds in the end. */
 export function changesTold(changes: TagChanges, known: KnownTags | null, now: number): TagChange[] {
-  const last = new Map<string, TagChanges[number][1]>()
+  const last = new Map<string, { value: TagChanges[number][1]; by: TagWriter | undefined }>()
   for (const [key, value] of changes) {
+    const before = last.get(key)
+    const by = writerOf(value?.by)
     last.delete(key)
-    last.set(key, value)
+    last.set(key, { value, by: before && !isDeepStrictEqual(before.by, by) ? undefined : by })
   }
   const paths = new Map(known?.files.map(({ id, path }) => [id, path]))
-  return [...last].flatMap(([key, value]): TagChange[] => {
+  return [...last].flatMap(([key, { value, by }]): TagChange[] => {
     const [, kind, rest] = /^(file|folder)\/(.*)$/s.exec(key) ?? []
     if (!kind || rest === undefined || value?.k === 'save' || value?.k === 'colour') return []
     const file = kind === 'file' ? { id: value?.key ?? rest } : {}
     const path = value?.path ?? paths.get(rest) ?? known?.here?.local[rest] ?? rest
-    return [tagChange({ kind: kind as 'file', path, ...file }, value ?? { tags: [] }, now)]
+    return [{ ...tagChange({ kind: kind as 'file', path, ...file }, value ?? { tags: [] }, now), ...(by && { by }) }]
   })
+}
+
+function writerOf(said: unknown): TagWriter | undefined {
+  const { session, name } = asFields(said)
+  const [itsSession, itsName] = [words(session), words(name)]
+  return itsSession || itsName
+    ? { ...(itsSession && { session: itsSession }), ...(itsName && { name: itsName }) }
+    : undefined
 }
 
 /** What differs between the tags that are known and all the tags there are now. */
