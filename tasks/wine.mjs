@@ -28,6 +28,7 @@ const CHOSEN = [
   'src/vault/service/run-service',
   'src/vault/team/claims',
   'src/vornide/service/client',
+  'stand-ins/kelm/disk',
   'stand-ins/kelm/resident',
   'tool/path-named',
   'tool/commands.test',

@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { safeSegment } from './file-names.ts'
+import { canBeHere, safeSegment } from './file-names.ts'
 import { freeName } from './files-and-folders.ts'
 
 test.each([
@@ -29,3 +29,13 @@ test('names that are taken get a number before their extension', () => {
     '.env-2',
   ])
 })
+
+test.each([
+  ['plans/aux.txt', false],
+  ['plans/COM¹.txt', false],
+  ['plans/what?.txt', false],
+  ['plans/end.', false],
+  ['plans/console.txt', true],
+  ['plans/com10.txt', true],
+  ['план/計画.txt', true],
+])('Windows can have a file at %s: %s', (path, can) => expect(canBeHere(path, 'win32')).toBe(can))

@@ -46,3 +46,14 @@ export function safeSegment(name: string): string {
     .replace(DOTS_AT_END, '')
   return isDeviceName(segment) || VERSION_STORE.test(foundName(segment)) ? `Project ${segment}` : segment || 'Project'
 }
+
+const WINDOWS_REFUSES = /[<>:"|?*\\\0-\x1f]|[. ]$/
+
+/** Whether this system can have a file at this path; saves come from systems that allow other names. */
+export function canBeHere(path: string, platform = process.platform): boolean {
+  if (platform === 'win32')
+    return path
+      .split('/')
+      .every(name => name.length <= LONGEST_NAME && !WINDOWS_REFUSES.test(name) && !isDeviceName(name))
+  return path.length * 3 <= LONGEST_NAME || path.split('/').every(name => Buffer.byteLength(name) <= LONGEST_NAME)
+}

@@ -21,7 +21,8 @@ export function noteLeftOut(copy: Copy, replaced: Iterable<string>, left: readon
   if (known.size > 0) {
     for (const path of replaced) if (known.delete(path)) forget.run(path)
     const files = workingFiles(copy)
-    for (const path of known) if (!fileAt(store, files, path)) forget.run(path)
+    const isStaged = sql(store, 'select 1 from staged where path = ? and hash is not null')
+    for (const path of known) if (!fileAt(store, files, path) && !isStaged.get(path)) forget.run(path)
   }
   for (const path of left) sql(store, 'insert or ignore into left_out values (?)').run(path)
 }

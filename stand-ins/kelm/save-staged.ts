@@ -3,6 +3,7 @@ import { compareLists, editList, type FileEntry } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
 import { makeSave, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
+import { fileOnDisk } from './disk/disk-files.ts'
 import type { Output } from './output/output.ts'
 import { linksNow, mergeParents, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
 import { restoredIds } from './restored-ids.ts'
@@ -50,8 +51,10 @@ export function saveStaged(
     ],
   })
   setPosition(copy, { ...branch, latest: save.id }, save.id)
-  for (const table of ['changed', 'left_out'])
-    sql(store, `delete from ${table} where path in (select path from staged)`).run()
+  sql(store, 'delete from changed where path in (select path from staged)').run()
+  const forget = sql(store, 'delete from left_out where path = ?')
+  // A merge may have brought files that this disk cannot hold.
+  for (const { path, after } of staged) if (!after || fileOnDisk(copy, path)) forget.run(path)
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save

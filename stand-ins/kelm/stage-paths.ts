@@ -33,8 +33,10 @@ export function stagePaths(copy: Copy, paths: string[], byName: boolean, tell: (
     const before = new Map(paths.flatMap(path => stagedRows(copy, path)).map(row => [row.path, row]))
     if (changes.size > 0) noteKnownPieces(store, last)
     for (const path of paths) forgetChanged(copy, path)
-    for (const path of before.keys()) {
+    for (const [path, { hash }] of before) {
       if (changes.has(path) || clashes.has(path) || !inView(rules, path) || isBelowLink(rules, path)) continue
+      // A waiting merge brought it, and this disk cannot hold it.
+      if (hash !== null && rules.leftOut.has(path)) continue
       unstageFile(copy, path)
     }
     for (const change of changes.values()) {

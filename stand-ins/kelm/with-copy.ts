@@ -5,6 +5,7 @@ import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { renewFromFolder } from './disk/renew-from-folder.ts'
 import { recover, recoverLocked } from './disk/replace-files.ts'
+import { dropScratch } from './disk/write-files.ts'
 import { missingFrom } from './missing-pieces.ts'
 import { Failure } from './output/failure.ts'
 import { positionOf } from './position.ts'
@@ -64,6 +65,7 @@ export async function changing<T>(run: Run, copy: Copy, work: Work<T>): Promise<
   return fetching(run, copy, async () => {
     const lock = await lockCopy(copy)
     try {
+      dropScratch(copy)
       recoverLocked(copy)
       noteSmallFiles(copy)
       return await work(copy)

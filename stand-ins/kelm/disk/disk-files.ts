@@ -1,9 +1,10 @@
 import { lstatSync, type Stats } from 'node:fs'
+import { canBeHere } from '../../../src/base/file-names.ts'
 import { leadsElsewhere } from '../../store/guarded-folders.ts'
 import { measureFile } from '../../store/pieces.ts'
 import { type Copy, DOT } from '../copy.ts'
 import { Failure } from '../output/failure.ts'
-import { canBeHere, inPlaceOf } from './disk-names.ts'
+import { inPlaceOf } from './disk-names.ts'
 
 /** The project's file at this path; none where a folder on the way is a link to elsewhere or another project. */
 export function fileOnDisk(copy: Copy, path: string): Stats | undefined {

@@ -1,6 +1,5 @@
 import { existsSync, readdirSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { isDeviceName, LONGEST_NAME } from '../../../src/base/file-names.ts'
 import type { FileList } from '../../store/file-lists.ts'
 
 /**
@@ -78,15 +77,4 @@ function folded(name: string): string {
 export function savedName(name: string, list: FileList | undefined): string {
   if (process.platform !== 'darwin' || list?.files.has(name) || list?.folders.has(name)) return name
   return name.normalize()
-}
-
-const WINDOWS_REFUSES = /[<>:"|?*\\\0-\x1f]|[. ]$/
-
-/** Whether this system can have a file at this path; saves come from systems that allow other names. */
-export function canBeHere(path: string, platform = process.platform): boolean {
-  if (platform === 'win32')
-    return path
-      .split('/')
-      .every(name => name.length <= LONGEST_NAME && !WINDOWS_REFUSES.test(name) && !isDeviceName(name))
-  return path.length * 3 <= LONGEST_NAME || path.split('/').every(name => Buffer.byteLength(name) <= LONGEST_NAME)
 }

@@ -59,3 +59,26 @@ test.skipIf(!folder)('an edit right after a save is seen although the drive tell
     expect(await changed()).toBe('modify a.txt')
   }
 })
+
+test.skipIf(!folder)('files that came while a clash waited, and have no room here, stay in the saves', async () => {
+  const project = await newProject()
+  await project.save('1', { 'a.txt': '1', 'Same.txt': 'large' })
+  await project.run('branch', 'create', 'other')
+  await project.run('branch', 'switch', 'other')
+  await project.save('2', { 'a.txt': '2', 'Who comes?.txt': '?', 'same.txt': 'small' })
+  await project.run('branch', 'switch', 'main')
+  await project.save('2', { 'a.txt': '3' })
+  const here = engineCopy(foldingFolder())
+  copyFolder(join(project.root, '.quarn'), join(here.root, '.quarn'))
+  await here.run('sync', '2', '--reset')
+  expect((await here.run('branch', 'merge', 'other', '--message', 'both')).out).toContain('1 conflicted')
+  here.write({ 'a.txt~base': null, 'a.txt~mine': null, 'a.txt~theirs': null })
+  await here.run('unstage', 'a.txt')
+  await here.run('stage', 'a.txt')
+  await here.save('settled')
+  expect((await here.run('stage', '.', '--scan')).out).toMatch(/^0 files/)
+  // Where the disk has room for all of them.
+  copyFolder(join(here.root, '.quarn'), join(project.root, '.quarn'))
+  await project.run('sync', '3', '--reset')
+  expect(project.names()).toEqual(['Same.txt', 'Who comes?.txt', 'a.txt', 'same.txt'])
+})

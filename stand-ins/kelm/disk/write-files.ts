@@ -5,12 +5,14 @@ import {
   linkSync,
   lstatSync,
   mkdirSync,
+  mkdtempSync,
   rmdirSync,
   rmSync,
   type Stats,
   unlinkSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
+import { canBeHere } from '../../../src/base/file-names.ts'
 import { dropEmptyFolders } from '../../../src/base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../src/base/flush-to-disk.ts'
 import { renameOver } from '../../../src/base/replace-file.ts'
@@ -20,7 +22,7 @@ import { hasPiece, writePiece } from '../../store/pieces.ts'
 import type { Copy } from '../copy.ts'
 import { Failure, localChanges } from '../output/failure.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
-import { canBeHere, inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
+import { inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { isGitHead } from './git-head.ts'
 import { dropReady, folderOf, placeReady } from './ready-files.ts'
 import { type SeenFolder, seenFolder, seenNow } from './seen.ts'
@@ -46,15 +48,29 @@ export type Moved = Counts & { path: string; all: Counts }
  * folder is to show.
  */
 export function writeFiles(copy: Copy, files: Replacement[], becomes: string, tell?: (moved: Moved) => void): Shown {
-  const scratch = join(copy.dot, 'incoming')
-  rmSync(scratch, { recursive: true, force: true })
-  mkdirSync(scratch, { recursive: true })
+  mkdirSync(join(copy.dot, INCOMING), { recursive: true })
+  const scratch = mkdtempSync(join(copy.dot, INCOMING, '-'))
   const gone: Gone[] = []
   try {
     return writeAll(copy, files, becomes, scratch, gone, tell)
   } finally {
     stopIfWritten(copy, gone)
-    rmSync(scratch, { recursive: true, force: true })
+    dropScratch(copy)
+  }
+}
+
+/** Where in the engine's folder files lie that are being written, and those that they replace. */
+const INCOMING = 'incoming'
+
+/**
+ * Windows deletes no file that another program holds open, under its second name neither. What stays is dropped before a
+ * later run looks at files: their times change with it.
+ */
+export function dropScratch(copy: Copy): void {
+  try {
+    rmSync(join(copy.dot, INCOMING), { recursive: true, force: true })
+  } catch {
+    // See above.
   }
 }
 
