@@ -84,6 +84,7 @@ test('an erased file leaves every save, here, on the vault and with the others',
   ann.write('same.txt', 'twice')
   const { signature = '' } = await ann.does(root => saveNow(root, 'twins'))
   await ann.does(pushNow)
+  await bob.does(root => syncNow(root))
   expect(await bob.does(root => obliterateFile(root, ['secret.txt']))).toMatchObject({ code: 'needs_manage' })
   await cloud.switches({ pushes: { times: 1, refuse: 'not now' } })
   const warning = expect.stringContaining('(file twin.txt): remove it there and obliterate again')

@@ -2,27 +2,21 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { shellWord } from '../src/base/shell-word.ts'
 import { firstFew } from '../src/base/texts.ts'
-import { outsideTold } from '../src/vault/copy/view/out-of-view.ts'
-import { type Unsavable, unsavableAt, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
+import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
+import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
-import { neverSharedTest } from '../src/vault/never-share/is-never-shared.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
-import { filledFolders, filledTest } from '../src/vault/projects/project-links.ts'
+import { filledFolders } from '../src/vault/projects/project-links.ts'
 import { advise, shown } from './answer.ts'
 
 /** Names the files that exist only in a partial copy and that its saves leave out, as it does not keep their place. */
 export async function outsideWords(root: string, name: string): Promise<string | undefined> {
-  // What no save takes anywhere isn't left out for its place.
-  const isNeverShared = neverSharedTest(root)
-  const outside = (await outsideTold(root)).filter(path => !unsavableAt(root, path) && !isNeverShared(path, false))
-  if (outside.length === 0) return undefined
-  const isFilled = await filledTest(root)
-  const unsaved = outside.filter(path => !isFilled(path))
-  const [first] = unsaved
+  const { outside } = await howItStands(root, 'outside')
+  const [first] = outside
   if (first === undefined) return undefined
-  return `in no save, as this copy keeps only a part of the project: ${firstFew(unsaved.map(shown))} (\`quarn sparse-checkout ${shellWord(name)} add ${shellWord(first)}\` has it saved)`
+  return `in no save, as this copy keeps only a part of the project: ${firstFew(outside.map(shown))} (\`quarn sparse-checkout ${shellWord(name)} add ${shellWord(first)}\` has it saved)`
 }
 
 /** Names what no save can hold, beside a save that was made. */

@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { BranchEntry } from '../../src/vault/engine/history-records.ts'
 import { readPosition } from '../../src/vault/history/position.ts'
-import { branchGraph } from '../../src/vault/history/read-branches.ts'
+import { readBranchListVault } from '../../src/vault/history/read-branches.ts'
 import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
@@ -95,11 +95,18 @@ function line({ name, current, remote, from, moved }: BranchEntry): string {
 
 /** How a branch comes back that is about to be deleted, when it has saves that the copy's own branch lacks. */
 async function wayBackTo({ root, project }: Asked, branch: string): Promise<string | undefined> {
-  const latest = (await branchGraph(root).catch(() => undefined))?.get(branch)?.latest
+  // Others may have sent more to it than this copy has.
+  const known = (await readBranchListVault(root).catch(() => undefined))?.graph.get(branch)
+  const latest = known?.remoteLatest ?? known?.latest
   const position = latest ? await readPosition(root) : null
-  const apart = latest && position ? await savesApart(root, position.tip, latest, { localOnly: true }) : null
+  const apart = latest && position ? await savesApart(root, position.tip, latest) : null
   if (!latest || !position || !apart || apart.other.length === 0) return undefined
-  const name = shellWord(project.name)
-  const back = `quarn restore ${name} --save ${latest.slice(0, 12)} --reset`
-  return `it had ${count(apart.other.length, 'save')} that ${position.branchName} lacks: \`${back}\` and then \`quarn branch ${name} new ${shellWord(branch)}\` bring it back`
+  const call = (words: string) => `\`quarn ${words}\``
+  const [name, again] = [shellWord(project.name), shellWord(branch)]
+  const steps = [
+    call(`branch ${name} new ${again}`),
+    call(`branch ${name} switch ${again}`),
+    call(`restore ${name} --save ${latest.slice(0, 12)}`),
+  ]
+  return `it had ${count(apart.other.length, 'save')} that ${position.branchName} lacks: ${steps.join(', ')} bring them back`
 }

@@ -28,6 +28,7 @@ import { signInIdentity } from '../logins.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProject } from '../project-named.ts'
 import { tellingOfClashes } from '../telling-of-clashes.ts'
+import { unsentWords } from '../unsent-words.ts'
 import { tellOfFilled } from './subprojects.ts'
 
 /** What a person may choose for a project's new cloud copy. */
@@ -160,6 +161,7 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
   const forUs = wait || bringBack ? undefined : await pushThroughService(asked.root)
   if (forUs) {
     answer(forUs, ({ outcome, pushed }) => (outcome ? sentWords({ outcome, pushed }) : GOES_ON))
+    advise(await unsentWords(asked.root, asked.project.name))
     if (broughtOthers(forUs)) await tellOfFilled(asked.root)
     return adviseOn(forUs, asked)
   }
@@ -174,6 +176,7 @@ async function send(asked: Asked, { wait, bringBack }: Options): Promise<void> {
       : undefined,
   ])
   advise(sent.aside)
+  advise(await unsentWords(asked.root, asked.project.name))
   if (broughtOthers(sent)) await tellOfFilled(asked.root)
   adviseOn(sent, asked)
 }
@@ -216,9 +219,12 @@ function broughtOthers({ outcome }: { outcome?: string }): boolean {
   return outcome === 'merged' || outcome === 'fast-forwarded'
 }
 
-function sentWords({ outcome, pushed, accepted }: { outcome: string; pushed?: number; accepted?: boolean }): string {
+type Sent = { outcome: string; pushed?: number; accepted?: boolean; branches?: string[] }
+
+function sentWords({ outcome, pushed, accepted, branches = [] }: Sent): string {
   if (outcome === 'nothing') return 'everything was sent before'
-  const saves = pushed ? `sent ${count(pushed, 'save')}` : 'sent'
+  const also = branches.length > 0 ? `${pushed ? ', and' : ''} what waited on ${firstFew(branches.map(shown))}` : ''
+  const saves = `${pushed ? `sent ${count(pushed, 'save')}` : 'sent'}${also}`
   if (accepted) return `${saves}; the vault merges it with what others sent`
   return outcome === 'merged' ? `${saves}, merged with what others sent` : saves
 }

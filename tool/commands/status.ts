@@ -7,8 +7,9 @@ import { type HeldOut, heldOutOfSaves, heldOutWhy } from '../../src/vault/copy/c
 import { waitingMerge } from '../../src/vault/copy/clashes/merging/waiting-merge.ts'
 import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
-import { goneBack, goneBackWords } from '../../src/vault/copy/saves/commit/gone-back.ts'
+import { goneBackWords } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
+import { howItStands } from '../../src/vault/copy/standing/how-it-stands.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { unsavableWhy } from '../../src/vault/engine/output/unsavable.ts'
 import { type Freshness, projectFreshness } from '../../src/vault/history/cloud-status.ts'
@@ -24,6 +25,7 @@ import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
+import { unsentWords } from '../unsent-words.ts'
 
 export function status(command: Command): void {
   command
@@ -33,12 +35,14 @@ export function status(command: Command): void {
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
       inProject([project], async ({ root, project: { name, unpushedAt } }) => {
         // All at once: people ask this so often that each engine run in a row shows.
-        const [position, changes, sent, notHere, outside, freshness] = await Promise.all([
+        const [position, changes, sent, notHere, outside, unsent, { older }, freshness] = await Promise.all([
           vaultPosition(root),
           stagedChanges(root),
           outgoing(root),
           notOnThisDisk(root),
           outsideWords(root, name),
+          unsentWords(root, name),
+          howItStands(root, 'older'),
           cloud ? projectFreshness(root) : undefined,
         ])
         const unread = position ? null : await unreadHistory(root)
@@ -46,7 +50,6 @@ export function status(command: Command): void {
         // A merge that waits has changed files.
         const merging = changes.staged.length + changes.unstaged.length > 0 && (await waitingMerge(root))
         const { open } = superpositionsOf(root)
-        const back = await goneBack(root)
         const { ok, ...listed } = changes
         const heldOut = await heldOutOf(root, changes, open)
         const rules = changes.ok && changes.neverShare ? await neverShareWords(root, name) : []
@@ -60,7 +63,7 @@ export function status(command: Command): void {
           outgoing: sent,
           open,
           merging,
-          goneBack: back,
+          goneBack: older,
           freshness,
         }
         answer(read, () => [
@@ -71,7 +74,8 @@ export function status(command: Command): void {
           stillUnsharedWords(root, name),
           notHere,
           outside,
-          back ? goneBackWords(name, back) : undefined,
+          ...unsent,
+          older ? goneBackWords(name, older) : undefined,
           merging ? waitingMergeWords(name) : undefined,
           takeObeyedWords(root),
           open.length > 0

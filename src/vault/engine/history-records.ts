@@ -83,4 +83,6 @@ export type BranchNode = {
   /** The id of the branch it started from. */
   parentId?: string
   remoteLatest?: string
+  /** Somebody deleted the branch on the vault. */
+  deletedOnVault?: true
 }

@@ -22,6 +22,7 @@ import { isServiceProcess } from '../service-calls/service-process.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 import { readPosition } from './position.ts'
 import { type BranchList, readBranchList, readBranchListVault } from './read-branches.ts'
+import { unsentIn } from './unsent-branches.ts'
 
 /** A copy's branches. With `vault` the vault's own list is read before the answer. */
 export async function branchesOf(root: string, vault = false): Promise<BranchAnswer> {
@@ -31,6 +32,7 @@ export async function branchesOf(root: string, vault = false): Promise<BranchAns
   if (!isPublished(root)) return settleBranches(root, await readBranchList(root, true))
   if (vault) {
     const merged = await readBranchListVault(root).catch(() => null)
+    if (merged) await unsentIn(root, merged)
     const answer = merged && settleBranches(root, withKnownRemote(root, merged))
     if (answer?.ok) return answer
   }
@@ -46,10 +48,13 @@ async function refreshBranchesOnline(folder: string): Promise<void> {
   const root = resolve(folder)
   if (branchesOnlineInFlight.has(root)) return
   branchesOnlineInFlight.add(root)
-  const shown = () => JSON.stringify(branchMemo.get(root)?.answer.branches)
+  const shown = () =>
+    JSON.stringify([branchMemo.get(root)?.answer.branches, projectOf(projectsNow(), root)?.unsentBranches])
   const before = shown()
   try {
-    const answer = settleBranches(root, withKnownRemote(root, await readBranchListVault(root)))
+    const listed = await readBranchListVault(root)
+    await unsentIn(root, listed)
+    const answer = settleBranches(root, withKnownRemote(root, listed))
     if (answer.ok && shown() !== before) tellTreeChanged(root)
   } catch {
     // The list shown stays.

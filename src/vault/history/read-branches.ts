@@ -78,8 +78,11 @@ export async function readBranchListVault(root: string, repoId?: string, justClo
   const answer = asked && local.out.length > 0 ? await briefly(root, asked) : null
   if (answer === undefined) return local
   if (answer?.status !== 200) return readBranchList(root, false, repoId)
-  const onVault = branchesIn(answer.text).filter(branch => nameOf(branch) && !branch.deleted)
+  const all = branchesIn(answer.text).filter(nameOf)
+  const onVault = all.filter(branch => !branch.deleted)
   const { graph } = local
+  const deleted = new Set(all.filter(branch => branch.deleted).map(branch => textOf(branch.id)))
+  for (const node of graph.values()) if (node.id && deleted.has(node.id)) node.deletedOnVault = true
   const names = namesById(onVault)
   for (const [name, node] of graph) if (node.id) names.set(node.id, name)
   const list = new Map(local.out.map(entry => [entry.name, entry]))

@@ -38,6 +38,8 @@ export type ProjectRecord = {
   rung?: { role: 'read' | 'write' | null; manages: boolean; may: May; at: number }
   /** Since when saves made here wait to be pushed. */
   unpushedAt?: number
+  /** The copy's branches with saves that no branch of the vault has, as last looked. The one it stands on tells by itself. */
+  unsentBranches?: UnsentBranch[]
   lastPush?: LastPush
   pendingVerdict?: PendingVerdict
   lastVerdict?: PushVerdict
@@ -68,6 +70,14 @@ export type PublishIntent = {
 
 export const PROJECT_TABS = ['find', 'editor', 'repo'] as const
 export type ProjectTab = (typeof PROJECT_TABS)[number]
+
+export type UnsentBranch = {
+  name: string
+  /** Somebody deleted the branch on the vault: its saves are in the copies that have it. */
+  deleted?: true
+  /** Why the last push left it here. */
+  why?: string
+}
 
 /** How the last push of a project ended, whoever made it. */
 export type LastPush = {

@@ -16,8 +16,8 @@ import { removeProject } from '../folders/remove-project.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { readPositionNow } from '../history/position.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
-import { readBranchListVault } from '../history/read-branches.ts'
 import { commonAncestor } from '../history/saves-apart.ts'
+import { lookForUnsent } from '../history/unsent-branches.ts'
 import { madeAgainTest, neverSharedTest } from '../never-share/is-never-shared.ts'
 import { walkFiles } from '../never-share/local-walk.ts'
 import { slugFor } from '../projects/cloud-address.ts'
@@ -68,6 +68,9 @@ const NOT_SENT =
 const NOT_CONFIRMED =
   "could not confirm that the vault holds this copy's newest save (no answer from it): sync, then offload. Or force to discard it."
 
+const deletedBranchWords = (name: string) =>
+  `somebody deleted the branch ${name} for everybody, and its saves are only in this copy: switch to it and push it again, or force to discard them.`
+
 /** Where files of the person's lie that had to make room for others. */
 const SET_ASIDE = ['velloran-set-aside', 'velloran-subproject-aside']
 
@@ -100,20 +103,11 @@ async function grewFrom(root: string, newer: string, older: string): Promise<boo
 
 /** The branch that the copy stands on is one of many: each may hold saves that no branch of the vault has. */
 async function unsentBranchWords(root: string): Promise<string | null> {
-  const listed = await readBranchListVault(root).catch(() => null)
-  const branches = [...(listed?.graph.values() ?? [])]
-  if (!listed?.fromVault || branches.length === 0) return NOT_CONFIRMED
-  const sent = branches.flatMap(({ remoteLatest }) => remoteLatest ?? [])
-  for (const { latest, remoteLatest } of branches) {
-    if (!latest || (remoteLatest && (await grewFrom(root, remoteLatest, latest)))) continue
-    if (!(await isIn(root, sent, latest))) return NOT_SENT
-  }
-  return null
-}
-
-async function isIn(root: string, newest: string[], save: string): Promise<boolean> {
-  for (const one of newest) if (await grewFrom(root, one, save)) return true
-  return false
+  const unsent = await lookForUnsent(root)
+  if (!unsent) return NOT_CONFIRMED
+  const deleted = unsent.find(branch => branch.deleted)
+  if (deleted) return deletedBranchWords(deleted.name)
+  return unsent.length > 0 ? NOT_SENT : null
 }
 
 async function unsavedWords(root: string): Promise<string | null> {

@@ -25,7 +25,8 @@ export async function disconnectFromCloud(given: string): Promise<Disconnected> 
   const wasPublished = Boolean(record.vaultAt || record.hostedUrl)
   // A copy that was found gone counts as deleted from here on.
   if (record.remoteGoneAt && !record.cloudDeletedAt) record.cloudDeletedAt = record.remoteGoneAt
-  for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt'] as const) delete record[field]
+  for (const field of ['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt', 'unsentBranches'] as const)
+    delete record[field]
   const saved = saveProjects(file)
   if (!saved.ok) return refused(saved.error)
   const watched = isWatched(root)

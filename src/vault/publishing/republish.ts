@@ -10,6 +10,7 @@ import { keptOrigins } from '../cloud/origins.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/clashes/beside/lift-swaps.ts'
+import { unsettledWords } from '../copy/standing/settled.ts'
 import { movePartials } from '../downloads/partial-downloads.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
@@ -44,7 +45,17 @@ const LOCK_MS = 15_000
 
 /** What the record tells of the cloud copy that is left behind. */
 const OF_OLD_COPY = [
-  ...(['vaultAt', 'hostedUrl', 'hostedAt', 'remoteGoneAt', 'unpushedAt', 'pendingVerdict', 'repoId', 'rung'] as const),
+  ...([
+    'vaultAt',
+    'hostedUrl',
+    'hostedAt',
+    'remoteGoneAt',
+    'unpushedAt',
+    'unsentBranches',
+    'pendingVerdict',
+    'repoId',
+    'rung',
+  ] as const),
   ...(['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'slugFromLink', 'region'] as const),
 ]
 
@@ -117,6 +128,8 @@ function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRec
 
 /** Why nothing can be published now, as far as the drive and the cloud say so beforehand. */
 async function notReadyWords(root: string): Promise<Refused | null> {
+  const unsettled = await unsettledWords(root)
+  if (unsettled) return { ok: false, error: `${unsettled}, then publish it anew` }
   const full = await fullDriveRefusal(root)
   if (full) return { ok: false, error: full }
   if (currentShareCredential() === '') return { ok: false, error: 'sign in first' }

@@ -12,6 +12,7 @@ import { tokenPayload, vaultJwt } from '../cloud/vault-tokens.ts'
 import { numberedSibling } from '../copy/clashes/beside/copies-beside.ts'
 import { dropTmp, exchange, leftBehind, tmpIn } from '../copy/files/scratch.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
+import { unsettledWords } from '../copy/standing/settled.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
 import { kelm } from '../engine/kelm.ts'
 import { looksLikeOption } from '../engine/path-args.ts'
@@ -20,7 +21,6 @@ import { DOT, DOT_KELM, hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { copyInside } from '../folders/folder-refusal.ts'
 import { copyWhole } from '../folders/whole-folders.ts'
-import { readPositionNow } from '../history/position.ts'
 import { forgetWalk, localWalk } from '../never-share/local-walk.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
@@ -95,9 +95,8 @@ async function linkRefusal(project: string, at: string): Promise<string | undefi
     return 'a subproject goes in a project on our hosting: publish this one first (`quarn push`)'
   }
   // The newest save may have files there that this copy lacks: they would leave the project.
-  const position = await readPositionNow(project)
-  if (position?.tip && position.tip !== position.revision)
-    return 'this copy is on an older save: get up to date first, then make the subproject'
+  const unsettled = await unsettledWords(project, { paths: [at], needsNewest: true })
+  if (unsettled) return `${unsettled}, then make the subproject`
   const listed = await linksListed(project)
   if (!listed.ok) {
     return `this project's subprojects could not be read, so nothing was made: ${listed.error || 'kelm did not answer'}`

@@ -61,7 +61,9 @@ async function deleteBranchOnce(folder: string, name: string): Promise<BranchDel
 /** The record's names from the vault are listed until the vault is asked again. */
 function forgetInRecord(root: string, branch: string): void {
   try {
-    changeProject(root, ({ branchList }) => {
+    changeProject(root, ({ branchList, unsentBranches }) => {
+      const at = unsentBranches?.findIndex(({ name }) => name === branch) ?? -1
+      if (at >= 0) unsentBranches!.splice(at, 1)
       if (!branchList) return
       branchList.names = branchList.names.filter(name => name !== branch)
       if (branchList.remote) branchList.remote = branchList.remote.filter(name => name !== branch)

@@ -10,6 +10,7 @@ import { type SwitchRun, switchedSoFar, switchRun } from '../../engine/output/sw
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { currentBranchOf } from '../../history/branches.ts'
 import { refreshVersionCount } from '../../history/position.ts'
+import { noteUnsentHere } from '../../history/unsent-branches.ts'
 import { movingCopy } from '../../never-share/moving-copy.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
@@ -66,6 +67,7 @@ async function switchHere(
 ): Promise<SwitchAnswer> {
   const progress = progressTeller(root, branch, onProgress)
   const current = await currentBranchOf(root)
+  await noteUnsentHere(root)
   const run = await pastObstacles(root, () => runSwitch(root, branch, progress))
   // A copy that was on the branch already tells nothing by being on it still.
   const wasThere = current.ok && current.branch === branch

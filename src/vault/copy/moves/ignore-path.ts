@@ -1,7 +1,6 @@
 import { join, posix } from 'node:path'
 import { entriesOf, statAt } from '../../../base/files-and-folders.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
-import { firstFew } from '../../../base/texts.ts'
 import { fileSystemIgnoresCase } from '../../engine/vault-paths.ts'
 import { ignoreRulesOf, setIgnoreRules } from '../../never-share/edit-never-share.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
@@ -10,9 +9,9 @@ import { walkFiles } from '../../never-share/local-walk.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { ignoreTest } from '../../rules/never-share-rules.ts'
-import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
+import { unsettledWords } from '../standing/settled.ts'
 
 /** `left` are the files that were shared until now. */
 type Ignored = SaveResult & { left?: string[] }
@@ -22,9 +21,9 @@ export async function ignorePath(root: string, path: string): Promise<Ignored | 
   const onDisk = statAt(join(root, path))
   if (!onDisk) return refused(`${path} is not here`)
   const isFolder = onDisk.isDirectory()
-  const open = Object.keys(readSuperposed(root).paths).filter(clash => clash === path || clash.startsWith(`${path}/`))
-  // Its other versions would be shared on, and settling would take the file from this disk.
-  if (open.length > 0) return refused(`settle the two versions of ${firstFew(open)} first (quarn resolve)`)
+  // Other versions of it would be shared on, and settling would take the file from this disk.
+  const unsettled = await unsettledWords(root, { paths: [path], mayBeOlder: true })
+  if (unsettled) return refused(unsettled)
   const rule = neverSharedTest(root)(path, isFolder) ? undefined : `/${path}${isFolder ? '/' : ''}`
   const other = rule && alsoRuledOut(root, path, rule)
   if (other) {

@@ -26,6 +26,7 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
+import { unsettledWords } from '../standing/settled.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { vaultJob } from './tidy.ts'
 
@@ -75,6 +76,8 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   const repository = publishedId(root)
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached
+  const unsettled = await unsettledWords(root, { paths, needsNewest: true })
+  if (unsettled) return { ok: false, code: 'not_settled', error: `${unsettled}, then erase it: nothing was erased` }
   const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
   if (!vault.ok) return vault
   const { report } = vault

@@ -43,6 +43,8 @@ export type PushOutcome = {
   /** How many saves the vault lacked; absent when the engine did not say. */
   pushed?: number
   sent?: { fragments: number; bytes: number }
+  /** The other branches whose saves went along. */
+  branches?: string[]
   /** The vault took the push and merges it later; `save` is the one to hear of. */
   accepted?: boolean
   save?: string

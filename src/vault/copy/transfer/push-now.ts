@@ -16,6 +16,7 @@ import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { afterPush } from './auto-push.ts'
 import { type PushOutcome, pushFailure, unreachablePush } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
+import { sendOtherBranches } from './send-other-branches.ts'
 
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
 export const pushNow: (root: string) => Promise<PushOutcome> = oneAtATime(
@@ -71,11 +72,12 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
   runtime.pushPending = false
   markUnpushed(root, null)
   clearRemoteGone(root)
+  const sentOthers = await sendOtherBranches(root)
   const outcome = push.merged
     ? 'merged'
     : push.fastForwarded
       ? 'fast-forwarded'
-      : push.nothingToSend
+      : push.nothingToSend && sentOthers.length === 0
         ? 'nothing'
         : 'sent'
   const save = push.accepted ? (await readPosition(root))?.revision.toLowerCase() : undefined
@@ -87,6 +89,7 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
     outcome,
     ...(outcome === 'nothing' ? { pushed: 0 } : {}),
     sent: push.sent,
+    ...(sentOthers.length > 0 ? { branches: sentOthers } : {}),
     ...(save ? { accepted: true, save } : {}),
     detail: lastLines(push.out),
   }

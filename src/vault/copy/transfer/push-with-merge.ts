@@ -148,7 +148,8 @@ async function pushParents(root: string, branch?: string, depth = 0): Promise<Pa
   }
 }
 
-async function pushBranch(root: string, id: string): Promise<PushRun> {
+/** Sends a branch that the copy need not stand on, by its id or name. */
+export async function pushBranch(root: string, id: string): Promise<PushRun> {
   const args = ['branch', 'push', id, '--fast-forward-merge']
   return pushRun(await kelmTransfer(root, args, { onLine: line => pushProgressLine(root, line) }))
 }
