@@ -16,6 +16,7 @@ import { keepSecretsOut, keepsSecretsOut } from './never-share/nothing-preset.ts
 import { afterLinkedPush, linksAfterTransfer } from './projects/project-links.ts'
 import { markOwnHistory, needSameHistory } from './projects/strange-history.ts'
 import { putBackUnplaced } from './publishing/subproject.ts'
+import { stickyTagsAfterSave } from './tags/sticky-tags.ts'
 import { tagsAfterTransfer } from './team/tags-after-transfer.ts'
 
 const onlineRun =
@@ -98,5 +99,10 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     failed: run => keepHome.get(run)?.(),
   },
   HISTORY_MOVED,
+  {
+    name: 'words on every save',
+    concerns: ({ verb, sub }) => verb === 'commit' || (verb === 'branch' && sub === 'merge'),
+    succeeded: stickyTagsAfterSave,
+  },
   { name: 'piece index', concerns: () => true, succeeded: piecesAfterRun },
 ]

@@ -126,7 +126,7 @@ test.each([
   ],
   [
     ['--identity', 'me', 'commit', 'sync'],
-    ['commit moved /copy', 'piece index'],
+    ['commit moved /copy', 'words on every save', 'piece index'],
   ],
   [['--json', 'branch', 'list'], ['piece index']],
 ])('%j concerns %j', async (args, steps) => {

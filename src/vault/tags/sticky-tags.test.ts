@@ -3,7 +3,10 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../test/support/real-copy.ts'
 import { type SharedCopy, teamProject } from '../../../test/support/shared-project.ts'
+import { readJsonOr } from '../../base/json-file.ts'
+import { settleSuperposition } from '../copy/clashes/settle.ts'
 import { syncNow } from '../copy/moves/pull.ts'
+import { restoreFile } from '../copy/moves/restore-file.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { readPositionNow } from '../history/position.ts'
@@ -47,6 +50,28 @@ test.each([
   expect(saveTagsWait(bob.root)).toBe(false)
   expect(await taggedSaves(ann, saves)).toEqual([['Bob', []]])
   expect(readCopy(ann.root)!.saves[0]!.parented).toMatchObject([{ parents: ['who'], tags: ['by bob'] }])
+})
+
+test('sticky words come on the saves that a restore, a merge and a settled clash make, and on no others', async () => {
+  const [ann, bob] = (await teamProject(cloud, 'Each', { 'a.txt': 'a\n' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const first = (await bob.does(readPositionNow))!.revision
+  bob.does(root => projectStickyTags(root, { words: ['mine'] }))
+  const waiting = `${bob.root}/.quarn/velloran-save-tags-pending.json`
+  const marked = () => readJsonOr(waiting, { saves: [] }).saves.length + (readCopy(bob.root)?.saves.length ?? 0)
+  const save = async (copy: SharedCopy, text: string) => {
+    copy.write('a.txt', text)
+    expect(await copy.does(root => saveNow(root, text))).toMatchObject({ saved: true })
+  }
+  await save(ann, 'hers')
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await save(bob, 'his')
+  expect(marked()).toBe(1)
+  expect(await bob.does(syncNow)).toMatchObject({ ok: true })
+  const kept = marked()
+  expect(await bob.does(root => settleSuperposition(root, ['a.txt'], 'kept'))).toMatchObject({ ok: true })
+  expect(marked()).toBe(kept + 1)
+  expect(await bob.does(root => restoreFile(root, 'a.txt', first))).toMatchObject({ ok: true })
+  expect(marked()).toBe(kept + 2)
 })
 
 test('sticky words that a busy vault did not take go with the next push', async () => {

@@ -4,8 +4,10 @@ import { withFileLock } from '../../base/file-lock.ts'
 import { isHash } from '../../base/ids.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
 import type { Refused } from '../../base/refused.ts'
+import type { EngineRun } from '../engine/engine-run.ts'
+import type { KelmResult } from '../engine/kelm-result.ts'
+import { commitRun } from '../engine/output/commit-output.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { historyPageQuiet } from '../history/history.ts'
 import { readPosition } from '../history/position.ts'
 import { tagsRoot } from '../projects/hosted-project.ts'
 import { normalTag, tagList } from '../rules/tag-word.ts'
@@ -45,33 +47,22 @@ function stickyAt(root: string): StickyTag[] {
   return Array.isArray(tags) ? tags : []
 }
 
-/** Notes the sticky words for the saves just made, `count` of them when it was made in parts. */
-export async function queueStickyTags(folder: string, count = 1): Promise<void> {
-  const root = resolve(folder)
+/** Notes the sticky words for the save that an engine run made here, whatever it was for. */
+export async function stickyTagsAfterSave({ verb, root }: EngineRun, result: KelmResult): Promise<void> {
   const tags = stickyAt(root)
   if (tags.length === 0) return
   const position = await readPosition(root)
-  const tip = position?.tip.toLowerCase() ?? ''
-  if (!isHash(tip)) return
-  const parts = count > 1 ? await newestSaves(root, count) : []
-  const saves = parts.includes(tip) ? parts : [tip, ...parts]
+  // A merge that made none may have moved the copy to somebody else's.
+  const made = commitRun(result).save?.signature ?? (verb === 'commit' ? position?.tip : undefined)
+  const save = made?.toLowerCase() ?? ''
+  if (!isHash(save)) return
   const branch = position?.branchId?.toLowerCase()
-  changePending(root, pending => {
-    const known = new Set(pending.map(({ save }) => save))
-    const made = saves.filter(save => !known.has(save)).map(save => ({ save, tags, ...(branch && { branch }) }))
-    return [...pending, ...made].slice(-MOST_PENDING)
-  })
+  changePending(root, pending => [...pending, { save, tags, ...(branch && { branch }) }].slice(-MOST_PENDING))
 }
 
 /** Whether words wait for saves that the vault did not have yet. */
 export function saveTagsWait(root: string): boolean {
   return existsSync(join(resolve(root), DOT, PENDING_SAVE_TAGS))
-}
-
-async function newestSaves(root: string, count: number): Promise<string[]> {
-  const page = await historyPageQuiet(root, null, count).catch(() => null)
-  const own = page?.rows.filter(({ side }) => !side) ?? []
-  return own.map(({ signature }) => signature.toLowerCase()).filter(isHash)
 }
 
 /**

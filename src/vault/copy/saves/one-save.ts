@@ -16,7 +16,6 @@ import { formerPlaces } from '../../history/project-status.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
-import { queueStickyTags } from '../../tags/sticky-tags.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { holdSwapped } from '../clashes/beside/held-out-of-saves.ts'
@@ -236,7 +235,6 @@ async function commitAsItIs(
 /** The words of a save go to the cloud, and the save itself where the project wants that. */
 async function sendSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
   const { parts = 1, save } = commit
-  await queueStickyTags(root, parts).catch(() => {})
   saved.tell(root, save?.number)
   // Before the push, which may move the copy on.
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
