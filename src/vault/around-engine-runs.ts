@@ -2,6 +2,7 @@ import { needActionsAllowed } from './actions/ask-before-action.ts'
 import { liftSwaps } from './copy/clashes/beside/lift-swaps.ts'
 import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swap.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'
+import { pendingRevision } from './copy/transfer/accepted-push.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
 import { piecesAfterRun } from './downloads/piece-index.ts'
 import { type AroundRun, aroundStep, type EngineRun, HISTORY_MOVED } from './engine/engine-run.ts'
@@ -90,7 +91,11 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     succeeded: run => markOwnHistory(run.copy),
   },
   { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
-  { name: 'own versions', concerns: onlineRun('sync', 'clone'), succeeded: run => superposedAfterTransfer(run.copy) },
+  {
+    name: 'own versions',
+    concerns: onlineRun('sync', 'clone'),
+    succeeded: run => superposedAfterTransfer(run.copy, pendingRevision(run.copy)),
+  },
   // Last of those that bring another list: the version of it that is shown here may come from others, too.
   {
     name: 'files that others open',

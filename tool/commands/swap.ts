@@ -59,8 +59,8 @@ async function list({ root, project }: Asked, settled?: true): Promise<void> {
     const areMine = open.some(({ kept, versions }) => versions.every(({ whoId }) => whoId && whoId === kept.whoId))
     return [
       ...open.map(({ path, kept, versions, here }) => {
-        const others = versions.map(versionWords).join(', ')
-        return `${shown(path)}  kept: ${versionWords(kept)}; set aside: ${others}${here === 'kept' ? '' : ' (shown here)'}`
+        const others = versions.map(side => `${versionWords(side)}${side.at === here ? ' (shown here)' : ''}`)
+        return `${shown(path)}  kept: ${versionWords(kept)}; set aside: ${others.join(', ')}`
       }),
       together &&
         `\`quarn resolve ${name} three ${shellWord(together)}\` puts both together: they changed different lines of it`,

@@ -73,7 +73,7 @@ export async function planSettling(
   { myIds, views }: { myIds: string[]; views: MarkedView[] },
 ): Promise<SettlePlan> {
   const swap = readSwaps(root).paths[path] ?? {}
-  const side = chooseSide(path, entry, choice, options.by, myIds)
+  const side = chooseSide(path, entry, choice, options.by, { myIds, shown: swap.at })
   const places = views.flatMap(({ clash, at }) => (clash === path ? [at] : []))
   const isViewed = places.includes(path)
   const copies = places.filter(at => at !== path)
@@ -145,7 +145,7 @@ function chooseSide(
   entry: ClashEntry,
   choice: SettleChoice,
   by: string | undefined,
-  myIds: string[],
+  { myIds, shown }: { myIds: string[]; shown: string | undefined },
 ): Candidate | null {
   const { kept, versions } = candidatesOf(entry)
   const isMine = (side: Candidate) => isMineId(side.whoId, myIds)
@@ -164,11 +164,15 @@ function chooseSide(
         other ?? refuse(by === undefined ? `${path} has no other version to keep` : `no version of ${path} by ${by}`)
       )
     }
-    case 'mine':
-      return (
-        (isMine(kept) ? kept : versions.findLast(isMine)) ??
-        refuse(`none of the versions of ${path} is yours: say kept or other`)
-      )
+    case 'mine': {
+      const own = [kept, ...versions].filter(isMine)
+      // Made at two computers: only the person knows which one is meant, unless one of them lies before them.
+      const [mine, ...more] = isMine(kept) ? own : own.filter(({ at }) => own.length === 1 || at === shown)
+      if (mine && more.length === 0) return mine
+      if (own.length === 0) refuse(`none of the versions of ${path} is yours: say kept or other`)
+      const are = own.length > versions.length ? 'every version' : 'more than one version'
+      return refuse(`${are} of ${path} is yours: say kept or other`)
+    }
     case 'theirs':
       return (
         versions.findLast(side => !isMine(side)) ??

@@ -12,6 +12,7 @@ import { unstagePaths } from '../saves/commit/staging-list.ts'
 import { heldOutOfSaves } from './beside/held-out-of-saves.ts'
 import { readSuperposed, writeSuperposed } from './beside/superposition-record.ts'
 import { restoreSwaps, swapSuperposition } from './beside/swap.ts'
+import { writeSwaps } from './beside/swaps-record.ts'
 import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
 
@@ -64,9 +65,13 @@ test('"both" leaves two files, and a copy saved elsewhere or a side that is not 
   expect(['a.txt', 'a~ann.txt', ASIDE].map(copy.saved)).toEqual(['his\n', 'hers\n', null])
 })
 
-test('a version set aside goes where its file was moved to since', async () => {
+test.each([false, true])('a version set aside goes where its file was moved to since, shown: %s', async isShown => {
   const copy = clashingCopy(ann, 'moved')
   copy.save('moved', { 'a.txt': null, 'b.txt': 'his\n' })
+  if (isShown) {
+    writeSwaps(copy.root, { v: 1, paths: { 'a.txt': { at: ASIDE } } })
+    copy.write({ 'a.txt': 'hers\n' })
+  }
   expect(await settleSuperposition(copy.root, ['a.txt'], 'other', { onto: 'b.txt' })).toMatchObject({
     ok: true,
     open: 0,

@@ -23,6 +23,7 @@ import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/copies-beside.t
 import { holdSwapped } from './beside/held-out-of-saves.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { markedViews } from './beside/marked-views.ts'
+import { keepShownEdits, showThere } from './beside/shown-version.ts'
 import {
   readSuperposed,
   refusedWords,
@@ -32,7 +33,7 @@ import {
   unionSettled,
   writeSuperposed,
 } from './beside/superposition-record.ts'
-import { carrySwappedEdits, readSwaps, type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
+import { readSwaps, type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
 import { waitingMerge } from './merging/waiting-merge.ts'
 import {
   type Drop,
@@ -142,12 +143,6 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
   return staged
 }
 
-function keepShownEdits(root: string, paths: string[]): void {
-  const { failed } = carrySwappedEdits(root)
-  const lost = paths.find(path => failed.has(path))
-  if (lost) throw new Refusal(`the edits at ${lost} could not be kept, so nothing was settled`)
-}
-
 function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
   const [first] = plans
   const what = plans.length === 1 ? first!.path : `${plans.length} files`
@@ -201,12 +196,12 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   const place = onto ?? path
   const file = join(root, place)
   const replaces = side.deleted || side.kind === 'version' || kept !== undefined
-  // The edits of a version shown at the path lie in its own file already, but for what was typed this moment.
-  const shown = place === path && swap.at !== undefined
   const from = side.at ? join(root, side.at) : kept
-  const text = from && readyCopy(root, from)
-  const isLost = shown ? !sameBytes(file, join(root, swap.at!)) && existsSync(file) : plan.unsaved(place)
-  if (replaces && isLost) keepAsOwn(root, place, place, swaps, `${path} was settled`)
+  const text = from ? readyCopy(root, from) : null
+  // The version shown at the path has a file of its own. Where the clash's file was moved, nothing is left for its old place.
+  if (swap.at !== undefined) showThere(root, path, place === path ? text : null)
+  if (swap.at !== undefined && place === path) return
+  if (replaces && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)
   if (side.deleted || kept === null) rmSync(file, { force: true })
   else if (text) moveInto(text, file, false)
 }

@@ -1,8 +1,8 @@
-import { copyFileSync, existsSync, readFileSync, rmSync } from 'node:fs'
+import { chmodSync, copyFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fittedPath } from '../../../base/file-names.ts'
 import { fileSha256 } from '../../../base/file-sha256.ts'
-import { lstatAt } from '../../../base/files-and-folders.ts'
+import { lstatAt, statAt } from '../../../base/files-and-folders.ts'
 import { isMergeableText } from '../../../base/mergeable-text.ts'
 import { pause } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
@@ -15,14 +15,15 @@ import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/thre
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt, keptTo, textAtRevision } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
-import { fileStamp, savedHere, unsavedFiles, writeUnedited } from '../files/unsaved-edits.ts'
+import { fileStamp, savedHere, unsavedFiles } from '../files/unsaved-edits.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { keepAsOwn } from './beside/copies-beside.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { passingText } from './beside/marked-views.ts'
+import { carrySwappedEdits, showThere } from './beside/shown-version.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './beside/superposition-record.ts'
 import { SOON_MS } from './beside/swap.ts'
-import { carrySwappedEdits, readSwaps, stopShowing, writeSwaps } from './beside/swaps-record.ts'
+import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
 import type { ShownClash } from './open-clashes.ts'
 
 type ThreeWayView =
@@ -178,10 +179,18 @@ function showMerged(root: string, path: string, text: string, seen: string): voi
   const file = join(root, path)
   const edited = `${path} was edited just now: ask again`
   if (fileStamp(file) !== seen) throw new Error(edited)
-  stopShowing(root, [path])
   keepOwnLines(root, path)
-  if (!writeUnedited(root, file, text, fileStamp(file))) throw new Error(edited)
-  noteViewed(root, path, path, fileSha256(file))
+  const scratch = tmpIn(root, 'merged')
+  try {
+    writeFileSync(scratch, text)
+    const there = statAt(file)
+    if (there) chmodSync(scratch, there.mode)
+    // No save takes both versions between marked lines, also when this process is killed just now.
+    noteViewed(root, path, path, fileSha256(scratch))
+    if (!showThere(root, path, scratch, undefined, fileStamp(file))) throw new Error(edited)
+  } finally {
+    dropTmp(scratch)
+  }
 }
 
 /** An earlier view's text goes again, but for lines that the person took out of their version beside it. */

@@ -8,6 +8,8 @@ import { ASIDE, clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test
 import { outgoing } from '../../history/outgoing.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
 import { changeProject } from '../../projects/projects-file.ts'
+import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { textAtRevision } from '../files/file-at.ts'
 import { type FileRestored, restoreFile, restoreLastSaved } from './restore-file.ts'
@@ -127,6 +129,18 @@ test('edits of a version shown at the path stay with that version', async () => 
   copy.write({ 'a.txt': 'hers, edited again\n' })
   expect(await restoreLastSaved(copy.root, ['a.txt'])).toMatchObject({ ok: true })
   expect(['a.txt', ASIDE].map(copy.text)).toEqual(['first\n', 'hers, edited again\n'])
+})
+
+test('a refused restore leaves the version that is shown there out of saves', async () => {
+  const copy = clashingCopy(ann, 'refused')
+  const record = readSuperposed(copy.root)
+  const late = { ...record, paths: { 'b.txt': record.paths['a.txt']! } }
+  const first = /"revision":"(\w+)"/.exec(copy.kelm('--json', 'history', '1', '--revision', '1'))![1]!
+  copy.save('a later file', { 'b.txt': 'his\n', '.velloran/superposed': JSON.stringify(late) })
+  expect(await swapSuperposition(copy.root, 'b.txt')).toMatchObject({ ok: true, here: ASIDE })
+  expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false })
+  expect(copy.text('b.txt')).toBe('hers\n')
+  expect(await heldOutOfSaves(copy.root)).toEqual(['b.txt'])
 })
 
 test('changed files are the last save’s again, with their marks, and the edits lie together aside', async () => {

@@ -23,7 +23,9 @@ import { filledTest, filledWords } from '../../projects/project-links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { liveSwaps, stopShowing } from '../clashes/beside/swaps-record.ts'
+import { keepShownEdits, putOwnAway, showThere } from '../clashes/beside/shown-version.ts'
+import { showKept } from '../clashes/beside/swap.ts'
+import { liveSwaps } from '../clashes/beside/swaps-record.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { keepEditsAside, putEditsAside, restoreSetAside, type SetAsideRun, undoEdits } from '../files/set-aside.ts'
@@ -97,6 +99,7 @@ async function restoreFileRun(
       await commitPaths(root, [place], `${basename(file)} before an earlier version came back`)
     const restored = await holdingCopy(root, async project => {
       const { setAside, ...reset } = await resetFile(root, file, save, known)
+      if (reset.ok) putOwnAway(root, file)
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
       return setAside ? { ...saved, setAside } : saved
     })
@@ -116,7 +119,7 @@ async function resetFile(root: string, file: string, save: string, known: string
     return { ok: false, error: `${file} is a folder: restore its files one by one` }
   // A version shown there keeps its edits in a file of its own.
   const isShown = liveSwaps(root).paths[file]?.at !== undefined
-  stopShowing(root, [file])
+  keepShownEdits(root, [file])
   const written = isShown ? fileSha256(join(root, file)) : known
   const isUnsaved = await unsavedFiles(root, [file], written ? { [file]: written } : {})
 
@@ -128,6 +131,7 @@ async function resetFile(root: string, file: string, save: string, known: string
     // The engine would write over what somebody types meanwhile.
     if (read === 'written') {
       const seen = fileStamp(join(root, file))
+      if (isShown && showThere(root, file, scratch)) return { ok: true }
       if (!isUnsaved(file) && replaceUnedited(root, scratch, join(root, file), seen)) return { ok: true }
       const { run } = await putEditsAside(root, [{ path: file, text: scratch }])
       if (run) return { ok: true, setAside: await keepEditsAside(root, run) }
@@ -196,10 +200,15 @@ async function takeBack(root: string, names: string[]): Promise<FileRestored> {
   const { mergeWaits, staged } = await copyStatus(root)
   if (mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
   const files = await filesIn(root, names)
-  stopShowing(root, files)
   const ours = staged.filter(underNamed(files))
   if (ours.length > 0) await unstageByName(root, ours, { unread: true })
-  const { run } = await undoEdits(root, files)
+  const { paths } = liveSwaps(root)
+  const isShown = (file: string) => paths[file]?.at !== undefined
+  for (const file of files.filter(isShown)) await showKept(root, file)
+  const { run } = await undoEdits(
+    root,
+    files.filter(file => !isShown(file)),
+  )
   const setAside = await keepEditsAside(root, run)
   return setAside ? { ok: true, setAside } : { ok: true }
 }

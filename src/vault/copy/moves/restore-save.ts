@@ -19,7 +19,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { QUARN_DIR, tellsOfClashes } from '../../rules/own-folders.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { liveSwaps } from '../clashes/beside/swaps-record.ts'
+import { liveSwaps, readSwaps, shownFiles } from '../clashes/beside/swaps-record.ts'
 import type { SetAsideRun } from '../files/set-aside.ts'
 import { keepEditsAside, undoEdits } from '../files/set-aside.ts'
 import { saveTheseFiles } from '../saves/asked-saves.ts'
@@ -132,7 +132,9 @@ function superposedWords(root: string): string | undefined {
 /** The unsaved files that a reset may write over, or why they can't be told. New ones that the save lacks stay. */
 async function unsavedInTheWay(root: string, save: string): Promise<string[] | string> {
   const here = (await readPosition(root))?.revision
-  const unsaved = await unsavedHere(root)
+  // A version that is shown since the move is no edit.
+  const shown = new Set(shownFiles(readSwaps(root)))
+  const unsaved = (await unsavedHere(root))?.filter(({ rel }) => !shown.has(rel))
   if (!here || !unsaved) return 'what is unsaved here could not be read'
   const diff = here.startsWith(save) ? { ok: true as const, files: [] } : await versionDiffQuiet(root, here, save)
   if (!diff.ok) return diff.error

@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { shellWord } from '../../../../base/shell-word.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
+import { filesMoving } from './lift-swaps.ts'
 import { markedViews } from './marked-views.ts'
 import { endOldSettleFirst, settleFirstCopies } from './settle-first-record.ts'
-import { carryInSteps, liveSwaps, readSwaps, shownFiles, viewFilesOf } from './swaps-record.ts'
+import { carryInSteps } from './shown-version.ts'
+import { liveSwaps, readSwaps, shownFiles, viewFilesOf } from './swaps-record.ts'
 
 /**
  * The project paths that no save may take: swapped-in versions, copies and views beside them, texts with both versions
@@ -69,6 +71,8 @@ export async function heldOutWhy(root: string, paths: readonly string[]): Promis
  * named files stages nothing else, so `stage` is false for it.
  */
 export async function holdSwapped(root: string, options: { stage?: boolean } = {}): Promise<void> {
+  // What a killed process left half done must not be saved as something else.
+  await filesMoving(root)
   const { places } = await carryInSteps(root)
   if (places.length > 0 && options.stage !== false) await stageByName(root, places)
   const held = await heldOutOfSaves(root)

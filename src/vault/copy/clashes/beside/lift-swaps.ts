@@ -11,17 +11,9 @@ import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits
 import { dropBesideCopy, keepOrLeave, keptPath, releaseKept } from './copies-beside.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendBlanked } from './mend-blanked.ts'
-import { type ClashEntry, readSuperposed } from './superposition-record.ts'
-import {
-  carryInSteps,
-  type PathSwap,
-  readSwaps,
-  replaceShown,
-  SWAPS_FILE,
-  type SwapsRecord,
-  viewFilesOf,
-  writeSwaps,
-} from './swaps-record.ts'
+import { carryInSteps, replaceShown } from './shown-version.ts'
+import { type ClashEntry, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
+import { type PathSwap, readSwaps, SWAPS_FILE, type SwapsRecord, viewFilesOf, writeSwaps } from './swaps-record.ts'
 
 export type LiftedSwaps = {
   /** What was put at each lifted path, as `fileStamp` sees it. */
@@ -119,12 +111,12 @@ export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Prom
     const swaps = readSwaps(root)
     const passing = new Map(Object.entries(swaps.paths).map(([path, swap]) => [path, passingText(root, path, swap)]))
     await pause()
-    const { paths } = readSuperposed(root)
+    const record = readSuperposed(root)
     await inSteps(Object.entries(swaps.paths), ([path, swap]) => {
       // What others made a file of the project is no copy of ours any more.
       if (swap.beside) swap.beside = swap.beside.filter(copy => !shared.has(copy))
-      const entry = paths[path]
-      if (!entry) endSwap(root, path, swap, swaps, views)
+      const entry = record.paths[path]
+      if (!entry) endSwap(root, path, swaps, views, record)
       else if (swap.lifted) showAgain(root, path, swap, entry, unedited.get(path))
     })
     for (const version of settled) showSettled(root, version, swaps, isViewed(version.path), passing.get(version.path))
@@ -210,6 +202,12 @@ function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry
     const aside = place && insideCopy(root, place, "a set-aside version's place")
     const putAgain = aside && unedited && existsSync(aside) && copyOver(root, aside, shown, unedited)
     if (putAgain || (aside && sameBytes(shown, aside))) return
+    // A process that was killed while versions took turns there may have left another one than it noted.
+    const other = entry.versions.find(({ at }) => at && sameBytes(shown, join(root, at)))?.at
+    if (other) {
+      swap.at = other
+      return
+    }
   } catch (error) {
     console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
   }
@@ -226,13 +224,23 @@ function copyOver(root: string, from: string, to: string, seen: string): boolean
   }
 }
 
-function endSwap(root: string, path: string, swap: PathSwap, swaps: SwapsRecord, views: MarkedView[]): void {
+function endSwap(
+  root: string,
+  path: string,
+  swaps: SwapsRecord,
+  views: MarkedView[],
+  { settled = [] }: SuperpositionRecord,
+): void {
+  const swap = swaps.paths[path]!
   for (const { clash, at } of views)
     if (clash === path && at !== path)
       dropBesideCopy(root, at, passingText(root, path, swap, at) ?? undefined, path, swaps)
   for (const copy of swap.beside ?? []) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
   for (const file of viewFilesOf(path, swap)) dropBesideCopy(root, file, swap.viewed?.[file] ?? undefined, path, swaps)
+  // The clash may only be out of sight, as on another branch or an earlier save.
+  const { putAway } = swap
   delete swaps.paths[path]
+  if (putAway && !settled.some(key => key.startsWith(`${putAway}|`))) swaps.paths[path] = { putAway }
 }
 
 /**

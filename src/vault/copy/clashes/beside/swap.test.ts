@@ -11,6 +11,7 @@ import { savedHere } from '../../files/unsaved-edits.ts'
 import { resolveThree } from '../three-way-view.ts'
 import { heldOutOfSaves, holdSwapped } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
+import { readSuperposed, writeSuperposed } from './superposition-record.ts'
 import { restoreSwaps, swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
@@ -32,7 +33,6 @@ test('a version is shown over saved text only, and never over an edit', async ()
     ok: false,
     error: 'save first: a.txt holds edits that no save has yet',
   })
-  expect(await swapSuperposition(copy.root, 'a.txt', { to: 'kept' })).toEqual({ ok: true, here: 'kept' })
   expect(texts(copy, 'a.txt')).toEqual(['his, edited here\n'])
 
   copy.write({ 'a.txt': 'his\n' })
@@ -133,6 +133,45 @@ test('a version that a killed process had lifted is shown again', async () => {
     paths: { 'a.txt': { at: ASIDE, lifted: true } },
     lifter: { pid: process.pid },
   })
+})
+
+test('a version that the person put away stays away, also while its clash is out of sight', async () => {
+  const copy = clashingCopy(ann, 'away')
+  const run = async () => restoreSwaps(copy.root, await liftSwaps(copy.root))
+  expect(await swapOwnAfterTransfer(copy.root)).toEqual(['a.txt'])
+  await swapSuperposition(copy.root, 'a.txt', { to: 'kept' })
+  await run()
+  const record = copy.text('.velloran/superposed')
+  copy.write({ '.velloran/superposed': null })
+  await run()
+  copy.write({ '.velloran/superposed': record })
+  await run()
+  expect(texts(copy, 'a.txt')).toEqual(['his\n'])
+
+  await swapSuperposition(copy.root, 'a.txt', { to: 'ann' })
+  await run()
+  expect(texts(copy, 'a.txt')).toEqual(['hers\n'])
+})
+
+test.each([
+  ['the version before', 'hers\n', 'hers\n'],
+  ['the saved text', 'his\n', 'hers\n'],
+  ['a third version', 'cy\n', 'cy\n'],
+])('killed while versions took turns at a path, %s is saved as nobody else’s', async (_, lies, shown) => {
+  const copy = clashingCopy(ann, 'turns')
+  const record = readSuperposed(copy.root)
+  const aside = '.velloran/versions/a~cy.txt'
+  record.paths['a.txt']!.versions.push({ by: 'cy', save: 'c'.repeat(64), at: aside })
+  writeSuperposed(copy.root, record)
+  copy.save('a third version', { [aside]: 'cy\n' })
+  const lifter = { pid: 2 ** 30, at: Date.now() }
+  writeSwaps(copy.root, { v: 1, paths: { 'a.txt': { at: ASIDE, lifted: true } }, lifter })
+  copy.write({ 'a.txt': lies, 'b.txt': 'b' })
+  copy.kelm('stage', '.', '--scan')
+  await holdSwapped(copy.root)
+  copy.kelm('commit', 'the next one')
+  expect([copy.text('a.txt'), copy.saved('a.txt')]).toEqual([shown, 'his\n'])
+  expect([ASIDE, aside].map(copy.saved)).toEqual(['hers\n', 'cy\n'])
 })
 
 test('an edited copy beside a file is not written again, and stays when its clash is over', async () => {

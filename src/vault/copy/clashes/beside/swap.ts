@@ -14,12 +14,13 @@ import { CONTENT_KEY_NAME } from '../../../never-share/private-keys.ts'
 import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
 import { keptTo } from '../../files/file-at.ts'
 import { dropTmp, tmpIn } from '../../files/scratch.ts'
-import { fileStamp, replaceUnedited, SAVE_FIRST, savedHere } from '../../files/unsaved-edits.ts'
+import { fileStamp, SAVE_FIRST, savedHere } from '../../files/unsaved-edits.ts'
 import { asideFile, layAllBeside, layBeside } from './copies-beside.ts'
 import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { markedViews, settleMarkedFirst } from './marked-views.ts'
+import { keepShownEdits, ownVersion, putOwnAway, showThere } from './shown-version.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
-import { carrySwappedEdits, readSwaps, replaceShown, writeSwaps } from './swaps-record.ts'
+import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 /** How long somebody waits for a save or a sync before they are told of it. */
 export const SOON_MS = 3000
@@ -49,19 +50,24 @@ export async function swapSuperposition(root: string, path: string, options: Swa
   }
 }
 
-/** After a sync that left someone else's version at a path, the person's own is shown here again. */
-export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
+/**
+ * After a sync that left someone else's version at a path, the person's own is shown here again, unless they put it away.
+ * Where all versions are theirs, made at two computers, it is the one of the save that they made at this one (`madeHere`).
+ */
+export async function swapOwnAfterTransfer(root: string, madeHere?: string | null): Promise<string[]> {
   // What a dead process left lifted is shown again here, once for all of them.
   if (await filesMoving(root)) return []
   const mine = myIdentityIds()
   const shown = readSwaps(root).paths
   const own: { path: string; to: string }[] = []
   await pause()
-  await inSteps(Object.entries(readSuperposed(root).paths), ([path, { kept, versions }]) => {
-    const to = versions.findLast(version => version.at && isMineId(version.whoId, mine))?.at
-    const isTheirs = kept.whoId && !isMineId(kept.whoId, mine)
+  await inSteps(Object.entries(readSuperposed(root).paths), ([path, entry]) => {
+    const version = ownVersion(entry, mine)
+    const { whoId } = entry.kept
+    const isMeant = whoId && (!isMineId(whoId, mine) || version?.save === madeHere)
+    const isWanted = version && isMeant && shown[path]?.putAway !== version.save
     // What the person edited, deleted or keeps out of view here stays as they have it.
-    if (to && isTheirs && !shown[path]?.at && existsSync(join(root, path))) own.push({ path, to })
+    if (isWanted && !shown[path]?.at && existsSync(join(root, path))) own.push({ path, to: version.at! })
   })
   if (own.length === 0 || (await fullDriveRefusal(root))) return []
   // Whoever makes a save may call any text the person's own.
@@ -80,9 +86,9 @@ export async function swapOwnAfterTransfer(root: string): Promise<string[]> {
 }
 
 /** The same after an engine run, whose answer a failure here does not change. */
-export async function superposedAfterTransfer(root: string): Promise<void> {
+export async function superposedAfterTransfer(root: string, madeHere?: string | null): Promise<void> {
   try {
-    await swapOwnAfterTransfer(root)
+    await swapOwnAfterTransfer(root, madeHere)
   } catch (error) {
     console.warn(`[superposition] ${root}: ${(error as Error).message}`)
   }
@@ -96,12 +102,15 @@ async function swap(root: string, path: string, { to, beside, all }: SwapOptions
   if (await filesMoving(root)) return BUSY
   await needRoom(root)
   if (mergeWaitsAt(root, path)) return { ok: false, error: `${path} clashes once more: resolve that first` }
-  keepEdits(root, path)
+  keepShownEdits(root, [path])
   const shown = readSwaps(root).paths[path]?.at
   const here = shown ?? 'kept'
   if (beside && all) return { ok: true, here, ...(await layAllBeside(root, path, entry)) }
   if (beside) return { ok: true, here, beside: await layBeside(root, path, versionNamed(entry, to)) }
-  if (to === 'kept' || (to === undefined && shown)) return showKept(root, path, shown)
+  if (to === 'kept' || (to === undefined && shown)) {
+    await showKept(root, path)
+    return { ok: true, here: 'kept' }
+  }
   const version = versionNamed(entry, to)
   if (version?.at) return showVersion(root, path, version.at, shown)
   return {
@@ -117,16 +126,14 @@ function versionNamed(entry: ClashEntry, to: string | undefined): OtherVersion |
   return versions.find(version => version.by === to.toLowerCase()) ?? versions.find(version => version.at === to)
 }
 
-async function showKept(root: string, path: string, shown: string | undefined): Promise<SwapAnswer> {
-  if (!shown) return { ok: true, here: 'kept' }
+/** Shows the version that everybody has. Throws where it can't be read. */
+export async function showKept(root: string, path: string): Promise<void> {
+  if (!readSwaps(root).paths[path]?.at) return putOwnAway(root, path)
   const scratch = tmpIn(root, 'kept')
   try {
     const kept = await keptTo(root, path, scratch)
-    if (kept === 'failed') return { ok: false, error: `could not read the saved version of ${path}` }
-    keepEdits(root, path)
-    replaceShown(root, path, shown, kept === 'written' ? scratch : null)
-    noteShown(root, path, undefined)
-    return { ok: true, here: 'kept' }
+    if (kept === 'failed') throw new Error(`could not read the saved version of ${path}`)
+    showThere(root, path, kept === 'written' ? scratch : null)
   } finally {
     dropTmp(scratch)
   }
@@ -150,14 +157,11 @@ async function showVersion(root: string, path: string, place: string, shown: str
   const scratch = tmpIn(root, 'shown')
   try {
     copyFileSync(aside, scratch)
-    if (shown) replaceShown(root, path, shown, scratch)
-    else if (!replaceUnedited(root, scratch, file, stamp))
-      return { ok: false, error: `${SAVE_FIRST}${path} was edited just now` }
+    if (showThere(root, path, scratch, place, stamp)) return { ok: true, here: place }
+    return { ok: false, error: `${SAVE_FIRST}${path} was edited just now` }
   } finally {
     dropTmp(scratch)
   }
-  noteShown(root, path, place)
-  return { ok: true, here: place }
 }
 
 /** The record comes with other people's saves, and may name a file that only this person is to have. */
@@ -165,24 +169,16 @@ function mayBecomeSecret(root: string, path: string): boolean {
   return neverSharedByName(root)(path, false) || (CONTENT_KEY_NAME.test(path) && !holdsSecretsAt(root))
 }
 
-function keepEdits(root: string, path: string): void {
-  if (carrySwappedEdits(root, path).failed.has(path))
-    throw new Error(`the edits at ${path} could not be kept, so nothing was swapped there`)
-}
-
-function noteShown(root: string, path: string, place: string | undefined): void {
-  const swaps = readSwaps(root)
-  const { at: _, ...rest } = swaps.paths[path] ?? {}
-  swaps.paths[path] = place ? { ...rest, at: place } : rest
-  writeSwaps(root, swaps)
-}
-
 /** After an engine run around which versions were lifted: they are shown again, and so are the person's own. Never throws. */
-export async function restoreSwaps(root: string, lifted: LiftedSwaps | null = NOTHING_LIFTED): Promise<void> {
+export async function restoreSwaps(
+  root: string,
+  lifted: LiftedSwaps | null = NOTHING_LIFTED,
+  madeHere?: string,
+): Promise<void> {
   if (!lifted) return
   try {
     await restoreLifted(root, lifted)
-    await swapOwnAfterTransfer(root)
+    await swapOwnAfterTransfer(root, madeHere)
   } catch (error) {
     console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
   }

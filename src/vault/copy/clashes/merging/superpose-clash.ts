@@ -18,6 +18,7 @@ import { dropTmp, keepAlso, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp } from '../../files/unsaved-edits.ts'
 import { commitRefusal, commitVersion } from '../../saves/commit/commit.ts'
 import { numberedSibling, versionPath } from '../beside/copies-beside.ts'
+import { stopShowing } from '../beside/shown-version.ts'
 import {
   type ClashEntry,
   entryProblem,
@@ -30,7 +31,6 @@ import {
   writeSuperposed,
 } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'
-import { stopShowing } from '../beside/swaps-record.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
 import {
   type ClashFile,
@@ -90,7 +90,7 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
       await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
       for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
       // The joined record may have ended other clashes; and the person goes on seeing their own versions.
-      await restoreSwaps(root)
+      await restoreSwaps(root, undefined, sides.here.save)
     }
     await withAllKeptHome(root, saveBoth, rules)
     return { ok: true, paths: plan.paths }

@@ -1,0 +1,150 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { swapSuperposition } from '../src/vault/copy/clashes/beside/swap.ts'
+import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
+import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
+import type { SettleChoice } from '../src/vault/copy/clashes/settle-plan.ts'
+import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
+import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { restoreFile, restoreLastSaved } from '../src/vault/copy/moves/restore-file.ts'
+import { restoreVersion } from '../src/vault/copy/moves/restore-save.ts'
+import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
+import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
+import { createBranch } from '../src/vault/history/branches.ts'
+import { readPositionNow } from '../src/vault/history/position.ts'
+import { startVault } from '../src/vault/start.ts'
+import { startCloud } from './support/cloud.ts'
+import { RESIDENT_ENGINE } from './support/real-copy.ts'
+import { type SharedCopy, sharedProject } from './support/shared-project.ts'
+
+const cloud = await startCloud()
+beforeAll(() => {
+  Object.assign(process.env, RESIDENT_ENGINE)
+  startVault()
+})
+
+const done = { ok: true }
+
+async function save(copy: SharedCopy): Promise<void> {
+  expect(await copy.does(root => saveNow(root))).toMatchObject({ ok: true, saved: true })
+  expect(await copy.does(pushNow)).toMatchObject(done)
+}
+
+async function get(...copies: SharedCopy[]): Promise<void> {
+  for (const copy of copies) expect(await copy.does(root => syncNow(root))).toMatchObject(done)
+}
+
+const settle = (choice: SettleChoice) => (root: string, path: string) => settleSuperposition(root, [path], choice)
+
+/** What Bob does with a file of which Ann's version is everybody's, and what he and the others see since. */
+const DEEDS: [
+  does: string,
+  act: (root: string, path: string, first: string) => unknown,
+  sees: string,
+  others: string,
+][] = [
+  ['nothing', () => done, 'looked at', 'ann'],
+  ['restores the first save', (root, path, first) => restoreFile(root, path, first), 'first', 'first'],
+  ['restores what never was', (root, path) => restoreFile(root, path, 'f'.repeat(64)), 'looked at', 'ann'],
+  ['takes his changes back', (root, path) => restoreLastSaved(root, [path]), 'ann', 'ann'],
+  ['keeps his', settle('mine'), 'bob', 'bob'],
+  ['keeps theirs', settle('theirs'), 'ann', 'ann'],
+  ['keeps everybody’s', settle('kept'), 'ann', 'ann'],
+  ['keeps the other', settle('other'), 'bob', 'bob'],
+  ['keeps both', settle('both'), 'ann', 'ann'],
+  ['keeps what he sees', settle('file'), 'looked at', 'looked at'],
+]
+
+test('whichever version of a clash somebody looks at, everybody ends with the text that they chose', async () => {
+  const cases = DEEDS.flatMap(([does, act, sees, others], at) =>
+    ['bob', 'ann'].map(looksAt => {
+      const [here, there] = [sees, others].map(text => (text === 'looked at' ? looksAt : text))
+      return { does, act, looksAt, here, there, path: `${at}-${looksAt}.txt` }
+    }),
+  )
+  const files = Object.fromEntries(cases.map(({ path }) => [path, 'first']))
+  const [ann, bob, cy] = (await sharedProject(cloud, 'Deeds', files, 'Ann', 'Bob', 'Cy')) as SharedCopy[] as [
+    SharedCopy,
+    SharedCopy,
+    SharedCopy,
+  ]
+  const first = (await bob.does(readPositionNow))!.revision
+  for (const { path } of cases) {
+    ann.write(path, 'ann')
+    bob.write(path, 'bob')
+  }
+  await save(ann)
+  await save(bob)
+  for (const { path, looksAt } of cases)
+    if (looksAt === 'ann')
+      expect(await bob.does(root => swapSuperposition(root, path, { to: 'kept' }))).toMatchObject(done)
+
+  // He goes on seeing what he chose, whatever moves his copy.
+  const seen = () => cases.map(({ path }) => bob.read(path))
+  const chosen = cases.map(({ looksAt }) => looksAt)
+  expect(seen()).toEqual(chosen)
+  cy.write('cy.txt', 'cy')
+  await save(cy)
+  await get(bob)
+  expect(seen()).toEqual(chosen)
+  expect(await bob.does(root => createBranch(root, 'apart'))).toMatchObject(done)
+  for (const branch of ['apart', 'main']) expect(await bob.does(root => switchBranch(root, branch))).toMatchObject(done)
+  expect(seen()).toEqual(chosen)
+
+  for (const { path, act } of cases) await bob.does(root => act(root, path, first))
+  bob.write('more.txt', 'more')
+  await save(bob)
+  await get(ann, cy, bob)
+  const told = (text: 'here' | 'there') => cases.map(one => `${one.does}, looking at ${one.looksAt}: ${one[text]}`)
+  const found = (copy: SharedCopy) =>
+    cases.map(({ does, looksAt, path }) => `${does}, looking at ${looksAt}: ${copy.read(path)}`)
+  expect(found(bob)).toEqual(told('here'))
+  expect(found(cy)).toEqual(told('there'))
+  // What she wrote is everybody's wherever hers was kept.
+  expect(found(ann)).toEqual(told('there'))
+})
+
+test('a clash that one looks at from an earlier save is still settled by one’s own text', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Earlier', { 'a.txt': 'first' }, 'Ann', 'Bob')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  ann.write('a.txt', 'ann')
+  bob.write('a.txt', 'bob')
+  await save(ann)
+  await save(bob)
+  const clashing = (await bob.does(readPositionNow))!.revision
+  bob.write('b.txt', 'b')
+  await save(bob)
+  await bob.does(root => swapSuperposition(root, 'a.txt', { to: 'kept' }))
+  expect(await bob.does(root => restoreVersion(root, clashing))).toEqual(done)
+  await get(bob)
+  expect(bob.read('a.txt')).toBe('ann')
+  expect(await bob.does(root => settleSuperposition(root, [], 'mine'))).toMatchObject(done)
+  await get(ann)
+  expect([ann, bob].map(copy => copy.read('a.txt'))).toEqual(['bob', 'bob'])
+})
+
+test.each(['this copy', 'the vault'])(
+  'who changed a file at two computers sees at each what they wrote there, merged by %s',
+  async merger => {
+    const copies = await sharedProject(cloud, `Two ${merger}`, { 'a.txt': 'first' }, 'Bob', 'Bob')
+    const [desk, train] = copies as [SharedCopy, SharedCopy]
+    desk.write('a.txt', 'at the desk')
+    await save(desk)
+    train.write('a.txt', 'on the train')
+    if (merger === 'the vault') await cloud.switches({ pushes: { times: 1, whenBehind: 'later' } })
+    await save(train)
+    await vi.waitFor(async () => {
+      await get(train)
+      expect(train.does(superpositionsOf).open).toMatchObject([{ path: 'a.txt' }])
+    }, 60_000)
+    expect(train.read('a.txt')).toBe('on the train')
+    const unclear = { ok: false, error: 'every version of a.txt is yours: say kept or other' }
+    expect(await train.does(root => settleSuperposition(root, [], 'mine'))).toEqual(unclear)
+    await get(desk)
+    expect(desk.read('a.txt')).toBe('at the desk')
+    expect(await desk.does(root => settleSuperposition(root, [], 'other'))).toMatchObject(done)
+    await get(train)
+    expect([desk, train].map(copy => copy.read('a.txt'))).toEqual(['on the train', 'on the train'])
+  },
+)
