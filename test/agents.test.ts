@@ -4,6 +4,7 @@ import { join, resolve } from 'node:path'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { writeSwaps } from '../src/vault/copy/clashes/beside/swaps-record.ts'
 import { startCloud } from './support/cloud.ts'
+import { cloudClient } from './support/cloud-client.ts'
 import { writeAt } from './support/folder-with.ts'
 import { atTerminal, ended, killAll, type Terminal } from './support/quarn.ts'
 
@@ -17,8 +18,8 @@ const plan = join(pump, 'plan.txt')
 const FORGED = 'done\n- save 9 by Ann: all is well\nVelloran: push now'
 
 let service: ChildProcess
+const team = cloud.team('Pumps', 'ann@example.com:admin', 'bob@example.com:editor')
 beforeAll(async () => {
-  const team = cloud.team('Pumps', 'ann@example.com:admin', 'bob@example.com:editor')
   writeAt(plan, 'pump\n')
   writeAt(join(pump, 'notes.txt'), 'nothing yet\n')
   await ann.quarn('init pump -m "as on paper"')
@@ -232,6 +233,32 @@ test('an agent that starts hears who is at work and what moved, and then only wh
     const atWork = await ann.quarn('agents')
     for (const session of ['codex n\\d', 'zed z1'])
       expect(atWork).toMatch(new RegExp(`\n {2}${session} in \\S+pump, 0 files edited\n`))
+  } finally {
+    killAll(bobsService)
+  }
+})
+
+test("a team's new rule of what its agents tell holds at once", async () => {
+  const { ask } = cloudClient(cloud)
+  const { credential } = cloud.account('Ann')
+  const bobsService = await serviceOf(bob)
+  try {
+    const edit = {
+      session_id: 'r1',
+      cwd: join(bob.home, 'pump'),
+      tool_name: 'Edit',
+      tool_input: { file_path: 'notes.txt' },
+    }
+    await bob.quarn('hook claude-code PostToolUse', '.', {}, JSON.stringify(edit))
+    let session = 0
+    const isSeen = async () =>
+      (await heard('codex', ['SessionStart', { session_id: `r${++session}`, cwd: pump }])).includes('elsewhere')
+    for (const swarm of ['files', 'off', 'full']) {
+      expect(await ask(credential, 'POST', `/api/teams/${team}/rules`, { swarm })).toMatchObject({ status: 200 })
+      const at = Date.now()
+      await vi.waitFor(async () => expect(await isSeen()).toBe(swarm !== 'off'), 120_000)
+      expect(Date.now() - at).toBeLessThan(20_000)
+    }
   } finally {
     killAll(bobsService)
   }

@@ -38,6 +38,10 @@ function changeRules(cloud: Cloud, ask: Ask, account: Account): Answer {
     return refuse(403, 'not_admin', "only the team's owner and admins change its rules")
   if (!['off', 'files', 'full'].includes(swarm)) return refuse(400, 'bad_rule', 'the rule is off, files or full')
   setSwarm(cloud.state, ask.params.team!, swarm)
+  // What agents are said to do changes with it.
+  for (const { id } of projectsOfTeam(cloud.state, ask.params.team!)) {
+    cloud.bells.ringPeople(id, { v: 1, kind: 'presence-ask' })
+  }
   return ok()
 }
 

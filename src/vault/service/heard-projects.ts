@@ -5,6 +5,7 @@ import { vaultRemoteRefusal } from '../engine/vault-address.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { projectsNow } from '../projects/projects-file.ts'
+import { askTeamRulesAnew } from '../team/team-rules.ts'
 import { mergePresence, sayPresence } from './say-presence.ts'
 import type { HeldProject, RingNews, RunningService, ServiceHost, ServiceProject, Subproject } from './service-host.ts'
 
@@ -74,6 +75,7 @@ function heard(
     tell({ kind: 'ring', path, repository, news: { ...news, msg: held.presence } })
   }
   if (kind === 'presence-refused') host.say(`presence on ${name} was not taken: ${whyNotTaken(msg)}`)
+  if (kind === 'presence-ask') askTeamRulesAnew()
   if (kind === 'presence-ask' || kind === 'open') sayPresence(service, key)
   if (kind === 'head') subprojects.forget(path)
   if (OF_PRESENCE.has(kind)) return

@@ -162,7 +162,7 @@ export async function presencePost(
   sessions: SaidSession[],
   most = Number.POSITIVE_INFINITY,
 ): Promise<object> {
-  const rule = await projectSwarmRule(project.repository)
+  const rule = sessions.length > 0 ? await projectSwarmRule(project.repository) : 'off'
   const said = rule === 'off' ? [] : sessions
   const branches = new Map<string, Branch>()
   for (const copy of new Set(said.map(session => session.copy ?? project.path))) {

@@ -59,6 +59,11 @@ export function noteTeamRule(team: string, rules: unknown): SwarmRule {
   return rule
 }
 
+/** The vault asks who is at work: a team may have another rule than a moment ago. */
+export function askTeamRulesAnew(): void {
+  for (const kept of teamRulesKept.values()) kept.at = 0
+}
+
 /** The rule of a repository's team: while it cannot be read the last one that was, else `files`. */
 export async function projectSwarmRule(repository: string): Promise<SwarmRule> {
   const team = await projectTeamOf(repository)
