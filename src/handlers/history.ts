@@ -1,3 +1,4 @@
+import { resolve } from 'node:path'
 import { refused } from '../base/refused.ts'
 import type { historyChannels } from '../channels/history.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -12,6 +13,7 @@ import {
   getHistoryWindow,
   historyPage,
   historyTally,
+  howItStands,
   projectFreshness,
   projectStatus,
   readPick,
@@ -36,7 +38,8 @@ export const historyHandlers = {
     const said = await caught(async () => ({ ok: true as const, accounts: await resolveAuthors(ids) }))()
     return said.ok ? said : { ...said, accounts: {} }
   },
-  vaultFileHistory: fileHistory,
+  // A person's own saves are merged into others' as soon as those come.
+  vaultFileHistory: (project, file) => fileHistory(project, file, { merged: true }),
   vaultFileAt: olderSaid(fileAt, olderRefusal),
   vaultFileDiff: olderSaid((project, file, from, to, root, context) => {
     const refusal = notAProject(project, root)
@@ -51,10 +54,12 @@ export const historyHandlers = {
   vaultCheckRemote: refreshIncoming,
 } satisfies HandlersOf<typeof historyChannels>
 
-/** Also tells whether a staging list keeps the project from saving by itself. */
+/** Also tells whether a staging list keeps the project from saving by itself, and what else the copy stands in. */
 async function changes(project: string) {
   const status = await projectStatus(project)
-  return status.ok ? { ...status, isStaging: readPick(project).length > 0 } : status
+  if (!status.ok) return status
+  const standing = await howItStands(resolve(project), 'older', 'unsent', 'outside')
+  return { ...status, isStaging: readPick(project).length > 0, standing }
 }
 
 /** Large media of the cloud is streamed; any other file is written out as it was at the save. */

@@ -146,6 +146,7 @@ export {
 export { stagePick } from './copy/saves/commit/stage-blocks.ts'
 export { readParts, readPick, stagedChanges, stagePaths, unstagePaths } from './copy/saves/commit/staging-list.ts'
 export { MASS_DELETE_ANY, MASS_DELETE_SOME } from './copy/saves/mass-delete.ts'
+export { howItStands } from './copy/standing/how-it-stands.ts'
 export { noteVerdictRing, waitForVerdict } from './copy/transfer/accepted-push.ts'
 export { setAutoPush } from './copy/transfer/auto-push.ts'
 export { bringBackNow, pushNow } from './copy/transfer/push-now.ts'

@@ -64,10 +64,14 @@ export function Overview() {
 
 /** Of the save looked at, or of the newest one that changed a file of somebody's. */
 async function changeShown(): Promise<{ save: Save; files: Change[] } | undefined> {
-  const saves = shown.peek() ? [shown.peek()!] : (latest.peek() ?? []).slice(0, LATE)
-  for (const save of saves) {
+  if (shown.peek()) return { save: shown.peek()!, files: await filesOf(shown.peek()!) }
+  // What a clash set aside is in the list, too, and may be its latest.
+  let save = newest.peek()
+  for (let looked = 0; save && looked < LATE; looked++) {
     const files = await filesOf(save)
     if (files.length > 0) return { save, files }
+    const [before] = save.parents
+    save = latest.peek()?.find(({ signature }) => signature === before)
   }
   return undefined
 }

@@ -16,7 +16,7 @@ test('a young project has a bar for each save', () => {
   const scale = scaleOf(tallied({ '2026-11-30': 3, '2026-11-31': 2 }), NOW)
   expect(scale.bars).toHaveLength(5)
   expect(scale.labels.map(({ text }) => text)).toEqual(['yesterday', 'today'])
-  expect(scale.lies(scale.of({ version: 4, date: '' }))).toEqual({ number: 4 })
+  expect(scale.lies(scale.of({ signature: '', version: 4, date: '' }))).toEqual({ number: 4 })
 })
 
 test('an old one has a bar for each day, and a save stands at its time', () => {
@@ -27,7 +27,9 @@ test('an old one has a bar for each day, and a save stands at its time', () => {
   expect(scale.bars).toHaveLength(100)
   expect(scale.labels[0]?.text).toBe('September')
   const date = new Date(2026, 9, 1, 12)
-  expect(scale.lies(scale.of({ version: 1, date: date.toUTCString() }))).toEqual({ time: date.getTime() })
+  expect(scale.lies(scale.of({ signature: '', version: 1, date: date.toUTCString() }))).toEqual({
+    time: date.getTime(),
+  })
 })
 
 test('of many years it shows as many bars as can be told apart', () => {

@@ -11,6 +11,7 @@ import { changes, compared, isAlone, mayMove, move } from '../state/file-version
 import { file } from '../state/place.ts'
 import {
   at,
+  broughtBy,
   isDragging,
   isSeeking,
   newest,
@@ -87,8 +88,11 @@ const Place = ({ name, about }: { name: string; about: string }) => (
 
 function about(): string {
   const save = at.value
-  if (save)
-    return `of ${newest.value!.version}, ${exactly(timeOf(save))}, ${inOwnOrder(titleOf(save)) || makerOf(save)}`
+  if (save) {
+    const by = broughtBy(save)
+    const place = by ? `which came with save ${by.version}` : `of ${newest.value!.version}`
+    return `${place}, ${exactly(timeOf(save))}, ${inOwnOrder(titleOf(save)) || makerOf(save)}`
+  }
   if (apart.value?.left) {
     const { own, left } = apart.value
     if (own.length === 0) return `on ${line.value}, all of which is in the main line`
@@ -161,7 +165,7 @@ function Track() {
 type Scale = {
   bars: { at: number; high: number }[]
   labels: { at: number; text: string }[]
-  of(save: Pick<Save, 'version' | 'date'>): number
+  of(save: Pick<Save, 'signature' | 'version' | 'date'>): number
   /** What lies there: a save by its number, or a moment. */
   lies(at: number): { number: number } | { time: number }
 }
@@ -201,7 +205,8 @@ function bySave(tip: number, days: Day[], now: number): Scale {
   return {
     bars: Array.from({ length: shown }, (_, index) => ({ at: (((index + 1) / shown) * tip) / end, high: 0.5 })),
     labels: spaced(labels),
-    of: ({ version }) => version / end,
+    // Just before the save that brought it along.
+    of: save => ((broughtBy(save)?.version ?? save.version + 0.5) - 0.5) / end,
     lies: at => ({ number: Math.max(1, Math.round(at * end)) }),
   }
 }

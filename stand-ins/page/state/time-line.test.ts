@@ -32,6 +32,9 @@ test('whoever went on along the line stays there, however late an earlier answer
   await answer(-1)
   line.forgetTime()
   expect(await answer(0)).toBe(undefined)
+  // Save 41 of another line came with save 3 of this one.
+  line.latest.value = [save(4), save(3), { ...save(41), side: true }, { ...save(40), side: true }, save(2)]
+  expect([4, 41, 40, 2].map(version => line.broughtBy(save(version))?.version)).toEqual([undefined, 3, 3, undefined])
   // The line begins at midnight, before the first save.
   void line.toMoment(0)
   await answer(0)

@@ -126,6 +126,14 @@ async function around(project: string, from: Save, by: 'earlier' | 'later'): Pro
   return [from, ...(await velloran.vaultHistoryPage(project, from.version, AROUND, from.signature)).rows]
 }
 
+/** The save of this line that brought another one along, as others' saves and one's own come together. */
+export function broughtBy({ signature }: Pick<Save, 'signature'>): Save | undefined {
+  const isIt = (row: Save) => row.signature === signature
+  const rows = near.value.some(isIt) ? near.value : (latest.value ?? [])
+  const here = rows.findIndex(isIt)
+  return rows[here]?.side ? rows.slice(0, here).findLast(row => !row.side) : undefined
+}
+
 /** Goes to the save that stood at a moment; where none did yet, to the first. */
 export function toMoment(time: number): Promise<void> {
   const number = ++asked
@@ -140,7 +148,8 @@ export function toMoment(time: number): Promise<void> {
 
 /** Goes to the save of this number. */
 export async function toNumber(version: number): Promise<void> {
-  const known = near.peek().find(save => save.version === version)
+  // What a merge brought along has numbers of another line.
+  const known = near.peek().find(save => save.version === version && !save.side)
   if (known) return toSave(known)
   const number = ++asked
   await seeking(number, () =>
@@ -148,7 +157,7 @@ export async function toNumber(version: number): Promise<void> {
       project => velloran.vaultHistoryPage(project, version + AROUND / 2, AROUND),
       ({ rows }) => {
         near.value = rows
-        const found = rows.find(save => save.version <= version)
+        const found = rows.find(save => save.version <= version && !save.side)
         if (found) reach(number, found)
       },
     ),
