@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { shellWord } from '../src/base/shell-word.ts'
 import { firstFew } from '../src/base/texts.ts'
+import { savedHashes } from '../src/vault/copy/files/file-hashes.ts'
 import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
 import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
@@ -39,9 +40,13 @@ export function erasedWords({ erased = [] }: { erased?: string[] }): string | un
     : undefined
 }
 
-/** Names what others' saves, or the end of a link, would have opened to the next save. */
-export function stillUnsharedWords(root: string, name: string): string | undefined {
-  const opened = stillUnshared(root).filter(path => existsSync(join(root, path)))
+/** Names what others' saves, an older list in the folder, or the end of a link would have opened to the next save. */
+export async function stillUnsharedWords(root: string, name: string): Promise<string | undefined> {
+  const held = stillUnshared(root).filter(path => existsSync(join(root, path)))
+  // A file that was saved before its rule is in every save.
+  const files = held.filter(path => !path.endsWith('/'))
+  const saved = files.length > 0 ? await savedHashes(root, undefined, files) : undefined
+  const opened = held.filter(path => !saved?.has(path))
   const [first] = opened
   if (first === undefined) return undefined
   return `in no save until you save it by name: ${firstFew(opened.map(shown))} (\`quarn commit ${shellWord(name)} ${shellWord(first)}\`)`

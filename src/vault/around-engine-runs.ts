@@ -12,7 +12,9 @@ import { afterLinksMoved, filesFromLinks } from './history/files-from-links.ts'
 import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { forgetFollowing, markSynced } from './history/synced-mark.ts'
-import { keepingHome } from './never-share/keep-never-share.ts'
+import { heedAgreedRules } from './never-share/agreed-rules.ts'
+import { keepingHome, keepNeverShare } from './never-share/keep-never-share.ts'
+import { neverShareLines } from './never-share/never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/nothing-preset.ts'
 import { afterLinkedPush, linksAfterTransfer } from './projects/project-links.ts'
 import { markOwnHistory, needSameHistory } from './projects/strange-history.ts'
@@ -35,7 +37,17 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   { name: 'same history', concerns: run => sends(run) || (!run.offline && movesFiles(run)), before: needSameHistory },
   { name: 'actions that run here', concerns: sends, before: needActionsAllowed },
   // Before anything takes the list away that is shown here.
-  { name: 'own list', concerns: movesFiles, before: run => void keepHome.set(run, keepingHome(run.root)) },
+  aroundStep({
+    name: 'own list',
+    concerns: movesFiles,
+    before: async run => {
+      await heedAgreedRules(run.root)
+      keepHome.set(run, keepingHome(run.root))
+      return neverShareLines(run.root)
+    },
+    // It may have gone to another save and back. Where it merged, the list has what both sides made of it.
+    failed: (run, result, rules) => void (syncRun(result).merged || keepNeverShare(run.root, rules)),
+  }),
   { name: 'unplaced folders', concerns: run => run.verb === 'stage', before: run => putBackUnplaced(run.root) },
   {
     name: 'rewound files',

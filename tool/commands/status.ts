@@ -53,6 +53,7 @@ export function status(command: Command): void {
         const { ok, ...listed } = changes
         const heldOut = await heldOutOf(root, changes, open)
         const rules = changes.ok && changes.neverShare ? await neverShareWords(root, name) : []
+        const stillUnshared = await stillUnsharedWords(root, name)
         const read = {
           ok,
           name,
@@ -71,7 +72,7 @@ export function status(command: Command): void {
           place(position, sent, unpushedAt !== undefined, freshness),
           ...changed(changes, heldOut),
           ...rules,
-          stillUnsharedWords(root, name),
+          stillUnshared,
           notHere,
           outside,
           ...unsent,

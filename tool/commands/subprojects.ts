@@ -39,7 +39,7 @@ const ACTIONS: Record<string, Work> = {
   async remove({ root, project }, folder) {
     const removed = await removeProjectLink(root, folder)
     answer(removed, () => `${shown(folder)} holds no other project any more${saveWords(project.name)}`)
-    if (removed.ok) advise(stillUnsharedWords(root, project.name))
+    if (removed.ok) advise(await stillUnsharedWords(root, project.name))
   },
 }
 

@@ -7,8 +7,11 @@ import { textOfBytes } from '../../base/text-of-bytes.ts'
 import { lastLine } from '../../base/texts.ts'
 import { DOT, hasDot } from '../engine/vault-paths.ts'
 import { writeSavedFile } from '../engine/write-saved-file.ts'
+import { agreedRules } from '../never-share/agreed-rules.ts'
+import { keepNeverShare } from '../never-share/keep-never-share.ts'
 import { DOT_IGNORE, ignoreText, writeNeverShare } from '../never-share/never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from '../never-share/nothing-preset.ts'
+import { rulesToComeBack } from '../never-share/rules-to-come-back.ts'
 import { rulesOfText } from '../rules/never-share-rules.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 import { viewVerdict } from './view-rules-file.ts'
@@ -21,7 +24,21 @@ const BROUGHT = 'velloran-never-share'
  * Answers why it could not be.
  */
 export async function needNeverShare(root: string): Promise<string | null> {
-  return existsSync(join(root, DOT_IGNORE)) ? null : renewNeverShare(root, keepsSecretsOut(root))
+  if (existsSync(join(root, DOT_IGNORE))) return null
+  if (hasDot(root) && viewVerdict(root, DOT_IGNORE).inView) await putBackDeleted(root)
+  return renewNeverShare(root, keepsSecretsOut(root))
+}
+
+/** A backup, a cleaner or Git took the list away, that the save still has. Who wants none empties it. */
+async function putBackDeleted(root: string): Promise<void> {
+  const agreed = agreedRules(root) ?? []
+  // An operation may be about to put it back itself.
+  if (agreed.length === 0 || rulesToComeBack(root).length > 0) return
+  const saved = await savedList(root)
+  if (!saved.ok || saved.text === null || existsSync(join(root, DOT_IGNORE))) return
+  writeNeverShare(root, saved.text)
+  keepNeverShare(root, agreed)
+  console.warn(`[never-share] ${root}: its never-share list was gone, and is back as it was saved`)
 }
 
 /** The same after the copy has moved to another save, whose list may be another one. */

@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { agreeToRules } from './agreed-rules.ts'
 import { lockEssentials } from './lock-block.ts'
 import { ignoreText, writeNeverShare } from './never-share-list.ts'
 import { forgetSecretsNote } from './nothing-preset.ts'
@@ -21,6 +22,7 @@ export async function setIgnoreRules(
     // Cut short by a full disk it would share what it kept out.
     writeNeverShare(root, `${rules.join('\n')}\n`)
     forgetSecretsNote(root)
+    agreeToRules(root)
     await lockEssentials(root)
     return { ok: true, rules }
   } catch (error) {

@@ -10,6 +10,7 @@ import { KELM_OWN, QUARN_DIR } from '../rules/own-folders.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { holdsSecretsAt } from './nothing-preset.ts'
 import { CONTENT_KEY_NAME, exactLine, keyHeadAt } from './private-keys.ts'
+import { rulesToComeBack } from './rules-to-come-back.ts'
 import { unsharedLocks } from './still-unshared.ts'
 
 /**
@@ -47,7 +48,7 @@ export function ignoredIn(root: string, path = ''): string[] {
 
 /** The lines that keep out what no "!" of the project's rules brings back. */
 export function locksByName(root: string, rules: readonly string[], nothingMarked: boolean): string[] {
-  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...unsharedLocks(root)]
+  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...unsharedLocks(root), ...rulesToComeBack(root)]
 }
 
 /** Where this program keeps the sign-in, below a folder that holds it, as in a home folder. */

@@ -1,18 +1,14 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { asFields, textsIn } from '../../base/json-of.ts'
-import { inSteps } from '../../base/pause.ts'
+import { textsIn } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { noteInHand, notesIn } from '../../base/process-notes.ts'
-import { shellWord } from '../../base/shell-word.ts'
 import { firstFew } from '../../base/texts.ts'
-import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
 import { IN_HAND, QUARN_DIR } from '../rules/own-folders.ts'
-import { neverSharedByName } from './is-never-shared.ts'
-import { filesByFolder } from './local-walk.ts'
+import { heedAgreedRules } from './agreed-rules.ts'
 import { DOT_IGNORE, neverShareLines, textOrEmpty, writeNeverShare } from './never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from './nothing-preset.ts'
-import { keepUnshared } from './still-unshared.ts'
+import { MOVING_RULES } from './rules-to-come-back.ts'
 
 /**
  * Puts back the rules that `.quarnignore` held before an operation rewound it, and answers them. Lines that bring
@@ -50,8 +46,6 @@ export function newRulesWords(root: string, before: readonly string[] | null): s
   return rules.length > 0 ? `no save takes new files like these any more: ${firstFew(rules.map(plainLine))}` : undefined
 }
 
-const MOVING_RULES = 'rules'
-
 /**
  * Notes the never-share rules that an operation may take out of a project's list. What is answered ends the note once they
  * are back, or may stay gone. Where this process dies before, or finds no room on the disk, whoever comes next puts them back:
@@ -73,21 +67,19 @@ export function putBackMovingRules(root: string): void {
   }
 }
 
-const KEPT_HOME = 'kept-home'
+const SECRETS = 'secrets'
 
 /**
- * Notes what these rules keep at home before others may put a list of theirs in place. What is answered keeps it there
- * afterwards, and keys and environment files that are still to be made. It must run however the work ends.
+ * Before others may put a list of theirs in place. What is answered keeps at home afterwards what this one did, and keys and
+ * environment files that are still to be made. It must run however the work ends.
  */
-export function keepingHome(root: string, rules = neverShareLines(root)): () => Promise<void> {
-  const secretsStay = keepsSecretsOut(root)
-  const note = existsSync(join(root, QUARN_DIR))
-    ? noteInHand(root, IN_HAND, KEPT_HOME, { rules, secretsStay })
-    : undefined
+export function keepingHome(root: string): () => Promise<void> {
+  const note =
+    keepsSecretsOut(root) && existsSync(join(root, QUARN_DIR)) ? noteInHand(root, IN_HAND, SECRETS, true) : null
   return async () => {
     try {
-      if (secretsStay) keepSecretsOut(root)
-      await keepClosed(root, rules)
+      if (note) keepSecretsOut(root)
+      await heedAgreedRules(root)
       note?.end()
     } catch (error) {
       note?.leave()
@@ -97,63 +89,20 @@ export function keepingHome(root: string, rules = neverShareLines(root)): () => 
 }
 
 /** Keeps at home what a process would have kept there that was killed before it could. */
-export async function keepLeftHome(root: string): Promise<void> {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, KEPT_HOME)) {
+export function keepLeftHome(root: string): void {
+  for (const { isLeft, end } of notesIn(root, IN_HAND, SECRETS)) {
     if (!isLeft) continue
-    const { rules, secretsStay } = asFields(what)
-    if (secretsStay === true) keepSecretsOut(root)
-    await keepClosed(root, Array.isArray(rules) ? textsIn(rules) : null)
+    keepSecretsOut(root)
     end()
   }
 }
 
 /** Keeps it there around work that may show another version of the list here. */
-export async function withAllKeptHome<Answer>(
-  root: string,
-  work: () => Promise<Answer> | Answer,
-  rules = neverShareLines(root),
-): Promise<Answer> {
-  const keepHome = keepingHome(root, rules)
+export async function withAllKeptHome<Answer>(root: string, work: () => Promise<Answer> | Answer): Promise<Answer> {
+  const keepHome = keepingHome(root)
   try {
     return await work()
   } finally {
     await keepHome()
   }
-}
-
-/**
- * What the never-share list lets through by now, and the one before did not, stays home until its own person shares it.
- * Whose list it is does not count: whoever makes a save writes any name into it.
- */
-export async function keepClosed(root: string, before: readonly string[] | null): Promise<void> {
-  const opened = before ? await holdOpened(root, before) : []
-  if (opened.length === 0) return
-  const [first] = opened
-  const more = opened.length > 1 ? ` and ${opened.length - 1} more` : ''
-  console.warn(
-    `[never-share] ${root}: saves that came let ${first}${more} through the never-share list; yours stays out of saves until you save it by name: quarn commit ${shellWord(first!)}`,
-  )
-}
-
-/** Holds what the list kept out with these rules and lets through now. Answers what is held since. */
-async function holdOpened(root: string, before: readonly string[]): Promise<string[]> {
-  // What an operation is about to put back opens nothing.
-  const moving = notesIn(root, IN_HAND, MOVING_RULES).flatMap(({ what }) => textsIn(what))
-  const comingBack = moving.filter(line => !line.startsWith('!'))
-  const now = [...(neverShareLines(root) ?? []), ...comingBack]
-  const isOpened =
-    before.some(rule => !rule.startsWith('!') && !now.includes(rule)) ||
-    now.some(rule => rule.startsWith('!') && !before.includes(rule))
-  if (!isOpened) return []
-  const keptOut = ignoreTest(before, { locked: locksFor(before) })
-  const keepsOut = neverSharedByName(root, now)
-  const opened: string[] = []
-  const skip = (path: string, isFolder: boolean) => {
-    if (keepsOut(path, isFolder)) return true
-    if (keptOut(path, isFolder)) opened.push(isFolder ? `${path}/` : path)
-    return keptOut(path, isFolder)
-  }
-  await inSteps(filesByFolder(root, '', skip), () => {})
-  if (opened.length > 0) keepUnshared(root, opened)
-  return opened
 }

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
+import { heedAgreedRules } from './agreed-rules.ts'
 import { locksByName } from './is-never-shared.ts'
 import { putBackMovingRules } from './keep-never-share.ts'
 import { neverShareLines, textOrEmpty } from './never-share-list.ts'
@@ -19,7 +20,9 @@ export const LOCK_END = '# velloran: end'
  */
 export async function lockEssentials(root: string): Promise<void> {
   if (!existsSync(join(root, QUARN_DIR))) return
+  hideFromGit(root)
   putBackMovingRules(root)
+  await heedAgreedRules(root)
   const file = join(root, QUARN_DIR, 'ignore')
   const text = textOrEmpty(file)
   if (!isMarked(root)) forgetSecretsNote(root)
@@ -30,6 +33,12 @@ export async function lockEssentials(root: string): Promise<void> {
   ]
   const body = lockedBody(text, locked)
   if (body !== text) replaceFile(file, body)
+}
+
+/** In a folder that Git keeps, too, `git checkout` and `git stash` would put an older history in place of this one. */
+function hideFromGit(root: string): void {
+  const file = join(root, QUARN_DIR, '.gitignore')
+  if (!existsSync(file)) replaceFile(file, '*\n', { flush: false })
 }
 
 /** The ignore file's text with one fresh lock block at its end; everything outside the block stays. */

@@ -31,7 +31,7 @@ type RulesOnTheMove = {
 export function rulesOnTheMove(root: string): RulesOnTheMove {
   const before = neverShareLines(root)
   const endNote = noteMovingRules(root, before ?? [])
-  const keepHome = keepingHome(root, before)
+  const keepHome = keepingHome(root)
   const kept = new Set<string>()
   const keepNow = () => {
     for (const line of keepNeverShare(root, before)) kept.add(line)

@@ -21,14 +21,7 @@ import { mergeRecords, parseRecord, SUPERPOSED_FILE, writeSuperposed } from './b
 import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
 import { editedSinceMerge, holdsMarks } from './merging/conflict-markers.ts'
 import { detectConflict } from './merging/detect-conflict.ts'
-import {
-  type ClashFile,
-  clashingFiles,
-  editedAfterMerge,
-  ownRules,
-  removeSidecars,
-  sidecarsOf,
-} from './merging/waiting-merge.ts'
+import { type ClashFile, clashingFiles, editedAfterMerge, removeSidecars, sidecarsOf } from './merging/waiting-merge.ts'
 
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 
@@ -66,7 +59,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
         dropEmptyFolders(root, dirname(join(root, file.path)))
       }
     }
-    await withAllKeptHome(root, settleAll, ownRules(files))
+    await withAllKeptHome(root, settleAll)
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true })
     if (!commit.ok && commit.noSave !== 'nothing new') throw new Error(commitRefusal(commit.out))
 

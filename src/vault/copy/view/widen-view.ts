@@ -15,8 +15,9 @@ import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
+import { heedAgreedRules } from '../../never-share/agreed-rules.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
-import { keepClosed, keepNeverShare, noteMovingRules } from '../../never-share/keep-never-share.ts'
+import { keepNeverShare, noteMovingRules } from '../../never-share/keep-never-share.ts'
 import { DOT_IGNORE, neverShareLines } from '../../never-share/never-share-list.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
@@ -85,7 +86,7 @@ async function keepingRules<Answer>({ copy, edited }: Widening, widen: () => Pro
     const mayGo = !edited.includes(DOT_IGNORE)
     if (!mayGo) keepNeverShare(copy, rules)
     endNote(mayGo)
-    await keepClosed(copy, rules)
+    await heedAgreedRules(copy)
   }
 }
 

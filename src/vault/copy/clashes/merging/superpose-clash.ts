@@ -32,15 +32,7 @@ import {
 } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
-import {
-  type ClashFile,
-  otherSave,
-  ownRules,
-  readClashFile,
-  removeSidecars,
-  type Sidecar,
-  sidecarsOf,
-} from './waiting-merge.ts'
+import { type ClashFile, otherSave, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -81,8 +73,7 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
     await flushToDisk(plan.writes.map(({ from }) => from))
     stopShowing(root, plan.paths)
-    const rules = ownRules(files)
-    await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps, scratch), rules)
+    await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps, scratch))
     const saveBoth = async () => {
       for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
       writeSuperposed(root, plan.record)
@@ -92,7 +83,7 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
       // The joined record may have ended other clashes; and the person goes on seeing their own versions.
       await restoreSwaps(root, undefined, sides.here.save)
     }
-    await withAllKeptHome(root, saveBoth, rules)
+    await withAllKeptHome(root, saveBoth)
     return { ok: true, paths: plan.paths }
   } catch (error) {
     return { ok: false, error: (error as Error).message }

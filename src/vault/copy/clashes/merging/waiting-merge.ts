@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { sameBytes } from '../../../../base/file-sha256.ts'
@@ -6,8 +6,6 @@ import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
-import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
-import { rulesOfText } from '../../../rules/never-share-rules.ts'
 import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
@@ -61,12 +59,6 @@ export async function clashingFiles(
   const read: ClashFile[] = []
   for (const path of paths) read.push(await readClashFile(root, path, saves, scratch))
   return read
-}
-
-/** This side's never-share rules, where the list is among the clashing files: what they kept out stays home whichever list wins. */
-export function ownRules(files: readonly ClashFile[]): string[] | undefined {
-  const list = files.find(({ path }) => path === DOT_IGNORE)?.here
-  return list ? rulesOfText(readFileSync(list, 'utf8')) : undefined
 }
 
 /** The save that a waiting merge brings to the copy's own. */
