@@ -15,7 +15,8 @@ import { findFilesRawWindows } from './platform-tools/windows-search.ts'
 
 // With the real plocate, updatedb and fd. Not below /tmp, where no search looks.
 describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
-  const home = mkdtempSync(join(userInfo().homedir, 'velloran-search-'))
+  // Somebody's login name may be that of a folder which no search shows.
+  const home = join(mkdtempSync(join(userInfo().homedir, 'velloran-search-')), 'build')
   const make = (path: string, text = '') => {
     mkdirSync(join(home, path, '..'), { recursive: true })
     writeFileSync(join(home, path), text)
@@ -38,6 +39,7 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     for (let i = 0; i < 300; i++) make(`code/node_modules/p${i}/wanted-${i}.js`)
     make('code/src/wanted.js')
     for (let i = 0; i < 2000; i++) make(`many/note-${i}.txt`)
+    make('many/a long note about this and that.tex', 'z'.repeat(500))
     make('notes/note-last.md')
     make('notes/gone.txt')
     setMaintainOwnIndex(true)
@@ -47,7 +49,7 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     vi.unstubAllEnvs()
     resetForTests()
     forgetLinux()
-    rmSync(home, { recursive: true })
+    rmSync(join(home, '..'), { recursive: true })
   })
 
   test.each([
@@ -94,6 +96,12 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     ])
     expect(await found('code', { type: 'repo' })).toEqual(['code'])
     expect(await found('', { minSize: 1000, scope: 'docs' })).toEqual(['docs/Report[1].pdf'])
+  })
+
+  test('by what its name does not tell, among very many with better names', async () => {
+    const file = 'many/a long note about this and that.tex'
+    for (const more of [{ extensions: ['tex'] }, { minSize: 100 }, { sortBy: 'size', limit: 1 }])
+      expect(await found('note', more)).toContain(file)
   })
 
   test('a file made since the index was built is found once that is renewed, also beside older ones', async () => {

@@ -1,5 +1,7 @@
+import { homedir } from 'node:os'
 import { isAbsolute } from 'node:path'
 import { recordsWith } from '../base/json-of.ts'
+import { inSteps, pause } from '../base/pause.ts'
 import { GIB, KIB, MIB } from '../base/sizes.ts'
 import { localTime } from '../base/times.ts'
 import { currentAccess, liveGate, type SearchReadFilter, sayList, withheldLabels } from './macos-access.ts'
@@ -170,40 +172,45 @@ export async function searchPosix(
   const kind = type && isStructuralType(type) ? type : asked.foldersOnly ? 'folder' : undefined
   const filtered = BOUNDS.some(bound => asked[bound] !== undefined) || !!asked.extensions?.length
   const sorted = sortBy !== undefined && sortBy !== 'relevance'
-  const most = limit * (kind || type || scope || excludeScope || filtered || sorted ? 10 : 3)
+  // Of what only the files themselves tell, those with the best names may have nothing.
+  const most = kind || filtered || sorted ? PATHS_MOST : 3 * limit * (type || scope || excludeScope ? 10 : 3)
 
   const without = normalizeScopeParam(excludeScope)
   const ending = kind ? undefined : type
   const [matches, hasType] = [matchesAllQueryWords(query), hasExtensionOf(ending)]
-  // Whoever names a folder wants to see what is in it, whatever it and those above it are called.
+  // Whoever names a folder wants to see what is in it, whatever it and those above it are called. So it is with the home.
   const folders = [scope ?? []].flat()
-  const below = (path: string) => path.slice(folders.find(folder => path.startsWith(folder))?.length)
+  const below = (path: string) => path.slice([...folders, homedir()].find(folder => path.startsWith(folder))?.length)
   const fits = (path: string) =>
     hasType(path) && matches(path) && !isSkipped(below(path)) && !(without && isInScope(path, without))
   const words = lookupWords(query)
   const look = (scope: FileSearchQuery['scope'], folders?: string[]) => {
     const within = normalizeScopeParam(scope)
     const isWanted = (path: string) => (!within || isInScope(path, within)) && fits(path)
-    const wanted = { words: words.length > 0 ? words : [''], fits: isWanted, most: 3 * most }
+    const wanted = { words: words.length > 0 ? words : [''], fits: isWanted, most }
     return find({ ...wanted, ...(folders && { folders }) }, ending)
   }
   const isNamed = folders.length > 0 && folders.every(folder => isAbsolute(folder))
   // In each by itself: what an index has of one says nothing of another, which may lie on a drive that it leaves out.
   const found = await Promise.all(isNamed ? folders.map(folder => look(folder, [folder])) : [look(scope)])
-  const candidates = [...new Set(found.flat())]
-    .map(path => ({ path, score: scoreMatch(path, query) }))
-    .sort((a, b) => b.score - a.score)
-    .map(({ path }) => path)
+  const scored: { path: string; score: number }[] = []
+  await inSteps(new Set(found.flat()), path => scored.push({ path, score: scoreMatch(path, query) }))
+  const candidates = scored.sort((a, b) => b.score - a.score).map(({ path }) => path)
   const paths = filter.withholds ? candidates.filter(filter.mayRead) : candidates
   const closed = filter.withholds ? candidates.filter(path => !filter.mayRead(path)) : []
   const withheld = withheldLabels(closed, filter.home)
 
-  if (!kind && !filtered && !sorted) return { rows: filesToRaw(paths, limit), withheld }
-  let rows = filesToRaw(paths, most)
-  if (kind) rows = narrowStructural(rows, kind)
-  if (filtered) rows = applyPosixFilters(rows, asked)
+  const rows: FileSearchRow[] = []
+  for (let from = 0; from < paths.length && (sorted || rows.length < limit); from += limit) {
+    await pause()
+    const looked = filesToRaw(paths.slice(from, from + limit))
+    rows.push(...applyPosixFilters(kind ? narrowStructural(looked, kind) : looked, asked))
+  }
   return { rows: sortRows(rows, sortBy).slice(0, limit), withheld }
 }
+
+/** More than a home folder mostly holds. */
+const PATHS_MOST = 300_000
 
 const BOUNDS = ['minSize', 'maxSize', 'modifiedAfter', 'modifiedBefore', 'createdAfter', 'createdBefore'] as const
 

@@ -18,16 +18,13 @@ export type RowBounds = {
   extensions?: string[]
 }
 
-/** The first of the paths, without those that are gone: an index knows them for a while yet. */
-export function filesToRaw(paths: string[], most: number): FileSearchRow[] {
-  const rows: FileSearchRow[] = []
-  for (const path of paths) {
-    if (rows.length >= most) break
+/** What lies at these paths, without what is gone: an index knows that for a while yet. */
+export function filesToRaw(paths: string[]): FileSearchRow[] {
+  return paths.flatMap(path => {
     const stats = statsOf(path)
-    if (stats) rows.push(rowOf(path, stats))
-    else if (!isGone(path)) rows.push({ path, size: -1, isDir: false })
-  }
-  return rows
+    if (stats) return rowOf(path, stats)
+    return isGone(path) ? [] : { path, size: -1, isDir: false }
+  })
 }
 
 function rowOf(path: string, stats: Stats): FileSearchRow {

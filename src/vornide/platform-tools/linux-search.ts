@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { dirname, join } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { xdgFolder } from '../../base/program-folders.ts'
 import { within } from '../../base/time-limit.ts'
 import { isRecent } from '../../base/times.ts'
@@ -34,7 +34,7 @@ export async function findFilesRawLinux(wanted: Wanted): Promise<string[]> {
 }
 
 /** Indexes leave out drives that come and go, and ours also what lies in folders that no search shows. */
-const isInNoIndex = (folder: string) => !isInFolder(folder, homedir()) || isSkipped(folder)
+const isInNoIndex = (folder: string) => !isInFolder(folder, homedir()) || isSkipped(relative(homedir(), folder))
 
 /** Whether a search had to walk the disk because no index was there. */
 export function lacksIndex(): boolean {
