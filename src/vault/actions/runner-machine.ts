@@ -3,6 +3,7 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { hostname } from 'node:os'
 import { dirname, join } from 'node:path'
 import { readFields } from '../../base/json-file.ts'
+import { words } from '../../base/json-of.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { askAccount, type CloudAnswer } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost } from './runner-host.ts'
@@ -69,7 +70,9 @@ export async function registerRunner(
   const machine = machineOf(host, name)
   const body = { ...place, machine: machine.id, name: machine.name, ...(enroll && { enroll }) }
   const answer = await askAccount(host, '/api/runners/register', body)
-  return { ...answer, machine: machine.id, name: machine.name, warning: runnerWarning(place) }
+  // Where another machine has the name, this one gets a number behind it: actions that name the other are not for it.
+  const { name: called } = answer.ok && words(answer.name) ? machineOf(host, words(answer.name)) : machine
+  return { ...answer, machine: machine.id, name: called, warning: runnerWarning(place) }
 }
 
 export function unregisterRunner(host: RunnerHost, place: RunnerPlace): Promise<CloudAnswer> {

@@ -64,6 +64,15 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
   expect(held()).toEqual({ v: 1, places: [{ project: id }] })
 })
 
+test('a second machine of one name is told the one that it got, and keeps it', async () => {
+  const two = await hostedProject(cloud, ann, 'two', {})
+  const other = { project: two.id, machine: 'm-another1', name: 'box' }
+  expect(await accountApi('/api/runners/register', { method: 'POST', body: other })).toMatchObject({ ok: true })
+  setRunnerConsent(async () => 'yes')
+  expect(await runnerStart({ project: two.id }, { name: 'box', listen: false })).toMatchObject({ name: 'box-2' })
+  expect(runnerMachine()).toMatchObject({ name: 'box-2' })
+})
+
 test('a held place is taken up at the next start, until it is switched off', async () => {
   resetForTests()
   for (const trouble of [{ drop: true }, { status: 503 }])

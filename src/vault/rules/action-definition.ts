@@ -153,7 +153,7 @@ export const RUNS_ON = [
   {
     value: RUNS_ON_DEFAULT,
     means:
-      'the machine that pushed the save runs it, right after its push: the default, right for a solo developer or a small team; nothing is rented, and the files are already there',
+      'a runner of whoever pushed the save runs it: the default, right for a solo developer or a small team; nothing is rented',
   },
   {
     value: 'team',
@@ -175,7 +175,7 @@ function readRunsOn(values: YamlValues, given: Value | undefined, notes: string[
   if (machine === 'hosted')
     values.problem(
       given.at,
-      "runs-on: hosted is gone: an action runs on your own machines (maker, team or a runner's name). For work that should run on someone else's cloud, add its address on the app's Actions page (Action: External): every push sends it a webhook",
+      "runs-on: hosted is gone: an action runs on your own machines (maker, team or a runner's name)",
     )
   else if (machine !== undefined && !RUNNER_NAME.test(machine)) {
     const choices = RUNS_ON.map(choice => `${choice.value}: ${choice.means}`).join('. ')

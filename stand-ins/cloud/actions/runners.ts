@@ -41,7 +41,7 @@ function register(cloud: Cloud, ask: Ask, account: Account): Answer {
   }
   const runner = { machine, name: freeName(cloud, place.key, machine, name), account: account.id }
   keepRunner(cloud.state, place.key, { ...runner, since: known?.since ?? now(cloud) })
-  return ok()
+  return ok({ name: runner.name })
 }
 
 /** An action that names a machine means one alone: a second one of that name gets a number behind it. */
