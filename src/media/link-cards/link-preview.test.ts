@@ -46,14 +46,14 @@ afterAll(() => {
 })
 
 test('a page is shown with what it says of itself', async () => {
-  serve = page(`<HTML><title>plain</title>
+  serve = page(`<HTML><title>plain</title><meta charset=utf-8>
     <meta property="og:title" content="Über &amp;lt; &#x41;&#66;  two
-      lines"><meta name='description' content='what it tells'>
+      lines"><meta name='description' content='what <b>it</b> tells'>
     <META content="/a.png" property="OG:image"><link rel="icon" href="i.ico"></head><title>other</title>`)
   expect(await card('https://www.example.com/deep/page')).toEqual({
     ok: true,
     title: 'Über &lt; AB two lines',
-    description: 'what it tells',
+    description: 'what <b>it</b> tells',
     image: 'https://www.example.com/a.png',
     site: 'example.com',
     icon: 'https://www.example.com/deep/i.ico',

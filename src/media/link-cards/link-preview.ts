@@ -127,18 +127,23 @@ function tagsOf(html: string, name: string): Tag[] {
   const tags: Tag[] = []
   const opening = new RegExp(`<${name}\\b`, 'gi')
   while (opening.exec(html)) {
-    const end = html.indexOf('>', opening.lastIndex)
-    if (end < 0) break
-    const attributes = html
-      .slice(opening.lastIndex, end)
-      .matchAll(/(?<![\w:-])([\w:-]+)\s*=\s*(?:"([^"]*)"|'([^']*)')/g)
-    tags.push(
-      Object.fromEntries([...attributes].reverse().map(([, key, one, other]) => [key!.toLowerCase(), one ?? other!])),
-    )
-    opening.lastIndex = end
+    const attributes: [string, string][] = []
+    PART_OF_TAG.lastIndex = opening.lastIndex
+    let part = PART_OF_TAG.exec(html)
+    for (; part && part[0] !== '>'; part = PART_OF_TAG.exec(html)) {
+      const [, key, one, other] = part
+      const value = one ?? other
+      if (key && value !== undefined) attributes.push([key.toLowerCase(), value])
+    }
+    if (!part) break
+    tags.push(Object.fromEntries(attributes.reverse()))
+    opening.lastIndex = PART_OF_TAG.lastIndex
   }
   return tags
 }
+
+/** An attribute, whose value may hold any sign but its own quotes, or what stands between two. */
+const PART_OF_TAG = /([\w:-]+)(?:\s*=\s*(?:"([^"]*)"|'([^']*)'))?|[^\w:>-]+|>/y
 
 function endOfTag(html: string, name: string): number | undefined {
   const start = html.search(new RegExp(`<${name}\\b`, 'i'))

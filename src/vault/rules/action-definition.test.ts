@@ -83,7 +83,7 @@ test.each([
   ['on: { schedule: "61 * * * *" }', 'on.schedule: "61 * * * *" is not a cron line'],
   ['on: { action: build }', 'on.action names this action itself'],
   ['on: push\nruns-on: hosted', 'runs-on: hosted is gone'],
-  ['on: push\nruns-on: my box', 'runs-on: "my box" is not maker, team or a runner\'s name. maker: the machine'],
+  ['on: push\nruns-on: my box', 'runs-on: "my box" is not maker, team or a runner\'s name. maker: a runner'],
   ['on: push\nos: mac\nshell: cmd', 'shell: cmd runs on Windows only'],
   ['on: push\nneeds: { write: [../up] }', 'a path cannot leave the project'],
   ['on: push\nneeds: { write: [./.Velloran/actions/build.yml] }', 'an action cannot write under .velloran'],
