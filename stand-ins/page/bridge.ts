@@ -21,6 +21,8 @@ export type Project = ProjectsState['projects'][number]
 export type ChangedFile = Good<Answer<'vaultDirty'>>['files'][number]
 /** What lies in the folder and can't be saved. */
 export type Unsavable = Good<Answer<'vaultDirty'>>['unsavable'][number]
+/** What else the copy stands in, beside its changes. */
+export type Standing = Good<Answer<'vaultDirty'>>['standing']
 export type Save = Answer<'vaultHistoryPage'>['rows'][number]
 export type Tally = NonNullable<Answer<'vaultHistoryTally'>>
 export type Clash = Answer<'vaultSuperposed'>['open'][number]

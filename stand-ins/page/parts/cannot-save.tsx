@@ -1,10 +1,10 @@
 import type { ComponentChildren } from 'preact'
-import { type Unsavable, velloran } from '../bridge.ts'
+import { velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
 import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
-import { isAllThere, mergeWaits, refreshChanges, unknown } from '../state/changes.ts'
+import { type InNoSave, isAllThere, mergeWaits, older, refreshChanges, unknown } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { tell } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
@@ -104,11 +104,30 @@ async function lookAgain(): Promise<void> {
 
 /** Single files that no save takes, and why. */
 export const IN_NO_SAVE = 'Can’t be saved'
-export const WHY_IN_NONE: Partial<Record<Unsavable['why'], string>> = {
+const WHY_IN_NONE: Partial<Record<InNoSave['why'], string>> = {
   unreadable: 'another program holds it, or it may not be read',
   filled: 'another project fills this folder: save it there',
   name: 'no save can hold its name',
   project: 'a project of its own: move it out',
+}
+
+export const whyInNone = ({ path, why }: InNoSave): string | undefined =>
+  why === 'outside' ? `not while “${path.split('/', 1)[0]}” is switched off` : WHY_IN_NONE[why]
+
+/** A terminal or an AI agent may have gone back: the person need not know of it. */
+export function OnOlderSave() {
+  if (!older.value) return null
+  const { on, files } = older.value
+  return (
+    <Note icon="waits" bad>
+      <span class="grow">
+        The folder is as it was in save {on}. {files ? count(files, 'file') : 'Files'} changed since.
+      </span>
+      <button type="button" disabled={get.busy.value} onClick={() => get()}>
+        Go to the newest
+      </button>
+    </Note>
+  )
 }
 
 /** What others changed, too, and Velloran could not keep in two versions: until somebody chooses, nothing can be saved. */

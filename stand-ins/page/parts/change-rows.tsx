@@ -1,15 +1,15 @@
 import { signal } from '@preact/signals'
-import type { ChangedFile, Clash, Unsavable } from '../bridge.ts'
+import type { ChangedFile, Clash } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { Icon } from '../icons/icon.tsx'
 import { folderOf, formerly } from '../paths.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
-import { type Change, changed, leftOut, tick, versionsOf } from '../state/changes.ts'
+import { type Change, changed, type InNoSave, leftOut, tick, versionsOf } from '../state/changes.ts'
 import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
 import { newest } from '../state/time-line.ts'
 import { apart } from './apart.tsx'
-import { IN_NO_SAVE, WHY_IN_NONE } from './cannot-save.tsx'
+import { IN_NO_SAVE, whyInNone } from './cannot-save.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
 
 type Row =
@@ -18,7 +18,7 @@ type Row =
   | { file: ChangedFile }
   /** A saved file that differs from the main line. */
   | { apart: Change }
-  | { unsavable: Unsavable }
+  | { unsavable: InNoSave }
   /** Very many files of a folder with the same change. */
   | { group: Group; isOpen: boolean }
 
@@ -31,7 +31,7 @@ const keyOfGroup = ({ folder, change }: Group) => `${folder}\n${change}`
 export function rowsOf(
   inTwo: Clash[],
   files: ChangedFile[],
-  unsavable: Unsavable[],
+  unsavable: InNoSave[],
   differing: Change[],
   inPlace: (files: ChangedFile[]) => ChangedFile[],
 ): Row[] {
@@ -116,8 +116,8 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     return <FileRow path={path} thumb={{ path }} about={who} what={what} isDoor={door === path} />
   }
   if ('unsavable' in row) {
-    const { path, why } = row.unsavable
-    return <FileRow path={path} thumb={{ path }} about={WHY_IN_NONE[why]} isDoor={door === path} />
+    const { path } = row.unsavable
+    return <FileRow path={path} thumb={{ path }} about={whyInNone(row.unsavable)} isDoor={door === path} />
   }
   if ('apart' in row) return <ApartRow change={row.apart} isDoor={door === row.apart.path} />
   const { rel, change, from } = row.file

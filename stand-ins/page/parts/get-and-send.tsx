@@ -1,12 +1,14 @@
 import { count } from '../counts-and-sizes.ts'
 import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
-import { authorsOf } from '../people-names.ts'
+import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
+import { unsentLines } from '../state/changes.ts'
 import { checkCloud, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
+import { lineCalled } from './apart.tsx'
 import { Note } from './notes.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
@@ -59,6 +61,10 @@ function nextStep(): Next | undefined {
     return all > 0 ? { icon: 'send', text: `Send ${count(all, 'save')}`, many: all, act: send } : undefined
   }
   if (ahead > 0) return { icon: 'send', text: `Send ${count(ahead, 'save')}`, many: ahead, act: send }
+  const waiting = unsentLines.value.filter(({ deleted }) => !deleted)
+  if (waiting.length > 0 && state !== 'offline') {
+    return { icon: 'send', text: `Send what is on ${listed(waiting.map(({ name }) => lineCalled(name)))}`, act: send }
+  }
   if (state === 'offline') return { icon: 'offline', text: 'No connection' }
   if (state === 'failed') {
     return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
@@ -99,6 +105,20 @@ const UNITS = ['B', 'KiB', 'MiB', 'GiB', 'TiB']
 function bytesIn(text = ''): number {
   const [amount, unit = ''] = text.split(' ')
   return Number(amount) * 1024 ** UNITS.indexOf(unit) || 0
+}
+
+/** What others deleted for everybody, and is not lost yet. */
+export function DeletedLines() {
+  const gone = unsentLines.value.filter(({ deleted }) => deleted)
+  if (gone.length === 0) return null
+  return (
+    <Note icon="warning">
+      <span>
+        Somebody deleted {listed(gone.map(({ name }) => lineCalled(name)))} in the cloud. Its saves are only on this
+        computer now: go there and send them to bring it back.
+      </span>
+    </Note>
+  )
 }
 
 /** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */

@@ -7,6 +7,7 @@ import { nameOf } from '../paths.ts'
 import { inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../reword-saves.ts'
+import { older } from '../state/changes.ts'
 import { changes, compared, isAlone, mayMove, move } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import {
@@ -99,6 +100,7 @@ function about(): string {
     return `on ${line.value}, ${count(own.length, 'save')} since it left the main line, ${day(timeOf(left))}`
   }
   const last = newest.value!
+  if (older.value) return `as in save ${older.value.on} of ${last.version}`
   return `after save ${last.version}, ${makerOf(last)}, ${exactly(timeOf(last))}`
 }
 

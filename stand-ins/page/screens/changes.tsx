@@ -2,11 +2,11 @@ import { useEffect, useMemo } from 'preact/hooks'
 import type { ChangedFile } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { apart, isApart, Lines, line, WaysToMain } from '../parts/apart.tsx'
-import { CannotSave, IN_NO_SAVE, isInTrouble, WaitingMerge } from '../parts/cannot-save.tsx'
+import { CannotSave, IN_NO_SAVE, isInTrouble, OnOlderSave, WaitingMerge } from '../parts/cannot-save.tsx'
 import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { KeepBothOfAll } from '../parts/clash.tsx'
-import { CloudNote, SendingProgress } from '../parts/get-and-send.tsx'
+import { CloudNote, DeletedLines, SendingProgress } from '../parts/get-and-send.tsx'
 import { Rows, useSteady } from '../parts/list.tsx'
 import { Ghosts } from '../parts/loading.tsx'
 import { Empty, JustDone, Refusal } from '../parts/notes.tsx'
@@ -70,6 +70,7 @@ function ChangesAndClashes() {
       </div>
       <Lines />
       <WaitingMerge />
+      <OnOlderSave />
       {isInTrouble() && <CannotSave />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {isEmpty && (toGet.value ? <StillInCloud /> : <LatestSaves />)}
@@ -85,6 +86,7 @@ function ChangesAndClashes() {
       )}
       {/* Above the list, they would push it away from under the mouse. */}
       {!isInTrouble() && <CloudNote />}
+      <DeletedLines />
       <JustDone />
       <Refusal of={get} />
       <Refusal of={send} />

@@ -63,6 +63,12 @@ export function FilesHere() {
           </Option>
         )}
         <Refusal of={clear} />
+        {!!left?.unsaved.length && (
+          <Option
+            title={`In no save: ${listed(left.unsaved)}`}
+            about="Switch the folder on again, and save, to have it in the project."
+          />
+        )}
       </section>
       {isSent && (
         <section>

@@ -1,5 +1,5 @@
 import { computed, signal } from '@preact/signals'
-import { type ChangedFile, type Clash, type Save, type Unsavable, velloran } from '../bridge.ts'
+import { type ChangedFile, type Clash, type Save, type Standing, type Unsavable, velloran } from '../bridge.ts'
 import { isNote, onDisk } from '../paths.ts'
 import { isMe, nameIn } from '../people-names.ts'
 import { asCounted } from '../sort-and-find-names.ts'
@@ -15,8 +15,14 @@ import type { Version } from './version-content.ts'
 export const changed = signal<ChangedFile[] | undefined>()
 /** Whether no file was deleted since the last save, or all of them came back. */
 export const isAllThere = computed(() => changed.value?.every(({ change }) => change !== 'D'))
+/** A file that no save takes: it can't, or the file's folder is switched off here. */
+export type InNoSave = { path: string; why: Unsavable['why'] | 'outside' }
 /** What somebody wrote and no save takes. Links are not missed in one, nor are projects that make saves of their own. */
-export const unsavable = signal<Unsavable[]>([])
+export const unsavable = signal<InNoSave[]>([])
+/** The earlier save that the folder is on; a terminal or an AI agent may have gone there. */
+export const older = signal<Standing['older']>(null)
+/** Other lines than the one here with saves that are nowhere else, and this one where somebody deleted it. */
+export const unsentLines = signal<Standing['unsent']>([])
 export const clashes = signal<Clash[]>([])
 /** Whether a terminal chose what the next save takes: until then, the project doesn't save by itself. */
 export const isStaging = signal(false)
@@ -56,6 +62,8 @@ export const refreshChanges = onceMore(() =>
       if (!status.ok) return
       const root = project.peek()!
       isStaging.value = status.isStaging
+      older.value = status.standing.older
+      unsentLines.value = status.standing.unsent
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
@@ -66,9 +74,10 @@ export const refreshChanges = onceMore(() =>
       const left = told.filter(({ rel }) => leftOut.peek().has(rel))
       if (left.length < leftOut.peek().size) leaveOut(left.map(({ rel }) => rel))
       const isListed = (rel: string) => projects.peek()?.projects.some(({ path }) => path === onDisk(root, rel))
-      unsavable.value = status.unsavable.filter(
-        ({ path, why }) => why !== 'link' && !(why === 'project' && isListed(path)),
-      )
+      unsavable.value = [
+        ...status.unsavable.filter(({ path, why }) => why !== 'link' && !(why === 'project' && isListed(path))),
+        ...status.standing.outside.map(path => ({ path, why: 'outside' as const })),
+      ]
     },
   ),
 )
@@ -93,6 +102,8 @@ export function forgetChanges(): void {
   clashes.value = []
   mergeWaits.value = false
   isStaging.value = false
+  older.value = null
+  unsentLines.value = []
 }
 
 /** A file that a save changed, or that was changed since the last one. */

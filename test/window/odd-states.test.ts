@@ -1,0 +1,59 @@
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type AtVelloran, openVelloran } from '../support/application.ts'
+import { member, startCloud } from '../support/cloud.ts'
+import { writeAt } from '../support/folder-with.ts'
+import { HOUSE } from '../support/person.ts'
+
+let ann: AtVelloran
+let marsh = ''
+
+beforeAll(async () => {
+  const person = member(await startCloud(), 'Ann')
+  marsh = join(person.home, 'Documents', 'Marsh')
+  writeAt(join(marsh, 'birds.md'), 'The heron stands still.\n')
+  writeAt(join(marsh, 'raw/one.md'), 'As it came.\n')
+  ann = await openVelloran(person)
+  await ann.keepHistory()
+  await ann.page.click('.sync')
+  await ann.page.sees('Everything sent')
+})
+afterAll(() => ann.close())
+
+/** Somebody at a terminal, or an AI agent, puts the project into a state that the window has no button for. */
+const quarn = (...words: string[]) =>
+  execFileSync(process.execPath, [join(HOUSE, 'bin', 'quarn'), ...words], {
+    env: { ...process.env, ...ann.env },
+    encoding: 'utf8',
+  })
+
+test('the window says where the copy stands, and leads out of it', async () => {
+  const { page } = ann
+  writeAt(join(marsh, 'birds.md'), 'The heron sleeps.\n')
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('Send 1 save')
+  quarn('restore', marsh, '--save', '1', '--reset')
+  await page.sees('The folder is as it was in save 1. 1 file changed since.')
+  await page.sees('as in save 1 of 2')
+  await page.click('Go to the newest')
+  await page.sees('after save 2')
+
+  quarn('branch', marsh, 'new', 'night')
+  quarn('branch', marsh, 'switch', 'night')
+  writeAt(join(marsh, 'night.md'), 'The owl.\n')
+  quarn('commit', marsh, '-m', 'owl')
+  quarn('branch', marsh, 'switch', 'main')
+  quarn('push', marsh)
+  await page.sees('Everything sent')
+  expect(quarn('status', marsh)).not.toContain('not sent')
+
+  quarn('sparse-checkout', marsh, '--mode', 'exclude', '--set', 'raw')
+  writeAt(join(marsh, 'raw/two.md'), 'In no save.\n')
+  await page.sees('not while “raw” is switched off')
+  expect(await page.text()).not.toContain('Everything is saved.')
+  await page.press('Ctrl+,')
+  await page.click('Files on this computer')
+  await page.sees('In no save: raw/two.md')
+})
