@@ -6,6 +6,7 @@ import { savedHashes } from '../src/vault/copy/files/file-hashes.ts'
 import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
 import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
+import { leftOutWords } from '../src/vault/history/not-on-this-disk.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
@@ -33,11 +34,12 @@ export async function filledLeftOutWords(root: string): Promise<string | undefin
   return filled.length === 0 ? undefined : `filled from other projects, so not in it: ${firstFew(filled.map(shown))}`
 }
 
-/** Names the files that a save lists and nobody can bring back. */
-export function erasedWords({ erased = [] }: { erased?: string[] }): string | undefined {
-  return erased.length > 0
-    ? `erased from the history, so left as it is here: ${firstFew(erased.map(shown))}`
-    : undefined
+/** Names the files of a save that nobody can bring back, or not to this disk. */
+export function notTakenWords({ erased = [], noRoom = [] }: { erased?: string[]; noRoom?: string[] }): string[] {
+  return [
+    ...(erased.length > 0 ? [`erased from the history, so left as it is here: ${firstFew(erased.map(shown))}`] : []),
+    ...(noRoom.length > 0 ? [leftOutWords(noRoom.map(shown))] : []),
+  ]
 }
 
 /** Names what others' saves, an older list in the folder, or the end of a link would have opened to the next save. */

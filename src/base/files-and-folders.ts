@@ -2,6 +2,7 @@ import {
   closeSync,
   constants,
   type Dirent,
+  existsSync,
   fstatSync,
   lstatSync,
   mkdirSync,
@@ -205,3 +206,11 @@ export function freeName(folder: string, name: string): string {
   }
   return `${base}-${Date.now()}${end}`
 }
+
+/** Whether something was not written as the drive has no such names: those made for other systems refuse some. */
+export function isNameRefused(error: unknown): boolean {
+  const { code = '', dest, path = '' } = error as NodeJS.ErrnoException & { dest?: string }
+  return NAME_REFUSED.has(code) && existsSync(dirname(dest ?? path))
+}
+
+const NAME_REFUSED = new Set(['EINVAL', 'ENOENT', 'EILSEQ', 'ENAMETOOLONG'])

@@ -11,7 +11,7 @@ import { saveSignature } from '../../src/vault/history/save-named.ts'
 import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { erasedWords, keptWords } from '../left-out-words.ts'
+import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
 import { tellingOfClashes } from '../telling-of-clashes.ts'
@@ -82,7 +82,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (strangeWords && strange.length === only?.length) return refuse(strangeWords)
   answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
   if (strangeWords) advise(strangeWords)
-  advise([erasedWords(pulled), keptWords(pulled), pulled.aside, ...(pulled.unfilled ?? []).map(shown)])
+  advise([...notTakenWords(pulled), keptWords(pulled), pulled.aside, ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
   if (pulled.ok) advise(await notOnThisDisk(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
@@ -90,9 +90,9 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (pulled.ok && revision && !pulled.taken) advise(await goneBackTold(asked.root, asked.project.name))
 }
 
-function pulledWords({ changed, taken, erased }: PullResult, revision?: string): string {
+function pulledWords({ changed, taken, erased, noRoom }: PullResult, revision?: string): string {
   if (taken && taken.length > 0) return `took ${taken.map(shown).join(', ')}`
-  if (taken) return erased ? 'nothing was taken' : 'nothing of it differs from here'
+  if (taken) return erased || noRoom ? 'nothing was taken' : 'nothing of it differs from here'
   if (!changed) return 'everything is here already'
   return revision ? `the files are as in save ${revision} now` : 'up to date with the cloud now'
 }

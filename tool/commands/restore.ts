@@ -25,7 +25,7 @@ import {
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { erasedWords, keptWords, tellingOfRules } from '../left-out-words.ts'
+import { keptWords, notTakenWords, tellingOfRules } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths } from '../project-named.ts'
 
@@ -90,7 +90,7 @@ async function restorePath(asked: Asked, path: string, save: string): Promise<vo
     taken,
     () => `${count(taken.taken?.length ?? 0, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them`,
   )
-  advise(erasedWords(taken))
+  advise(notTakenWords(taken))
   adviseOn(taken, asked)
 }
 
@@ -173,12 +173,12 @@ function highestMissing(root: string, gone: string[]): string[] {
 
 async function restoreAll(asked: Asked, signature: string): Promise<void> {
   const restored = await restoreAsSave(asked.root, signature)
-  answer(restored, ({ files, erased, outside, saved, number, pushed }) => {
+  answer(restored, ({ files, erased, noRoom, outside, saved, number, pushed }) => {
     if (!saved && files.length > 0) return `${count(files.length, 'file')} as at that save again, but in no new save`
-    if (!saved) return erased || outside ? 'nothing was restored' : 'nothing differs from that save'
+    if (!saved) return erased || noRoom || outside ? 'nothing was restored' : 'nothing differs from that save'
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })
-  if (restored.ok) advise([erasedWords(restored), outsideWords(asked, restored.outside), keptWords(restored)])
+  if (restored.ok) advise([...notTakenWords(restored), outsideWords(asked, restored.outside), keptWords(restored)])
   adviseOn(restored, asked)
   // What a person deleted since the last save is no difference between saves.
   const status = restored.ok ? await projectStatus(asked.root) : undefined

@@ -13,7 +13,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { canBeHere } from '../../../src/base/file-names.ts'
-import { dropEmptyFolders } from '../../../src/base/files-and-folders.ts'
+import { dropEmptyFolders, isNameRefused } from '../../../src/base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../src/base/flush-to-disk.ts'
 import { renameOver } from '../../../src/base/replace-file.ts'
 import { folderAt } from '../../store/file-lists.ts'
@@ -209,13 +209,10 @@ function isTaken(write: () => void): boolean {
     write()
     return true
   } catch (error) {
-    const { code = '', dest, path = '' } = error as NodeJS.ErrnoException & { dest?: string }
-    if (!NAME_REFUSED.has(code) || !existsSync(dirname(dest ?? path))) throw error
+    if (!isNameRefused(error)) throw error
     return false
   }
 }
-
-const NAME_REFUSED = new Set(['EINVAL', 'ENOENT', 'EILSEQ', 'ENAMETOOLONG'])
 
 /**
  * Whether the disk can hold a file of a save beside the others. On one that folds letter case, a folder spelled otherwise is

@@ -58,13 +58,14 @@ function mayAllComeBack(): Promise<boolean> {
   return mayBeSent('everything', leftOut.peek().size)
 }
 
-type Restored = { files?: string[]; outside?: string[]; erased?: string[] }
+type Restored = { files?: string[]; outside?: string[]; erased?: string[]; noRoom?: string[] }
 
 /** What came back of a save, and what stayed as it is. */
-function backTold({ files = [], outside = [], erased = [] }: Restored, { version }: Save): string {
+function backTold({ files = [], outside = [], erased = [], noRoom = [] }: Restored, { version }: Save): string {
   const left = [
     ...(outside.length > 0 ? [`${count(outside.length, 'file')} not on this computer`] : []),
     ...(erased.length > 0 ? [`${count(erased.length, 'file')} erased from the history`] : []),
+    ...(noRoom.length > 0 ? [`${count(noRoom.length, 'file')} whose names this disk can't hold`] : []),
   ]
   if (left.length === 0) return `Everything came back as it was in save ${version}.`
   return `${count(files.length, 'file')} came back as in save ${version}. Left as now: ${left.join(', ')}.`

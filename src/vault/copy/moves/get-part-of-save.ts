@@ -1,6 +1,6 @@
 import { rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
-import { dropEmptyFolders, lstatAt } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, isNameRefused, lstatAt } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { fewAtATime, inSteps } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
@@ -10,6 +10,7 @@ import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { noteObeyedFiles } from '../../history/files-programs-obey.ts'
 import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
+import { placeKey, roomTest } from '../../history/room-on-disk.ts'
 import { noSaveWords, saveSignature } from '../../history/save-named.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
@@ -54,6 +55,8 @@ export type PullResult = {
   taken?: string[]
   /** Files asked for whose text was erased from the history: they are left as they are. */
   erased?: string[]
+  /** Files asked for that this disk cannot hold, or not beside the others: they are left out. */
+  noRoom?: string[]
   /** Never-share lines that the move removed and that were put back. */
   keptNeverShare?: string[]
   /** Never-share lines that a taken never-share list no longer has. */
@@ -109,8 +112,9 @@ async function take(root: string, save: string, paths: readonly string[], whole:
   const concerned = named.filter(({ path }) => !isFilled(path))
   if (named.length > 0 && concerned.length === 0) return notPulled(filledWords(named.map(({ path }) => path)))
   const inView = inViewTest(root)
-  const rows = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
-  if (rows.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
+  const seen = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
+  if (seen.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
+  const { rows, without } = withRoom(root, seen)
 
   const unsaved = await unsavedTest(root, rows.flatMap(pathsOf))
   if (typeof unsaved === 'string') return notPulled(unsaved)
@@ -121,7 +125,11 @@ async function take(root: string, save: string, paths: readonly string[], whole:
     const isTaken = !row.fromPath && (isGone || (unsaved(row.path) && (await savedHere(root, row.path, target))))
     if (!isTaken) left.push(row)
   }
-  if (left.length === 0) return nothing
+  const telling = (taken: PullResult): PullResult => {
+    const noRoom = [...without, ...(taken.noRoom ?? [])]
+    return noRoom.length > 0 ? { ...taken, noRoom } : taken
+  }
+  if (left.length === 0) return telling(nothing)
   const blocked = left.flatMap(pathsOf).filter(unsaved)
   if (blocked.length > 0) return notPulled(await saveThemFirst(root, blocked))
 
@@ -131,7 +139,7 @@ async function take(root: string, save: string, paths: readonly string[], whole:
   const replaced: Replaced = []
   try {
     const written = await writeRows(root, target, left, staying, unsaved, replaced)
-    if (written.ok || !whole) return written
+    if (written.ok || !whole) return telling(written)
     await putBack(root, replaced)
     return notPulled(`${written.error?.split(';', 1)[0]}: the others are as before`)
   } finally {
@@ -152,6 +160,27 @@ function apartFromClashes(row: DiffRow): DiffRow[] {
 /** A moved file's earlier place is left alone where the copy keeps nothing: what lies there is the person's. */
 function withinView({ fromPath, ...row }: DiffRow, inView: (path: string) => boolean): DiffRow {
   return fromPath && inView(fromPath) ? { ...row, fromPath } : row
+}
+
+/** Without the files that can't be here. What lies under their names is another file's. */
+function withRoom(root: string, all: DiffRow[]): { rows: DiffRow[]; without: string[] } {
+  const isHere = roomTest(root)
+  const leaving = all.flatMap(({ change, path, fromPath }) => fromPath ?? (change === 'D' ? path : [])).filter(isHere)
+  const isFree = roomTest(root, leaving)
+  // Where the disk folds letter case, a file that comes in the place of one that goes takes its name along.
+  const placesOf = (isMeant: (row: DiffRow) => boolean) =>
+    new Map(all.filter(isMeant).map(({ path }) => [placeKey(root, path), path]))
+  const [going, coming] = [placesOf(({ change }) => change === 'D'), placesOf(({ change }) => change !== 'D')]
+  const rows: DiffRow[] = []
+  const without: string[] = []
+  for (const { fromPath, ...row } of all) {
+    const place = placeKey(root, row.path)
+    if (row.change === 'D' && coming.has(place)) continue
+    const from = fromPath ?? (row.change === 'D' ? undefined : going.get(place))
+    if (!(row.change === 'D' ? isHere : isFree)(row.path)) without.push(row.path)
+    else rows.push(from !== undefined && isHere(from) ? { ...row, fromPath: from } : row)
+  }
+  return { rows, without }
 }
 
 function pathsOf({ path, fromPath }: DiffRow): string[] {
@@ -196,6 +225,7 @@ async function writeRows(
 ): Promise<PullResult> {
   const done = new Set<DiffRow>()
   const erased = new Set<DiffRow>()
+  const noRoom = new Set<DiffRow>()
   let heldOpen: string | undefined
   const remove = (path: string) => {
     if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
@@ -203,11 +233,14 @@ async function writeRows(
     replace(root, replaced, null, place)
     dropEmptyFolders(root, dirname(place))
   }
+  const stays = (path: string, from: string) =>
+    staying.has(pathKey(join(root, from))) || placeKey(root, path) === placeKey(root, from)
   const attempt = async (row: DiffRow, step: () => Promise<void> | void) => {
     try {
       await step()
       done.add(row)
     } catch (error) {
+      if (isNameRefused(error)) return void noRoom.add(row)
       heldOpen ??= heldOpenHere(root, error)
       console.warn(`[take] ${root}: ${row.path} was not taken: ${(error as Error).message}`)
     }
@@ -217,7 +250,7 @@ async function writeRows(
   await fewAtATime(written, FILES_AT_ONCE, row =>
     attempt(row, async () => {
       if (!(await writeFrom(root, row.path, save, unsaved, replaced))) erased.add(row)
-      else if (row.fromPath && !staying.has(pathKey(join(root, row.fromPath)))) remove(row.fromPath)
+      else if (row.fromPath && !stays(row.path, row.fromPath)) remove(row.fromPath)
     }),
   )
   const pathsWhere = (isMeant: (row: DiffRow) => boolean) => rows.filter(isMeant).map(({ path }) => path)
@@ -225,8 +258,13 @@ async function writeRows(
   // A power cut would leave them empty, and the next save would take that for what the person wrote.
   await flushToDisk(taken.map(path => join(root, path)))
   const changed = taken.length > 0
-  const result = { changed, taken, ...(erased.size > 0 && { erased: pathsWhere(row => erased.has(row)) }) }
-  const failed = pathsWhere(row => !done.has(row))
+  const result = {
+    changed,
+    taken,
+    ...(erased.size > 0 && { erased: pathsWhere(row => erased.has(row)) }),
+    ...(noRoom.size > 0 && { noRoom: pathsWhere(row => noRoom.has(row)) }),
+  }
+  const failed = pathsWhere(row => !done.has(row) && !noRoom.has(row))
   if (failed.length === 0) return { ok: true, ...result }
   const others = changed ? `; ${taken.length} other ${taken.length === 1 ? 'file was' : 'files were'} taken` : ''
   const why = heldOpen ?? `could not take ${firstFew(failed)} from that save`

@@ -13,8 +13,10 @@ import { unstageAll, unstageByName } from '../../engine/stage.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault, notHereWords } from '../../history/here-else-on-vault.ts'
+import { leftOutWords } from '../../history/not-on-this-disk.ts'
 import { refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
+import { roomTest } from '../../history/room-on-disk.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
@@ -117,6 +119,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   if (inTheWay) return { ok: false, error: inTheWay }
   if (lstatAt(join(root, file))?.isDirectory())
     return { ok: false, error: `${file} is a folder: restore its files one by one` }
+  if (!roomTest(root)(file)) return { ok: false, error: leftOutWords([file]) }
   // A version shown there keeps its edits in a file of its own.
   const isShown = liveSwaps(root).paths[file]?.at !== undefined
   keepShownEdits(root, [file])

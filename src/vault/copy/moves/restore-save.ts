@@ -183,6 +183,8 @@ type SaveRestored = LeftAsTheyAre &
 type LeftAsTheyAre = {
   /** Files of that save whose text was erased from the history since. */
   erased?: string[]
+  /** Files of that save that this disk cannot hold, or not beside the others. */
+  noRoom?: string[]
   /** Files that differ from that save, but this copy does not take them in. */
   outside?: string[]
 }
@@ -214,13 +216,14 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const isOurs = (path: string) => path.startsWith(`${QUARN_DIR}/`) || tellsOfClashes(path)
   const differ = [...new Set(changed)].filter(path => !isOurs(path))
   const wanted = differ.filter(inView)
-  const left = differ.filter(path => !inView(path))
-  const outside = left.length > 0 && { outside: left }
-  if (wanted.length === 0) return { ...nothing, ...outside }
+  const left: LeftAsTheyAre = {}
+  if (wanted.length < differ.length) left.outside = differ.filter(path => !inView(path))
+  if (wanted.length === 0) return { ...nothing, ...left }
   const taken = await takePart(root, signature, wanted, { whole: true })
   if (!taken.ok) return refused(taken.error || "could not take that save's files")
   const took = taken.taken ?? []
-  const erased = taken.erased && { erased: taken.erased }
+  if (taken.erased) left.erased = taken.erased
+  if (taken.noRoom) left.noRoom = taken.noRoom
   // None are left to take after a restore that was killed before it could save them.
   const files = took.length > 0 ? took : wanted
   keepNow()
@@ -233,18 +236,17 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
   const isSaved = saved.saved || (saved.code === 'already_saved' && saved.signature?.toLowerCase() !== here)
-  if (!isSaved) return { ok: true, files: took, ...erased, ...outside, saved: false }
+  if (!isSaved) return { ok: true, files: took, ...left, saved: false }
   const published = isPublished(root)
   const push = published ? await pushNow(root) : undefined
   if (push && !push.ok) {
     const error = `restored and saved here, not pushed yet: ${push.error || 'the push failed'}`
-    return { ok: false, error, files, ...erased, ...outside, saved: true }
+    return { ok: false, error, files, ...left, saved: true }
   }
   return {
     ok: true,
     files,
-    ...erased,
-    ...outside,
+    ...left,
     saved: true,
     pushed: published,
     ...(row?.version ? { number: row.version } : {}),

@@ -16,6 +16,7 @@ import {
   pruneShadow,
   shadowBudget,
   shadowFolder,
+  shadowPlace,
   shadowRoot,
   shadowUse,
   touchShadow,
@@ -37,7 +38,7 @@ export async function fileAtRevisionQuiet(
   const place = runFolder?.trim() ? fileInFolder(runFolder, file) : rootFor(root, file, false)
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const folder = shadowFolder(place.root, save)
-  const path = join(folder, place.rel)
+  const path = shadowPlace(folder, place.rel)
   const kept = statSync(path, { throwIfNoEntry: false })
   // An empty one may be what a power cut left.
   const isNew = !kept?.isFile() || kept.size === 0

@@ -1,10 +1,12 @@
 import { createHash } from 'node:crypto'
 import { chmodSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
+import { safeSegment } from '../../../base/file-names.ts'
 import { dirBytes, entriesOf } from '../../../base/files-and-folders.ts'
 import { keepEngineSetting, readEngineSettings } from '../../../install/engine-settings.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { vaultDir } from '../../engine/vault-paths.ts'
+import { roomTest } from '../room-on-disk.ts'
 
 /** The most lately used folders, which are never removed. */
 const SHADOW_ALWAYS_KEEP = 2
@@ -20,9 +22,19 @@ export function shadowFolder(root: string, save: string): string {
   return join(shadowRoot(), `${nameOf(root)}-${save.slice(0, 16)}`)
 }
 
+/** Where a file lies in a save's folder; under a name made for it where the disk has none such, or gave it to another. */
+export function shadowPlace(folder: string, path: string): string {
+  if (roomTest(folder)(path)) return join(folder, path)
+  return join(folder, '.renamed', shortHash(path), safeSegment(basename(path)))
+}
+
 /** What the folders of one copy begin with. */
 export function nameOf(root: string): string {
-  return createHash('sha256').update(pathKey(root)).digest('hex').slice(0, 12)
+  return shortHash(pathKey(root))
+}
+
+function shortHash(text: string): string {
+  return createHash('sha256').update(text).digest('hex').slice(0, 12)
 }
 
 /** Drops every file kept of a copy's saves. Throws when one stays. */
