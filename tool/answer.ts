@@ -4,6 +4,7 @@ import { inCodes, plainText, visibleText } from '../src/base/plain-text.ts'
 import { shellWord } from '../src/base/shell-word.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
 import { wordsAsked } from './command-list.ts'
+import { namingProject } from './name-project-in-advice.ts'
 import { clearProgress } from './progress.ts'
 import { type Refusable, wayOn, waysOn } from './refusal-advice.ts'
 import { fitted } from './terminal-width.ts'
@@ -94,7 +95,7 @@ function aside(text: string): void {
 
 /** Prints beside the answer, but not what was printed there last: the vault notes what it then refuses for. */
 export function noteOnce(text: string, print: (text: string) => void): void {
-  const note = systemPlain(text)
+  const note = systemPlain(namingProject(text))
   if (note !== lastNote) print(note)
   lastNote = note
 }

@@ -2,8 +2,10 @@ import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { DOT } from '../src/vault/engine/vault-paths.ts'
+import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { become, newPerson } from '../test/support/person.ts'
 import { tempFolder } from '../test/support/temp-folder.ts'
+import { adviseAbout, namingProject } from './name-project-in-advice.ts'
 import { onlyProject, projectFor, projectPaths } from './project-named.ts'
 
 const work = tempFolder('work')
@@ -106,4 +108,15 @@ test('a typed accent finds the file whose name holds it in the other Unicode for
   const asked = projectFor([plans, typed.normalize('NFC'), 'Größe/é.txt'])
   if (typeof asked === 'string') throw new Error(asked)
   expect(projectPaths(asked, asked.rest)).toEqual([onDisk, `${dirname(onDisk)}/é.txt`])
+})
+
+test.each([
+  ['push it first (`quarn push`)', 'Pump', 'push it first (`quarn push Pump`)'],
+  ['`quarn resolve <project> mine|theirs` ends it', 'Pump', '`quarn resolve Pump mine|theirs` ends it'],
+  ['`quarn restore Pump a 1`, `quarn list` or `quarn auth login`', 'Pump', undefined],
+  ['`quarn sparse-checkout add a`', 'big (second)', '`quarn sparse-checkout "big (second)" add a`'],
+  ['`quarn pull --all`', 'Twin', `\`quarn pull ${join(work, 'a/twin')} --all\``],
+])('%s is about %s, wherever its person stands', (advice, name, told = advice) => {
+  adviseAbout(projectsNow().projects.find(project => project.name === name)!, true)
+  expect(namingProject(advice)).toBe(told)
 })

@@ -10,6 +10,7 @@ import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
 import { takeToldNext, takeUpLeft } from '../src/vault/turns/left-behind.ts'
 import { advise, projectShown, refuse, refuseCall, shown } from './answer.ts'
+import { adviseAbout } from './name-project-in-advice.ts'
 import { spelledOnDisk } from './path-named.ts'
 
 /** The project a command is about, and the words that are left of its arguments. */
@@ -56,6 +57,7 @@ export function onlyProject(words: string[], here = process.cwd()): Asked | stri
 }
 
 async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
+  if (typeof found !== 'string') adviseAbout(found.project, found.named)
   const missing = typeof found === 'string' ? found : missingWords(found.project)
   if (missing !== undefined || typeof found === 'string') return onlyWhenFound(missing ?? found, work)
   await takeUpLeft(found.root)
@@ -77,8 +79,9 @@ function missingWords({ path, name, vaultAt }: ProjectRecord): string | undefine
 }
 
 async function onlyWhenFound(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
-  if (typeof found === 'string') refuse(found)
-  else await work(found)
+  if (typeof found === 'string') return refuse(found)
+  adviseAbout(found.project, found.named)
+  await work(found)
 }
 
 /** The project that the words ask for, or why there is none. */
