@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
 import type { SetAsideRun } from '../src/vault/copy/files/set-aside.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
@@ -114,6 +115,27 @@ test('a branch that began on unsent saves with the erased file is sent with them
   expect(await go(bob, 'draft')).toMatchObject({ ok: true })
   expect([bob.read('a.txt'), bob.read('password.txt')]).toEqual([ann.read('a.txt'), null])
   for (const copy of [ann, bob]) expect(await go(copy, 'main')).toMatchObject({ ok: true })
+})
+
+test('whoever changed a file that was erased on another branch goes on with their own text', async () => {
+  ann.write('plan.txt', 'one')
+  await ann.does(root => saveNow(root, 'a plan'))
+  await ann.does(pushNow)
+  await bob.does(root => syncNow(root))
+  ann.write('plan.txt', 'two')
+  await ann.does(root => saveNow(root, 'another plan'))
+  await ann.does(pushNow)
+  bob.write('plan.txt', 'his own')
+  await bob.does(root => saveNow(root, 'his plan'))
+  await ann.does(root => createBranch(root, 'aside'))
+  await ann.does(root => switchBranch(root, 'aside'))
+  const warning = 'main still lists it, without a text: delete it there, too'
+  expect(await ann.does(root => obliterateFile(root, ['plan.txt']))).toMatchObject({ ok: true, warning })
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true })
+  expect(await bob.does(root => settleSuperposition(root, [], 'mine'))).toMatchObject({ ok: true, pushed: true })
+  expect(await ann.does(root => switchBranch(root, 'main'))).toMatchObject({ ok: true })
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+  expect([ann, bob].map(copy => copy.read('plan.txt'))).toEqual(['his own', 'his own'])
 })
 
 test('a text that two files have stays in earlier saves until both are erased', async () => {

@@ -10,6 +10,7 @@ import { isAsSeen, type SeenFolder, seenFolder } from './disk/seen.ts'
 import type { Replacement } from './disk/write-files.ts'
 import { broughtFiles } from './filled-links.ts'
 import { leftOut } from './left-out.ts'
+import { isErased } from './missing-pieces.ts'
 import { localChanges } from './output/failure.ts'
 
 /** What has to happen on disk for the working files to become another save's. */
@@ -41,7 +42,9 @@ export function planChanges(
   for (const { path, before: saved, after } of changes) {
     const looked = fileOnDisk(copy, path)
     const here = looked && lookAt(path, looked)
-    const before = notHere.has(path) ? undefined : (saved ?? brought(path, here))
+    // Nobody deleted a file that is missing for want of its text.
+    const isErasedHere = !looked && saved !== undefined && isErased(copy, saved.hash)
+    const before = notHere.has(path) || isErasedHere ? undefined : (saved ?? brought(path, here))
     const executable = markToBe(copy, looked, before, after)
     if (here === after?.hash && (!looked || executableAt(copy, looked, executable) === executable)) continue
     if (here !== before?.hash && here !== after?.hash) {

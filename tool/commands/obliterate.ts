@@ -27,7 +27,9 @@ export function obliterate(command: Command): void {
         drawProgress('erasing')
         const erased = await obliterateFile(asked.root, paths)
         answer(erased, ({ stayedPieces }) =>
-          stayedPieces ? `${files} is deleted, but not all of it could be erased` : `${files} is in no save any more`,
+          stayedPieces
+            ? `${files} is deleted, but not all of it could be erased`
+            : `${files} is deleted, and its text is in no save any more`,
         )
         if ('warning' in erased) advise(erased.warning)
         adviseOn(erased, asked)

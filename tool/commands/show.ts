@@ -19,6 +19,7 @@ import { shellWord } from '../../src/base/shell-word.ts'
 import { formatBytes, MIB } from '../../src/base/sizes.ts'
 import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { byText, SLASHES_AT_END } from '../../src/base/texts.ts'
+import { isErasedAt } from '../../src/vault/copy/files/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { listFiles } from '../../src/vault/folders/list-files.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
@@ -75,7 +76,7 @@ export function show(command: Command): void {
             () => `${shown(path)} as of ${save.slice(0, 12)}: ${shown(output ?? '')}`,
           )
           const earlier = file.ok || named ? undefined : await lastSaveWith(root, path)
-          if (earlier)
+          if (earlier && !(await isErasedAt(root, path, earlier.signature)))
             advise(
               `  save #${earlier.version} has it: ${callFor(asked, 'show', shellWord(rest[0]!), String(earlier.version))}`,
             )

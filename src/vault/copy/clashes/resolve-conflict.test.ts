@@ -80,7 +80,11 @@ test('a clash that cannot be kept side by side waits until a person ends it', as
   expect(await settled('file')).toEqual(['ann and bob 1\n', 'ann and bob 1\n'])
 
   await clash('ann 2\n', 'bob 2\n')
+  // Ending the merge saves nothing else, also where a save of everything was refused before.
+  bob.write('half.txt', 'half done')
+  expect(await bob.does(root => saveNow(root))).toMatchObject({ ok: false })
   expect(await settled('mine')).toEqual(['bob 2\n', 'bob 2\n'])
+  expect([ann.read('half.txt'), bob.read('half.txt')]).toEqual([null, 'half done'])
   await clash('ann 3\n', 'bob 3\n')
   bob.write(FILE, `${bob.read(FILE)}half done\n`)
   expect(await settled('theirs')).toEqual(['ann 3\n', 'ann 3\n'])

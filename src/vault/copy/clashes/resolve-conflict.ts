@@ -4,7 +4,7 @@ import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
-import { stageByName, unstageByName } from '../../engine/stage.ts'
+import { stageByName, unstageAll, unstageByName } from '../../engine/stage.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/position.ts'
 import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
@@ -46,6 +46,8 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     if (choice === 'file' && marked)
       throw new Error(`${marked.path} still has the marked lines in it, fix them first or pick a side`)
 
+    // A save that was refused or cut short may have staged the person's other edits: only what was merged is saved.
+    await unstageAll(root)
     const paths = files.map(file => file.path)
     stopShowing(root, paths)
     const settleAll = async () => {

@@ -16,14 +16,15 @@ import { hasDot, NO_REPOSITORY, repoIdAt } from '../../engine/vault-paths.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { forgetShadows } from '../../history/files-at-saves/old-files-cache.ts'
 import { dropOpened } from '../../history/files-at-saves/opened-old-files.ts'
-import { refreshVersionCount } from '../../history/position.ts'
+import { readPosition, refreshVersionCount } from '../../history/position.ts'
+import { branchGraph } from '../../history/read-branches.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { fileAt } from '../files/file-at.ts'
+import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import { unsettledWords } from '../standing/settled.ts'
@@ -84,15 +85,29 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   const here = await obliterateHere(root, paths, report)
   if (!here.ok) return here
   const { told, noPurgerOnly } = obliterateTold(report)
-  const done = { ...here, ...told }
-  if (!repository) {
-    const warnings = [done.stayedPieces ? SHARED_TEXT : undefined, heldByDeletedCopy(root)].filter(Boolean)
-    return { ...done, pushed: false, ...(warnings.length > 0 ? { warning: warnings.join('; ') } : {}) }
-  }
+  const ofCopy = repository ? [told.warning] : [here.stayedPieces ? SHARED_TEXT : undefined, heldByDeletedCopy(root)]
+  const warning = [...ofCopy, await listedElsewhere(root, paths)].filter(Boolean).join('; ')
+  const done = { ...here, ...told, ...(warning && { warning }) }
+  if (!repository) return { ...done, pushed: false }
   const push = await pushNow(root)
   if (push.ok) return { ...done, pushed: true, ...(noPurgerOnly ? { code: 'no_purger' } : {}) }
   const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
   return { ...done, ok: false, code: 'push_failed', error }
+}
+
+/** The deletion is saved on the copy's own branch alone: tells which others still name one of the files. */
+async function listedElsewhere(root: string, paths: string[]): Promise<string | undefined> {
+  const here = (await readPosition(root))?.branchName
+  const branches: string[] = []
+  for (const [name, { latest, remoteLatest }] of await branchGraph(root)) {
+    const newest = latest ?? remoteLatest
+    if (name === here || !newest) continue
+    for (const path of paths)
+      if (!branches.includes(name) && (await isErasedAt(root, path, newest))) branches.push(name)
+  }
+  if (branches.length === 0) return undefined
+  const [lists, it] = [branches.length === 1 ? 'lists' : 'list', paths.length === 1 ? 'it' : 'them']
+  return `${firstFew(branches)} still ${lists} ${it}, without a text: delete ${it} there, too`
 }
 
 /** A deleted cloud copy can't be asked to erase anything, and may come back. */

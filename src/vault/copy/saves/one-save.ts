@@ -211,7 +211,10 @@ async function commitOverTip(
 /** A merge waited here. Once its clash is kept side by side, the save that does so has taken what was staged. */
 async function commitPastClash(root: string, project: ProjectRuntime, toSave: ToSave): Promise<Commit | CycleOutcome> {
   const clash = await detectConflict(root, project)
-  if (clash.found === 'waiting') return { outcome: 'clash', clash }
+  if (clash.found === 'waiting') {
+    await unstageAll(root)
+    return { outcome: 'clash', clash }
+  }
   const rest = await commitAsItIs(root, toSave, true)
   if ('outcome' in rest || clash.found !== 'kept' || rest.noSave !== 'nothing new') return rest
   const position = await readPositionNow(root)

@@ -9,7 +9,7 @@ import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
-import { fileAt } from '../../files/file-at.ts'
+import { fileAt, isErasedAt } from '../../files/file-at.ts'
 import { tmpIn } from '../../files/scratch.ts'
 import { fileStamp, savedHere } from '../../files/unsaved-edits.ts'
 import { readSwaps, shownFiles } from '../beside/swaps-record.ts'
@@ -104,7 +104,9 @@ export async function readClashFile(
   const read = async (save: string | null) => {
     const file = tmpIn(root, 'side')
     scratch.push(file)
-    const state = save ? await fileAt(root, path, save, file) : 'absent'
+    const read = save ? await fileAt(root, path, save, file) : 'absent'
+    // An erased text comes back for nobody: waiting for it, the merge would never end.
+    const state = read === 'failed' && save && (await isErasedAt(root, path, save)) ? 'absent' : read
     return { state, file: state === 'written' ? file : null }
   }
   const [here, other, base] = await Promise.all([read(saves.here), read(saves.other), read(saves.base)])
