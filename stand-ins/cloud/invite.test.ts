@@ -64,9 +64,16 @@ test('lines that are taken back open nothing more, and whoever was on the team b
   expect(members()).toEqual(['ann@example.com'])
 })
 
-test('on Windows a second person has folders of their own, too', () => {
-  const said = invitation(4000, { account: { id: 'c0ffee12', name: 'Ben B.' }, project: "Ann's", key: 'k' }, 'win32')
-  expect(said).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b-c0ffee"')
-  expect(said).toMatch(/bin\/quarn\.cmd auth join\n[\s\S]*npm\.cmd start$/)
-  expect(said).not.toContain('  export')
+test('the lines fit the computer that they are typed at: a home folder at the cloud’s own, the rest at any', () => {
+  const invited = { account: { id: 'c0ffee12', name: 'Ben B.' }, project: "Ann's", key: 'k' }
+  const [windows, linux] = [invitation(4000, invited, 'win32'), invitation(4000, invited, 'linux')]
+  expect(windows).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b-c0ffee"')
+  expect(windows).not.toContain('  export')
+  for (const said of [windows, linux])
+    expect(said.match(/^ {2}(bin|npm).*$/gm)).toEqual([
+      '  bin/quarn auth join',
+      '  bin/quarn.cmd auth join',
+      '  npm start',
+      '  npm.cmd start',
+    ])
 })

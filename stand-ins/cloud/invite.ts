@@ -48,26 +48,31 @@ export function letOut(state: CloudState, team: string, email: string): string |
 
 type Invited = { account: Pick<Account, 'id' | 'name'>; project: string; key: string }
 
-/** What somebody types to reach this cloud, also from another computer, and what they find then. */
+/**
+ * What somebody types to reach this cloud, also from another computer, and what they find then. PowerShell, as Windows ships
+ * it, runs nothing by the bare names.
+ */
 export function invitation(port: number, { account, project, key }: Invited, platform = process.platform): string {
-  const isWindows = platform === 'win32'
-  // PowerShell, as Windows ships it, runs nothing by the bare names.
-  const [tool, npm] = isWindows ? ['bin/quarn.cmd', 'npm.cmd'] : ['bin/quarn', 'npm']
   const there = [userName(), hostname()].filter(Boolean).join('@')
   return `From another computer, this line reaches the cloud
-for as long as it runs:
+for as long as it runs. The cloud's computer needs
+an SSH server for it:
 
   ssh -N -L ${port}:127.0.0.1:${port} ${there.includes(' ') ? `"${there}"` : there}
 
 At the cloud's own computer, this gives you a home folder
 of your own instead, in each terminal anew:
 
-${homeOfTheirs(account, isWindows)}
+${homeOfTheirs(account, platform === 'win32')}
 
 Then, in the folder of Velloran
 (on another computer, in another terminal):
 
-  ${tool} auth join
+  bin/quarn auth join
+
+or on Windows:
+
+  bin/quarn.cmd auth join
 
 It asks for a key, which is for nobody else:
 
@@ -76,7 +81,11 @@ It asks for a key, which is for nobody else:
 This opens the window, where "Get a copy"
 brings ${plainLine(project)}:
 
-  ${npm} start`
+  npm start
+
+or on Windows:
+
+  npm.cmd start`
 }
 
 /** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */
