@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { startCloud } from './support/cloud.ts'
 import { writeAt } from './support/folder-with.ts'
-import { atTerminal, killAll, type Terminal } from './support/quarn.ts'
+import { atTerminal, ended, killAll, type Terminal } from './support/quarn.ts'
 
 const cloud = await startCloud()
 const ann = atTerminal('Ann', cloud.account('Ann').env)
@@ -35,6 +35,10 @@ test('words are found again, follow a moved file, reach another person, and land
   await ann.quarn('tag notes.txt --set status:done', 'pump')
   expect(await ann.quarn('tag notes.txt', 'pump')).toBe('notes.txt: status:done\n')
   expect(await ann.refused('tag notes.txt --set done', 'pump')).toContain('"done" is not key:value')
+  write(ann, 'new.txt', 'new\n')
+  expect(await ann.refused('tag new.txt -a soon', 'pump')).toContain('not on the vault yet, so not tagged: new.txt')
+  const taken = await ended(ann.begin('tag docs/a.md -r reviewed', 'pump'))
+  expect(taken.err).toContain('reviewed is filed under ai / claude-code: --any-parent takes it off')
 
   // Bob's copy hears of them while it is watched, without a question to the vault.
   expect(await bob.quarn('tags .', 'pump')).toBe(

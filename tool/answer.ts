@@ -2,6 +2,7 @@ import { statfsSync } from 'node:fs'
 import { isHash } from '../src/base/ids.ts'
 import { inCodes, plainText, visibleText } from '../src/base/plain-text.ts'
 import { shellWord } from '../src/base/shell-word.ts'
+import { localTime } from '../src/base/times.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
 import { wordsAsked } from './command-list.ts'
 import { namingProject } from './name-project-in-advice.ts'
@@ -165,6 +166,11 @@ export function rows(lines: string[], newest: 'first' | 'last' = 'first'): strin
   const command = ['quarn', ...wordsAsked().map(word => shellWord(word))].join(' ')
   const rest = `${left} more: \`${command} | more\` shows all`
   return newest === 'first' ? [...printed, rest] : [rest, ...printed]
+}
+
+/** Tells of an answer that the vault could not be asked for how old it is. */
+export function asItStood(offline: { fetchedAt: number } | undefined): string | undefined {
+  return offline && `the vault cannot be reached: this is how it stood at ${localTime(offline.fetchedAt)}`
 }
 
 /** A path or name as a terminal can show it: one with control characters is quoted. */

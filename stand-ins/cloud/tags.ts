@@ -149,7 +149,7 @@ function wasThere(saves: VaultRepository, save: string, id: string): boolean {
 }
 
 function thingAt(saves: VaultRepository, save: string | undefined, given: string): Thing | undefined {
-  const path = given.replaceAll('\\', '/').replace(SLASHES_AROUND, '')
+  const path = given.replace(SLASHES_AROUND, '')
   const file = save === undefined ? undefined : saves.file(save, path)
   if (file) return { kind: 'file', key: file.id, path }
   const isFolder = save !== undefined && path !== '' && saves.folder(save, path) !== undefined

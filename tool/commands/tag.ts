@@ -11,11 +11,13 @@ import {
   projectTagColour,
   setProjectTags,
 } from '../../src/vault/index.ts'
+import { normalTag } from '../../src/vault/rules/tag-word.ts'
+import { isPast } from '../../src/vault/tags/live-tags.ts'
 import type { PathTags } from '../../src/vault/tags/read-tags.ts'
 import { missingBy } from '../../src/vault/tags/refused-tags.ts'
 import type { StickyTag } from '../../src/vault/tags/sticky-tags.ts'
-import type { ParentedTags } from '../../src/vault/tags/tag-records.ts'
-import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
+import type { ParentedTags, TagItem } from '../../src/vault/tags/tag-records.ts'
+import { advise, answer, asItStood, count, refuse, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'
 import { isKnown } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
@@ -86,17 +88,39 @@ async function work(asked: Asked, options: Options): Promise<void> {
   const mistyped = set.ok ? set.missing.filter(path => !existsSync(join(root, path))) : []
   const nowhere = [...unmatched, ...mistyped].map(shown).join(', ')
   if (mistyped.length === paths.length) return refuse(`nothing here is named ${nowhere}`)
-  answer(set, ({ changed, renewed = 0, missing, queued, note }) => {
-    const unsent = missing.filter(path => !mistyped.includes(path))
-    return [
+  const unsent = set.ok ? set.missing.filter(path => !mistyped.includes(path)) : []
+  const notTagged = Array.from(
+    missingBy(root, unsent),
+    ([why, paths]) => `${why}, so not tagged: ${paths.map(shown).join(', ')}`,
+  )
+  if (set.ok && unsent.length > 0 && set.missing.length === paths.length) {
+    refuse(notTagged.join('\n'))
+    advise(set.note)
+  } else {
+    answer(set, ({ changed, renewed = 0, queued, note }) => [
       queued
         ? undefined
         : `${changed > 0 ? `tags changed on ${count(changed, 'path')}` : 'nothing to change'}${renewed > 0 ? `, ${renewed} renewed` : ''}`,
-      ...Array.from(missingBy(root, unsent), ([why, paths]) => `${why}, so not tagged: ${paths.map(shown).join(', ')}`),
+      ...notTagged,
       note,
-    ]
-  })
+    ])
+  }
+  if (set.ok && !options.anyParent) advise(filedHint(set.items, remove))
   if (nowhere !== '') advise(`nothing here is named ${nowhere}`)
+}
+
+/** Words that AI agents put on are filed under what these are, and stay when the plain word is taken off. */
+function filedHint(items: TagItem[], removed: string[]): string[] {
+  const words = new Set(removed.map(normalTag))
+  const left = items.flatMap(({ parented = [] }) =>
+    parented.filter(group => group.parents.length > 0 && !isPast(group, Date.now())),
+  )
+  const hints = left.flatMap(({ parents, tags }) =>
+    tags
+      .filter(tag => words.has(tag))
+      .map(tag => `  ${shown(tag)} is filed under ${parents.map(shown).join(' / ')}: --any-parent takes it off`),
+  )
+  return [...new Set(hints)]
 }
 
 /** A word behind the file is mostly meant to be put on it. */
@@ -112,16 +136,17 @@ function changes({ add, remove, set, clear }: Options): boolean {
 }
 
 async function tellTags(root: string, paths: string[]): Promise<void> {
-  const found: (PathTags & { path: string })[] = []
+  const found: (PathTags & { path: string; offline?: { fetchedAt: number } })[] = []
   for (const path of paths) {
     const read = await pathTags(root, path)
     if (!read.ok) return answer(read, () => [])
     const { ok, ...tags } = read
     found.push({ path, ...tags })
   }
-  answer({ ok: true, ...(found.length === 1 ? found[0] : { paths: found }) }, () =>
-    found.map(one => `${shown(one.path)}: ${tagWords(one) || 'no words'}`),
-  )
+  answer({ ok: true, ...(found.length === 1 ? found[0] : { paths: found }) }, () => [
+    asItStood(found[0]?.offline),
+    ...found.map(one => `${shown(one.path)}: ${tagWords(one) || 'no words'}`),
+  ])
 }
 
 /** The words of something tagged: "draft, status:done; ai / claude-code: reviewed (until 31 Jan 2027)". */

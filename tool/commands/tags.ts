@@ -16,7 +16,7 @@ import type { TagQuery } from '../../src/vault/tags/find-tagged-files.ts'
 import type { TagCount } from '../../src/vault/tags/read-tags.ts'
 import { takeRefusedWords } from '../../src/vault/tags/refused-tags.ts'
 import { pendingTagCalls } from '../../src/vault/tags/tag-outbox.ts'
-import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { advise, answer, asItStood, count, refuseCall, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'
 import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 import { tagWords } from './tag.ts'
@@ -80,30 +80,36 @@ async function read(asked: Asked, options: Options): Promise<void> {
       left > 0 ? `${count(left, 'change')} still to be sent` : `${count(sent, 'change')} sent`,
     ])
   } else if (options.hidden) {
-    answer(await projectHiddenTags(root), ({ hidden }) =>
-      hidden.map(group => `${shown(group.path)}: ${tagWords({ tags: [], parented: [group] })}`),
-    )
+    answer(await projectHiddenTags(root), ({ hidden, offline }) => [
+      asItStood(offline),
+      ...hidden.map(group => `${shown(group.path)}: ${tagWords({ tags: [], parented: [group] })}`),
+    ])
   } else if (options.marks) {
-    answer(await projectTagMarks(root), ({ files, folders }) => [
+    answer(await projectTagMarks(root), ({ files, folders, offline }) => [
+      asItStood(offline),
       ...folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
       ...files.map(file => `${shown(file.path)}: ${tagWords(file)}`),
     ])
   } else if (options.byParent) {
-    answer(await projectParentCounts(root), ({ parents, bare }) => [
+    answer(await projectParentCounts(root), ({ parents, bare, offline }) => [
+      asItStood(offline),
       ...parents.flatMap(({ parent, tags }) => [`${shown(parent)}:`, ...tags.map(tag => `  ${countLine(tag)}`)]),
       ...bare.map(countLine),
     ])
   } else if (prefix !== undefined || QUERY.some(field => options[field] !== undefined)) {
     const query: TagQuery = { ...queryIn(options), ...(prefix && { prefix }) }
-    answer(await filterProjectTags(root, query), ({ answer: found }) => [
+    answer(await filterProjectTags(root, query), ({ answer: found, offline }) => [
+      asItStood(offline),
       ...found.folders.map(folder => `${shown(folder.path)}/: ${tagWords(folder)}`),
       ...found.files.map(file => `${shown(file.path)}${tagWords(file) && `: ${tagWords(file)}`}`),
       found.files.length + found.folders.length === 0 ? nothingWords(asked, prefix) : undefined,
     ])
   } else {
-    answer(await projectTagCounts(root), ({ tags }) =>
-      tags.length > 0 ? tags.map(countLine) : 'nothing is tagged: `quarn tag <path> -a <word>` does it',
-    )
+    answer(await projectTagCounts(root), ({ tags, offline }) => [
+      asItStood(offline),
+      ...tags.map(countLine),
+      tags.length === 0 ? 'nothing is tagged: `quarn tag <path> -a <word>` does it' : undefined,
+    ])
   }
 }
 

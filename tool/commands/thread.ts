@@ -17,7 +17,7 @@ import { THREAD_PINS } from '../../src/vault/team/board-records.ts'
 import { saidName } from '../../src/vault/team/news-lines.ts'
 import { othersPostsWait, postsNotSent, sendWaitingPosts } from '../../src/vault/team/outbox.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
-import { advise, answer, refuseCall, shown } from '../answer.ts'
+import { advise, answer, asItStood, refuseCall, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
 import { isKnown } from '../path-named.ts'
 import { entryLines, postedLines, threadLine } from '../posts.ts'
@@ -124,7 +124,7 @@ async function work(asked: Asked, target: ThreadTarget, options: Options): Promi
 async function read(asked: Asked, target: ThreadTarget, options: Options): Promise<void> {
   answer(await threadRead(asked.root, target, pageOf(options)), ({ thread, entries, before, offline }) => [
     thread.meta?.title && saidName(thread.meta.title),
-    offline && `the vault cannot be reached: this is how it stood at ${localTime(offline.fetchedAt)}`,
+    asItStood(offline),
     ...entryLines(entries, thread.pinned),
     entries.length === 0 ? emptyWords(thread.hidden) : undefined,
     before && `older ones: --before ${shown(before)}`,

@@ -1,3 +1,4 @@
+import { sep } from 'node:path'
 import { expect, test } from 'vitest'
 import { parseDuration } from '../../base/durations.ts'
 import { normalTag, tagList } from '../rules/tag-word.ts'
@@ -57,14 +58,14 @@ test('words are counted once for each file and folder that is here', () => {
     { parent: 'ai', files: 1, folders: 0, tags: [reviewed] },
     { parent: 'codex', files: 1, folders: 0, tags: [reviewed] },
   ])
-  expect(tagsOfPath(COPY, 'SRC\\deep//b.ts')).toEqual({ kind: 'file', tags: ['draft', 'reviewed'] })
+  expect(tagsOfPath(COPY, `SRC${sep}deep//b.ts`)).toEqual({ kind: 'file', tags: ['draft', 'reviewed'] })
   expect(tagsOfPath(COPY, 'notes.txt')).toEqual({ kind: null, tags: [] })
 })
 
 test('words, paths and patterns are read as people type them', () => {
   expect(normalTag('  On  Paper ')).toBe('on paper')
   expect(tagList(['a,b', 'B', ' '])).toEqual(['a', 'b'])
-  expect(normalTagPath('.\\src\\\\a.txt')).toBe('src/a.txt')
+  expect(normalTagPath(`.${sep}src${sep}${sep}a.txt`)).toBe('src/a.txt')
   expect([globTest('src/**/*.md')('src/x/y/A.md'), globTest('src/**/*.md')('src/a.mdx')]).toEqual([true, false])
   expect([globTest('*.txt')('docs/a.txt'), globTest('a[1].txt')('a1.txt')]).toEqual([false, false])
   expect(expandPaths(['Src/A.ts', 'src/*.ts', '*.zip'], walk)).toEqual({ paths: ['Src/A.ts'], unmatched: ['*.zip'] })

@@ -27,41 +27,42 @@ import type { ParentedTags, TagCopy, Tagged, TaggedFolder, TagIO } from './tag-r
 /** A copy younger than this answers reads without a question to the vault. */
 export const TAGS_FRESH_MS = 60_000
 
+/** `offline` is set while the vault can't be asked: when what stands here was read. */
+type TagsRead<Read> = ({ ok: true; offline?: { fetchedAt: number } } & Read) | Refused
+
 export async function filterProjectTags(
   folder: string,
   query: TagQuery,
   { fresh = false }: { fresh?: boolean } = {},
-): Promise<{ ok: true; answer: FoundTags } | Refused> {
+): Promise<TagsRead<{ answer: FoundTags }>> {
   const read = (copy: TagCopy | null, root: string) => ({
     answer: filterTags(copy, query, localWalk(root), folderHere(root)),
   })
   return plainDeep(await reading(folder, read, fresh))
 }
 
-export async function projectTagCounts(folder: string): Promise<{ ok: true; tags: TagCount[] } | Refused> {
+export async function projectTagCounts(folder: string): Promise<TagsRead<{ tags: TagCount[] }>> {
   return plainDeep(await reading(folder, (copy, root) => ({ tags: tagCounts(copy, folderHere(root)) })))
 }
 
 export async function projectParentCounts(
   folder: string,
-): Promise<{ ok: true; parents: ParentCount[]; bare: TagCount[] } | Refused> {
+): Promise<TagsRead<{ parents: ParentCount[]; bare: TagCount[] }>> {
   return plainDeep(await reading(folder, (copy, root) => parentCounts(copy, folderHere(root))))
 }
 
 /** Everything that is tagged in a project's copy. */
-export async function projectTagMarks(
-  folder: string,
-): Promise<({ ok: true } & ReturnType<typeof taggedHere>) | Refused> {
+export async function projectTagMarks(folder: string): Promise<TagsRead<ReturnType<typeof taggedHere>>> {
   return plainDeep(await reading(folder, (copy, root) => taggedHere(copy, folderHere(root))))
 }
 
 /** The tags of one file or folder. */
-export async function pathTags(folder: string, path: string): Promise<({ ok: true } & PathTags) | Refused> {
+export async function pathTags(folder: string, path: string): Promise<TagsRead<PathTags>> {
   return plainDeep(await reading(folder, copy => tagsOfPath(copy, path)))
 }
 
 /** What was taken off a project's files and folders, or has ended. */
-export async function projectHiddenTags(folder: string): Promise<{ ok: true; hidden: HiddenTags[] } | Refused> {
+export async function projectHiddenTags(folder: string): Promise<TagsRead<{ hidden: HiddenTags[] }>> {
   return plainDeep(await reading(folder, copy => ({ hidden: hiddenTags(copy) }), true))
 }
 
@@ -69,12 +70,12 @@ async function reading<Read extends object>(
   folder: string,
   read: (copy: TagCopy | null, root: string) => Read,
   fresh = false,
-): Promise<({ ok: true } & Read) | Refused> {
+): Promise<TagsRead<Read>> {
   const project = tagsRoot(folder)
   if (!project.ok) return project
   const here = await tagCopyHere(project, fresh)
   await pause()
-  return here.ok ? { ok: true, ...read(readCopy(project.root), project.root) } : here
+  return here.ok ? { ...here, ...read(readCopy(project.root), project.root) } : here
 }
 
 /** Tests whether a folder of the project is there. */
@@ -83,14 +84,18 @@ function folderHere(root: string): (path: string) => boolean {
 }
 
 /** Makes sure that a project's tags can be read here, and are young unless the vault can't be asked. */
-async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<{ ok: true } | Refused> {
+async function tagCopyHere({ root, id }: HostedProject, force = false): Promise<TagsRead<object>> {
   const io = tagIO(root, id)
   const copy = readCopy(root)
-  const isYoung = copy && !force && isRecent(copy.fetchedAt, TAGS_FRESH_MS)
+  // That nothing is tagged is asked again: it is soon said, and soon untrue.
+  const isYoung =
+    copy && !force && copy.files.length + copy.folders.length > 0 && isRecent(copy.fetchedAt, TAGS_FRESH_MS)
   const { error } = isYoung ? {} : await readAnew(io, force || !copy?.fetchedAt)
   // The copy may stand on another save by now, also while the vault can't be asked.
   await placeKept(io, localFiles(root)).catch(() => {})
-  return readCopy(root) ? { ok: true } : refused(error ?? 'the tags could not be read')
+  const kept = readCopy(root)
+  if (!kept) return refused(error ?? 'the tags could not be read')
+  return { ok: true, ...(error && { offline: { fetchedAt: kept.fetchedAt || (kept.writtenAt ?? 0) } }) }
 }
 
 type Reading = { at: number; done: Promise<{ error?: string }> }

@@ -207,7 +207,7 @@ function targetAt(root: string, path: string): string | null {
 
 /** The engine answers a path in the project or the whole of it. */
 function inProject(root: string, path: string): string {
-  const given = path.replaceAll('\\', '/')
-  const folder = `${root.replaceAll('\\', '/').replace(/\/+$/, '')}/`
+  const given = path.replaceAll(sep, '/')
+  const folder = `${root.replaceAll(sep, '/').replace(/\/+$/, '')}/`
   return given.toLowerCase().startsWith(folder.toLowerCase()) ? given.slice(folder.length) : given
 }

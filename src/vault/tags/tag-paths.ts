@@ -1,4 +1,4 @@
-import { resolve } from 'node:path'
+import { resolve, sep } from 'node:path'
 import { SLASHES_AT_END } from '../../base/texts.ts'
 import { localFiles } from '../never-share/local-walk.ts'
 
@@ -7,10 +7,10 @@ export type Walk = (folder: string) => readonly string[]
 
 const WILD = /[*?]/
 
-/** A path without its empty and "." parts. */
+/** A path as projects name it, without its empty and "." parts. Elsewhere than on Windows, names may hold a backslash. */
 export function normalTagPath(path: string): string {
   return path
-    .replaceAll('\\', '/')
+    .replaceAll(sep, '/')
     .split('/')
     .filter(part => part !== '' && part !== '.')
     .join('/')
@@ -28,7 +28,7 @@ export function expandPaths(patterns: readonly string[], walk: Walk): ExpandedPa
   const paths = new Map<string, string>()
   const unmatched: string[] = []
   for (const pattern of patterns) {
-    const path = pattern.replaceAll('\\', '/').replace(/^\.\//, '').replace(SLASHES_AT_END, '')
+    const path = pattern.replaceAll(sep, '/').replace(/^\.\//, '').replace(SLASHES_AT_END, '')
     const found = WILD.test(path) ? walk('').filter(globTest(path)) : [path]
     if (found.length === 0) unmatched.push(pattern)
     for (const one of found) if (one !== '' && !paths.has(one.toLowerCase())) paths.set(one.toLowerCase(), one)
@@ -38,7 +38,7 @@ export function expandPaths(patterns: readonly string[], walk: Walk): ExpandedPa
 
 /** Tests whole paths, whatever their letter case: `**` spans folders, `*` and `?` stay within one name. */
 export function globTest(pattern: string): (path: string) => boolean {
-  const source = pattern.replaceAll('\\', '/').replace(/^\.\//, '').toLowerCase()
+  const source = pattern.replaceAll(sep, '/').replace(/^\.\//, '').toLowerCase()
   const matcher = new RegExp(`^${wildSource(source)}$`, 'su')
   return path => matcher.test(path.toLowerCase())
 }
