@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { isPlainFolder } from '../../base/files-and-folders.ts'
 import { systemProgram, windowsFolder } from '../../base/run-program.ts'
 import type { Shell } from '../desktop.ts'
+import { shortcutTarget } from './shortcut-target.ts'
 import { moveToTrash } from './trash.ts'
 
 /** A program that still runs after this long has opened what it was given. */
@@ -25,7 +26,7 @@ export function platformShell(platform = process.platform): Shell {
     trash: path => moveToTrash(path, platform),
     thumbnail: async () => undefined,
     icon: async () => undefined,
-    shortcutTarget: () => undefined,
+    shortcutTarget,
   }
 }
 
