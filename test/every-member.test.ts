@@ -57,7 +57,7 @@ const NOT_HERE = new Set(['electronAPI.close', 'velloranAPI.shareAuthBrowser'])
 const members = PLACES.flatMap(([place, table]) =>
   Object.entries(table).flatMap(([name, entry]) => {
     const path = `${place}.${name}`
-    const isCall = entry.kind === 'request' || entry.kind === 'send'
+    const isCall = 'marks' in entry
     return isCall && !NOT_HERE.has(path) ? [{ path, marks: entry.marks.filter(mark => mark !== person) }] : []
   }),
 )

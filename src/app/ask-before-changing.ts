@@ -1,11 +1,19 @@
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
 import { plainLine } from '../base/plain-text.ts'
+import type { Question } from '../base/question.ts'
 import { realOf } from '../base/real-of.ts'
-import type { Refused } from '../base/refused.ts'
-import type { Person } from '../channels/person.ts'
-import type { Box } from '../desktop/desktop.ts'
-import { type AskedOp, type GuardDeps, type GuardStep, guarded, isVersionStore } from '../guards/write-guard.ts'
+import { type Refused, refused } from '../base/refused.ts'
+import type { Deed } from '../channels/table.ts'
+import {
+  type AskedOp,
+  type AskedStep,
+  type GuardDeps,
+  type GuardStep,
+  isVersionStore,
+  stepsToAsk,
+  whenAgreed,
+} from '../guards/write-guard.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { pathKey } from '../install/path-key.ts'
@@ -25,17 +33,50 @@ const UNASKED = 'Choose a folder with Open folder to work there without this que
 const IN_VERSION_STORE =
   'Programs that keep versions, such as Git and Velloran, do what files in this folder say. If you did not just ask for this, choose Cancel.'
 
-const writeApproved = new Set<string>()
+const agreed = new Set<string>()
 const suggested = new Set<string>()
 const pickedThisRun = new Set<string>()
 
-/** Whether changes that the page asks for may be made; the person is asked about those outside their folders. */
-export function guardedOps(person: Asker, steps: GuardStep[]): Promise<{ ok: true } | Refused> {
-  return guarded(steps, guardDeps(person))
+export type GuardedDeed<Done> = {
+  question: Question[]
+  act(): Promise<Awaited<Done> | Refused>
+  no(): Refused
+}
+
+/** A change that a page asks for. The person is asked about the steps outside their folders, and then `more`. */
+export function guardedDeed<Done>(steps: GuardStep[], act: () => Done, more: Question[] = []): GuardedDeed<Done> {
+  const judged = stepsToAsk(steps, guardDeps())
+  const no = () => refused(CANCELLED)
+  if (!judged.ok) return { question: [], act: async () => judged, no }
+  return {
+    question: [...judged.asked.map(toChange), ...more],
+    act: () => whenAgreed(steps, judged.asked, guardDeps(), act),
+    no,
+  }
+}
+
+const CANCELLED = 'not done: you cancelled it'
+
+export type ThrowingDeed<Done> = Deed<Promise<Done>> & { no(): never }
+
+/** The same for pages that expect an error where others are answered a refusal. */
+export function throwingDeed<Done>(steps: GuardStep[], run: () => Promise<Done>): ThrowingDeed<Done> {
+  const { question, act } = guardedDeed(steps, async () => ({ done: await run() }))
+  const fail = (why: string): never => {
+    throw new Error(why)
+  }
+  return {
+    question,
+    async act() {
+      const said = await act()
+      return 'done' in said ? said.done : fail(said.error)
+    },
+    no: () => fail(CANCELLED),
+  }
 }
 
 /** What the guard judges by, as it is now. */
-export function guardDeps(person: Asker): GuardDeps {
+export function guardDeps(): GuardDeps {
   const data = getBaseDataDir()
   const platform = desktopPlatform()
   const installed = platform?.isPackaged ? [dirname(process.execPath), platform.resourcesPath] : []
@@ -49,8 +90,7 @@ export function guardDeps(person: Asker): GuardDeps {
       protectedDirs: [data, ...installed],
       notes: pastedNotesFolder(),
     },
-    approved: writeApproved,
-    ask: (op, real) => asked(person, op, real),
+    agreed,
   }
 }
 
@@ -79,24 +119,12 @@ export function noteSuggested(folder: string): void {
   suggested.add(pathKey(realOf(folder)))
 }
 
-type Asker = Pick<Person, 'ask'>
-
-async function asked(person: Asker, op: AskedOp, real: string): Promise<boolean> {
-  const question = op === 'root' && suggested.has(pathKey(realOf(real))) ? keepsHistory(real) : mayDo(op, real)
-  return (await person.ask({ kind: 'question', cancel: 1, ...question }, 'focused')) === 0
-}
-
-type Question = Pick<Box, 'text' | 'detail' | 'buttons' | 'standard'>
-
-function mayDo(op: AskedOp, real: string): Question {
-  const [words, button] = OP_WORDS[op]
-  return {
-    text: `${words} ${plainLine(real)}?`,
-    // Whoever makes a project of a folder is about to choose it.
-    detail: isVersionStore(real) ? IN_VERSION_STORE : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`,
-    buttons: [button, 'Cancel'],
-    standard: 1,
-  }
+function toChange({ op, real }: AskedStep): Question {
+  if (op === 'root' && suggested.has(pathKey(realOf(real)))) return keepsHistory(real)
+  const [words, yes] = OP_WORDS[op]
+  // Whoever makes a project of a folder is about to choose it.
+  const detail = isVersionStore(real) ? IN_VERSION_STORE : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`
+  return { text: `${words} ${plainLine(real)}?`, detail, yes, calm: true }
 }
 
 /** No page came up with the folder: the person needs no warning of it. */
@@ -104,13 +132,13 @@ function keepsHistory(folder: string): Question {
   return {
     text: `Keep the history of ${plainLine(basename(folder) || folder)}?`,
     detail: `Each save is a version you can go back to. The folder stays where it is: ${plainLine(folder)}`,
-    buttons: ['Keep its history', 'Cancel'],
-    standard: 0,
+    yes: 'Keep its history',
+    calm: true,
   }
 }
 
 export function resetForTests(): void {
-  writeApproved.clear()
+  agreed.clear()
   suggested.clear()
   pickedThisRun.clear()
 }

@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { askingPage } from '../../test/support/asking-page.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
-import type { Person } from '../channels/person.ts'
-import type { Box } from '../desktop/desktop.ts'
+import { shortcutsChannels } from '../channels/shortcuts.ts'
 import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
@@ -17,7 +17,6 @@ const OPEN = 'CommandOrControl+Shift+Space'
 const [PICK, SHOT, SNIP] = ['E', 'A', 'S'].map(key => `CommandOrControl+Shift+${key}`) as [string, string, string]
 
 /** Nothing is to be asked. */
-const NOBODY = {} as Person
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -115,29 +114,29 @@ test('a screenshot shows itself blurred at first, a snip that was broken off not
 
 test('the page keeps the list of the hotkeys agent, and hears what that holds', async () => {
   const { shortcuts, folder } = launcher()
-  const page = shortcutsHandlers(folder, shortcuts)
-  const told: unknown[] = []
-  page.onShortcutStatus(held => void told.push(held))
-  expect(page.advancedShortcutsGet()).toEqual({ shortcuts: [], status: {} })
-  await page.advancedShortcutsSet(NOBODY, [{ id: 'x', more: 1 }, { label: 'no id' }])
+  const { has, heard } = askingPage()
+  const page = has(shortcutsChannels, shortcutsHandlers(folder, shortcuts))
+  expect(await page.advancedShortcutsGet()).toEqual({ shortcuts: [], status: {} })
+  await page.advancedShortcutsSet([{ id: 'x', more: 1 }, { label: 'no id' }])
   writeFileSync(join(folder, 'advanced-shortcuts-status.json'), '{"adv:x":true,"adv:y":"held"}')
   vi.advanceTimersByTime(2600)
-  expect(told).toEqual([{ 'adv:x': true }])
-  expect(page.advancedShortcutsGet()).toEqual({ shortcuts: [{ id: 'x', more: 1 }], status: { 'adv:x': true } })
-  expect([page.advancedShortcutRun('x'), page.advancedShortcutRun('none')]).toEqual([false, false])
+  expect(heard('shortcuts:status')).toEqual([{ 'adv:x': true }])
+  expect(await page.advancedShortcutsGet()).toEqual({ shortcuts: [{ id: 'x', more: 1 }], status: { 'adv:x': true } })
+  expect([await page.advancedShortcutRun('x'), await page.advancedShortcutRun('none')]).toEqual([false, false])
 })
 
 test('a command runs by keys only once the person has seen it', async () => {
   const { shortcuts, folder } = launcher()
-  const page = shortcutsHandlers(folder, shortcuts)
+  const { has, says } = askingPage()
+  const page = has(shortcutsChannels, shortcutsHandlers(folder, shortcuts))
   const seen: string[] = []
-  const person = { ask: async ({ detail }: Box) => seen.push(detail!.split('\n')[0]!) % 2 } as unknown as Person
+  says.yes = ({ detail }) => seen.push(detail.split('\n')[0]!) % 2 === 1
   const build = { id: 'b', command: 'make', cwd: 'C:\\a' }
-  await page.advancedShortcutsSet(person, [build])
-  await page.advancedShortcutsSet(person, [{ ...build, label: 'Build' }])
-  await expect(page.advancedShortcutsSet(person, [{ ...build, cwd: 'C:\\b' }])).rejects.toThrow('did not allow')
-  await page.advancedShortcutsSet(person, [build, { id: 'c', command: 'calc' }])
-  expect([seen, page.advancedShortcutsGet().shortcuts.length]).toEqual([['make', 'make', 'calc'], 2])
+  await page.advancedShortcutsSet([build])
+  await page.advancedShortcutsSet([{ ...build, label: 'Build' }])
+  await expect(page.advancedShortcutsSet([{ ...build, cwd: 'C:\\b' }])).rejects.toThrow('did not allow')
+  await page.advancedShortcutsSet([build, { id: 'c', command: 'calc' }])
+  expect([seen, (await page.advancedShortcutsGet()).shortcuts.length]).toEqual([['make', 'make', 'calc'], 2])
 })
 
 test('the agent gets the keys that open Velloran once, and where there is an agent they are no longer ours then', async () => {
@@ -151,11 +150,11 @@ test('the agent gets the keys that open Velloran once, and where there is an age
   }
   const seed = () => ensureSummonShortcut(folder, facts, () => void changes++, 'win32')
   seed()
-  const page = shortcutsHandlers(folder, shortcuts)
-  expect(page.advancedShortcutsGet().shortcuts).toMatchObject([{ command: '"C:\\a b\\x.exe" "C:\\app"' }])
-  await page.advancedShortcutsSet(NOBODY, [])
+  const page = askingPage().has(shortcutsChannels, shortcutsHandlers(folder, shortcuts))
+  expect((await page.advancedShortcutsGet()).shortcuts).toMatchObject([{ command: '"C:\\a b\\x.exe" "C:\\app"' }])
+  await page.advancedShortcutsSet([])
   seed()
-  expect([changes, page.advancedShortcutsGet().shortcuts]).toEqual([1, []])
+  expect([changes, (await page.advancedShortcutsGet()).shortcuts]).toEqual([1, []])
   shortcuts.register()
   expect([...ours.keys()]).toEqual([OPEN, PICK, SHOT, SNIP])
   const resourcesPath = tempFolder('resources')

@@ -2,11 +2,12 @@ import { execFile } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { basename, posix, win32 } from 'node:path'
 import { promisify } from 'node:util'
-import { isPlainFolder } from '../base/files-and-folders.ts'
+import { sha256OfLarge } from '../base/file-sha256.ts'
+import { isPlainFolder, statAt } from '../base/files-and-folders.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { realOf } from '../base/real-of.ts'
 import { powerShell } from '../base/run-program.ts'
-import type { Person } from '../channels/person.ts'
+import type { Deed } from '../channels/table.ts'
 import type { Shell } from '../desktop/desktop.ts'
 import { runsOnOpen } from '../guards/runs-on-open.ts'
 import { pathKey } from '../install/path-key.ts'
@@ -17,28 +18,31 @@ const NOT_FULL: Success = { success: false, error: 'a file is named by its full 
 const mayRun = new Set<string>()
 let vlc: Promise<string | null> | undefined
 
-/** Opens a file with the program for its kind. The person is asked before one runs, once in the life of this process. */
-export async function openFile(person: Person, path: string, shell: Pick<Shell, 'openPath'>): Promise<void> {
+/** Opens a file with the program for its kind. A yes to a program counts for its bytes, in the life of this process. */
+export async function openFile(path: string, shell: Pick<Shell, 'openPath'>): Promise<Deed<Promise<void>>> {
   // Anything else is an address to the system, by which programs start.
-  if (!isFullPath(path)) return
+  if (!isFullPath(path)) return { question: undefined, act: async () => {} }
+  const open = async () => openPath(shell, await placeToOpen(path))
   const real = realOf(path)
-  const key = pathKey(real)
-  if (runsOnOpen(path, real) && !mayRun.has(key)) {
-    const pressed = await person.ask(
-      {
-        kind: 'warning',
-        text: `Run ${plainLine(basename(path))}?`,
-        detail: `${plainLine(real)}\n\nIt is a program or a script, and it runs with your rights.`,
-        buttons: ['Run it', 'Cancel'],
-        cancel: 1,
-        standard: 1,
-      },
-      'focused',
-    )
-    if (pressed !== 0) return
-    mayRun.add(key)
+  if (!runsOnOpen(path, real)) return { question: undefined, act: open }
+  const asked = await programAt(path)
+  const detail = `${plainLine(real)}\n\nIt is a program or a script, and it runs with your rights.`
+  return {
+    question: mayRun.has(asked) ? undefined : { text: `Run ${plainLine(basename(path))}?`, detail, yes: 'Run it' },
+    async act() {
+      if ((await programAt(path)) !== asked) return console.warn(`[open] ${path}: it changed while you were asked`)
+      // Nobody looks through the folder that a program of macOS is: it is asked about each time.
+      if (!isPlainFolder(real)) mayRun.add(asked)
+      await open()
+    },
   }
-  await openPath(shell, await placeToOpen(path))
+}
+
+/** A program by its place and its bytes. */
+async function programAt(path: string): Promise<string> {
+  const real = realOf(path)
+  const bytes = statAt(real)?.isFile() && (await sha256OfLarge(real).catch(() => undefined))
+  return `${pathKey(real)} ${bytes}`
 }
 
 /** Has the system open a path. Where it can't, only the log tells. */

@@ -1,13 +1,12 @@
 import { mkdir } from 'node:fs/promises'
 import { join } from 'node:path'
-import { isFolder, statAt } from '../base/files-and-folders.ts'
+import { isFolder } from '../base/files-and-folders.ts'
 import { replaceOrOverwrite } from '../base/replace-file.ts'
 import { formatTimestampForFilename } from '../base/times.ts'
 import type { Person } from '../channels/person.ts'
-import { whenAllowed } from '../guards/write-guard.ts'
 import { managedRoot } from '../vault/projects/new-project-folder.ts'
-import { guardDeps } from './ask-before-changing.ts'
-import { newFile, writeNewFile } from './change-files.ts'
+import { type ThrowingDeed, throwingDeed } from './ask-before-changing.ts'
+import { freePath, writeNewFile } from './change-files.ts'
 
 type Saved = { savedPath: string | null }
 
@@ -32,18 +31,14 @@ export async function saveImageAs(person: Person, image: unknown, name: unknown,
 }
 
 /** Into a folder that the page names. */
-export async function saveImageToFolder(person: Person, image: unknown, folder: string, name: unknown): Promise<Saved> {
+export function saveImageToFolder(image: unknown, folder: string, name: unknown): ThrowingDeed<Saved> {
   const { bytes, fileName } = imageOf('image:save-to-folder', image, name)
   if (!folder || !isFolder(folder)) {
     throw new Error(`[image:save-to-folder] folder no longer exists: ${folder}`)
   }
-  const savedPath = await writeNewFile(folder, fileName, bytes, async path => {
-    if (statAt(path)) return newFile(path)
-    const file = await whenAllowed([{ op: 'write', path }], guardDeps(person), () => newFile(path))
-    if (typeof file !== 'number') throw new Error(file.error)
-    return file
-  })
-  return { savedPath }
+  return throwingDeed([{ op: 'write', path: freePath(folder, fileName) }], async () => ({
+    savedPath: await writeNewFile(folder, fileName, bytes),
+  }))
 }
 
 /** Among the person's quick saves, without a question. */

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { closeSync, fstatSync, readSync, type Stats, statSync } from 'node:fs'
+import { closeSync, createReadStream, fstatSync, readSync, type Stats, statSync } from 'node:fs'
 import { openToRead } from './files-and-folders.ts'
 
 const PIECE = 1024 * 1024
@@ -20,6 +20,13 @@ export function fileSha256(path: string): string | null {
   } finally {
     if (file !== undefined) closeSync(file)
   }
+}
+
+/** The same while other things go on; fails for what can't be read. */
+export async function sha256OfLarge(path: string): Promise<string> {
+  const hash = createHash('sha256')
+  for await (const piece of createReadStream(path)) hash.update(piece)
+  return hash.digest('hex')
 }
 
 /** Whether two files hold the same bytes; one that cannot be read equals nothing. */

@@ -12,7 +12,7 @@ import {
   textOrEmpty,
   texts,
 } from './marks.ts'
-import { person, push, request, send } from './table.ts'
+import { asks, changes, looks, push, send } from './table.ts'
 
 /** The file that an action's steps start, with what is to stand in it. */
 const script: Mark<{ path: string; text: string } | undefined> = sent => {
@@ -32,27 +32,26 @@ const secretPlace: Mark<AskedPlace> = sent => {
 /** What the page can ask about actions and the computers that run them. */
 export const actionsChannels = {
   uiDone: send('ui:done', [text, record]),
-  vaultActionApprove: request('vault:action-approve', [
-    person,
+  vaultActionApprove: asks('vault:action-approve', [
     project,
     text,
     options({ branch: textIfGiven, save: textIfGiven }),
   ]),
-  vaultActionRead: request('vault:action-read', [project, text]),
-  vaultActionSave: request('vault:action-save', [person, project, text, text, script]),
-  vaultActionSecretSet: request('vault:action-secret-set', [secretPlace, text, textOrEmpty]),
-  vaultActionSecretUnset: request('vault:action-secret-unset', [secretPlace, text]),
-  vaultActionSecrets: request('vault:action-secrets', [secretPlace]),
-  vaultActionStart: request('vault:action-start', [person, project, text, options({ branch: textIfGiven, inputs })]),
-  vaultActions: request('vault:actions', [project]),
-  vaultEngineLink: request('vault:engine-link', []),
-  vaultRunLog: request('vault:run-log', [project, number, options({ action: textIfGiven, branch: textIfGiven })]),
-  vaultRunnerHere: request('vault:runner-here', [project]),
-  vaultRunnerSwitch: request('vault:runner-switch', [project, flag, options({ name: runnerName })]),
-  vaultRuns: request('vault:runs', [project]),
-  vaultSaveRunLog: request('vault:save-run-log', [project, text, text, number]),
-  vaultSaveRuns: request('vault:save-runs', [project, texts]),
-  vaultTeamRunnerHere: request('vault:team-runner-here', [textOrEmpty]),
-  vaultTeamRunnerSwitch: request('vault:team-runner-switch', [textOrEmpty, flag, options({ name: runnerName })]),
+  vaultActionRead: looks('vault:action-read', [project, text]),
+  vaultActionSave: changes('vault:action-save', [project, text, text, script]),
+  vaultActionSecretSet: changes('vault:action-secret-set', [secretPlace, text, textOrEmpty]),
+  vaultActionSecretUnset: changes('vault:action-secret-unset', [secretPlace, text]),
+  vaultActionSecrets: looks('vault:action-secrets', [secretPlace]),
+  vaultActionStart: asks('vault:action-start', [project, text, options({ branch: textIfGiven, inputs })]),
+  vaultActions: looks('vault:actions', [project]),
+  vaultEngineLink: looks('vault:engine-link', []),
+  vaultRunLog: looks('vault:run-log', [project, number, options({ action: textIfGiven, branch: textIfGiven })]),
+  vaultRunnerHere: looks('vault:runner-here', [project]),
+  vaultRunnerSwitch: asks('vault:runner-switch', [project, flag, options({ name: runnerName })]),
+  vaultRuns: looks('vault:runs', [project]),
+  vaultSaveRunLog: looks('vault:save-run-log', [project, text, text, number]),
+  vaultSaveRuns: looks('vault:save-runs', [project, texts]),
+  vaultTeamRunnerHere: looks('vault:team-runner-here', [textOrEmpty]),
+  vaultTeamRunnerSwitch: asks('vault:team-runner-switch', [textOrEmpty, flag, options({ name: runnerName })]),
   onUiAsk: push('ui:ask'),
 }

@@ -13,7 +13,7 @@ import {
   texts,
   textsIfList,
 } from './marks.ts'
-import { push, request } from './table.ts'
+import { changes, looks, push } from './table.ts'
 
 /** Which paths are in view, in the order of the page's list. */
 const viewEntries: Mark<{ path: string; inView: boolean }[]> = sent =>
@@ -26,35 +26,35 @@ const paths: Mark<string[]> = sent => {
 
 /** What the page can ask about branches, views, bringing back. */
 export const branchesChannels = {
-  vaultBranches: request('vault:branches', [project]),
-  vaultCacheLimits: request('vault:cache-limits', []),
-  vaultCreateBranch: request('vault:create-branch', [project, textOrEmpty]),
-  vaultCurrentBranch: request('vault:current-branch', [project]),
-  vaultDeleteBranch: request('vault:delete-branch', [project, textOrEmpty]),
-  vaultGetPaths: request('vault:get-paths', [project, paths, options({ yes: flag })]),
-  vaultObliterate: request('vault:obliterate', [project, texts]),
-  vaultPruneOutOfView: request('vault:prune-out-of-view', [project, early(flag)]),
-  vaultPushTo: request('vault:push-to', [
+  vaultBranches: looks('vault:branches', [project]),
+  vaultCacheLimits: looks('vault:cache-limits', []),
+  vaultCreateBranch: changes('vault:create-branch', [project, textOrEmpty]),
+  vaultCurrentBranch: looks('vault:current-branch', [project]),
+  vaultDeleteBranch: changes('vault:delete-branch', [project, textOrEmpty]),
+  vaultGetPaths: changes('vault:get-paths', [project, paths, options({ yes: flag })]),
+  vaultObliterate: changes('vault:obliterate', [project, texts]),
+  vaultPruneOutOfView: changes('vault:prune-out-of-view', [project, early(flag)]),
+  vaultPushTo: changes('vault:push-to', [
     project,
     text,
     options({ only: textsIfList, message: textIfText, revert: flag }),
   ]),
-  vaultRestore: request('vault:restore', [project, text]),
-  vaultRestoreAsSave: request('vault:restore-as-save', [project, text]),
-  vaultRestoreFile: request('vault:restore-file', [project, text, text]),
-  vaultSetCacheLimits: request('vault:set-cache-limits', [record]),
-  vaultSparseSet: request('vault:sparse-set', [
+  vaultRestore: changes('vault:restore', [project, text]),
+  vaultRestoreAsSave: changes('vault:restore-as-save', [project, text]),
+  vaultRestoreFile: changes('vault:restore-file', [project, text, text]),
+  vaultSetCacheLimits: changes('vault:set-cache-limits', [record]),
+  vaultSparseSet: changes('vault:sparse-set', [
     project,
     oneOf(['keep', 'exclude', 'whole'], 'whole'),
     viewEntries,
     flag,
     flag,
   ]),
-  vaultSwitchBranch: request('vault:switch-branch', [project, textOrEmpty, options({ yes: flag })]),
-  vaultSwitchSize: request('vault:switch-size', [project, text]),
-  vaultTidy: request('vault:tidy', [project, options({ dry: flag })]),
-  vaultTree: request('vault:tree', [project]),
-  vaultViewOf: request('vault:view-of', [project]),
-  vaultViewRulesOf: request('vault:view-rules-of', [project]),
+  vaultSwitchBranch: changes('vault:switch-branch', [project, textOrEmpty, options({ yes: flag })]),
+  vaultSwitchSize: looks('vault:switch-size', [project, text]),
+  vaultTidy: changes('vault:tidy', [project, options({ dry: flag })]),
+  vaultTree: looks('vault:tree', [project]),
+  vaultViewOf: looks('vault:view-of', [project]),
+  vaultViewRulesOf: looks('vault:view-rules-of', [project]),
   onVaultSwitchProgress: push('vault:switch-progress', { armedBy: 'vault:switch-progress-subscribe' }),
 }

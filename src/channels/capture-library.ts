@@ -1,5 +1,5 @@
 import { type Mark, number, options, record, text, textIfText, texts, whole } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { changes, looks, person, push } from './table.ts'
 
 /** Bytes in each form that pages have for them; anything else is none. */
 const bytes: Mark<Uint8Array | null> = sent => {
@@ -18,26 +18,26 @@ const before: Mark<number> = sent => (sent == null ? Number.MAX_SAFE_INTEGER : N
 
 /** What the page can ask about the library of captures. */
 export const captureLibraryChannels = {
-  capturesPaginate: request('vault:captures:paginate', [
+  capturesPaginate: looks('vault:captures:paginate', [
     options({ type: textIfText, cursor: before, limit: whole(1, 10_000, 50) }),
   ]),
-  capturesGet: request('vault:captures:get', [text]),
-  capturesInsert: request('vault:captures:insert', [captureFields]),
-  capturesUpdate: request('vault:captures:update', [text, captureFields]),
-  capturesDelete: request('vault:captures:delete', [text]),
-  capturesBulkDelete: request('vault:captures:bulk-delete', [texts]),
-  capturesTogglePin: request('vault:captures:toggle-pin', [text]),
-  capturesDateMarkers: request('vault:captures:date-markers', [number, number]),
-  blobsPut: request('vault:blobs:put', [text, bytes]),
-  blobsGet: request('vault:blobs:get', [text]),
-  blobsDelete: request('vault:blobs:delete', [text]),
-  stats: request('vault:stats', []),
-  runEviction: request('vault:run-eviction', []),
-  lock: request('vault:lock', []),
-  unlock: request('vault:unlock', []),
-  revealFolder: request('vault:reveal-folder', []),
-  exportImages: request('vault:export-images', []),
-  importImages: request('vault:import-images', [person]),
+  capturesGet: looks('vault:captures:get', [text]),
+  capturesInsert: changes('vault:captures:insert', [captureFields]),
+  capturesUpdate: changes('vault:captures:update', [text, captureFields]),
+  capturesDelete: changes('vault:captures:delete', [text]),
+  capturesBulkDelete: changes('vault:captures:bulk-delete', [texts]),
+  capturesTogglePin: changes('vault:captures:toggle-pin', [text]),
+  capturesDateMarkers: looks('vault:captures:date-markers', [number, number]),
+  blobsPut: changes('vault:blobs:put', [text, bytes]),
+  blobsGet: looks('vault:blobs:get', [text]),
+  blobsDelete: changes('vault:blobs:delete', [text]),
+  stats: looks('vault:stats', []),
+  runEviction: changes('vault:run-eviction', []),
+  lock: changes('vault:lock', []),
+  unlock: changes('vault:unlock', []),
+  revealFolder: looks('vault:reveal-folder', []),
+  exportImages: changes('vault:export-images', []),
+  importImages: changes('vault:import-images', [person]),
   onEviction: push('vault:eviction'),
   onOverCap: push('vault:over-cap'),
 }

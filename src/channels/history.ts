@@ -13,7 +13,7 @@ import {
   texts,
   whole,
 } from './marks.ts'
-import { request } from './table.ts'
+import { looks } from './table.ts'
 
 /** The number of the save that a page of the history begins at; null for the newest. */
 const first: Mark<number | null> = sent => (sent == null ? null : whole(1, Number.POSITIVE_INFINITY, 1)(sent))
@@ -23,20 +23,20 @@ const anchor: Mark<string | undefined> = sent =>
 
 /** What the page can ask about saves, and files as they were. */
 export const historyChannels = {
-  vaultCheckRemote: request('vault:check-remote', [project, numberOrZero]),
-  vaultDirty: request('vault:dirty', [project]),
-  vaultFileAt: request('vault:file-at', [project, text, text, textIfGiven]),
-  vaultFileDiff: request('vault:file-diff', [project, text, textIfGiven, textIfGiven, textIfGiven, numberIfNumber]),
-  vaultFileHistory: request('vault:file-history', [project, text]),
-  vaultFileSizeAt: request('vault:file-size-at', [project, textOrEmpty, textOrEmpty]),
-  vaultFreshness: request('vault:freshness', [project]),
-  vaultHistory: request('vault:history', [project, oneOf(['current'], 'all')]),
-  vaultHistoryAtTime: request('vault:history-at-time', [project, number]),
-  vaultHistoryPage: request('vault:history-page', [project, first, whole(1, 5000, 500), anchor]),
-  vaultHistoryTally: request('vault:history-tally', [project, filled(numberOrNull, null)]),
-  vaultHistoryWindow: request('vault:history-window', [project, oneOf(['current'], 'all'), whole(1, 1000000, 500)]),
-  vaultResolveAuthors: request('vault:resolve-authors', [texts]),
-  vaultRevisionBytes: request('vault:revision-bytes', [project, text, textIfGiven]),
-  vaultRevisionFileSizes: request('vault:revision-file-sizes', [project, text]),
-  vaultVersionDiff: request('vault:version-diff', [project, text, text, textIfGiven]),
+  vaultCheckRemote: looks('vault:check-remote', [project, numberOrZero]),
+  vaultDirty: looks('vault:dirty', [project]),
+  vaultFileAt: looks('vault:file-at', [project, text, text, textIfGiven]),
+  vaultFileDiff: looks('vault:file-diff', [project, text, textIfGiven, textIfGiven, textIfGiven, numberIfNumber]),
+  vaultFileHistory: looks('vault:file-history', [project, text]),
+  vaultFileSizeAt: looks('vault:file-size-at', [project, textOrEmpty, textOrEmpty]),
+  vaultFreshness: looks('vault:freshness', [project]),
+  vaultHistory: looks('vault:history', [project, oneOf(['current'], 'all')]),
+  vaultHistoryAtTime: looks('vault:history-at-time', [project, number]),
+  vaultHistoryPage: looks('vault:history-page', [project, first, whole(1, 5000, 500), anchor]),
+  vaultHistoryTally: looks('vault:history-tally', [project, filled(numberOrNull, null)]),
+  vaultHistoryWindow: looks('vault:history-window', [project, oneOf(['current'], 'all'), whole(1, 1000000, 500)]),
+  vaultResolveAuthors: looks('vault:resolve-authors', [texts]),
+  vaultRevisionBytes: looks('vault:revision-bytes', [project, text, textIfGiven]),
+  vaultRevisionFileSizes: looks('vault:revision-file-sizes', [project, text]),
+  vaultVersionDiff: looks('vault:version-diff', [project, text, text, textIfGiven]),
 }

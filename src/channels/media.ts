@@ -1,5 +1,5 @@
 import { filledText, list, type Mark, project, text } from './marks.ts'
-import { request } from './table.ts'
+import { looks } from './table.ts'
 
 /** The names of files that a list shows: more of them than anybody sees at once are left out. */
 const shownFiles: Mark<string[]> = sent =>
@@ -9,8 +9,8 @@ const shownFiles: Mark<string[]> = sent =>
 
 /** What the page can ask about films, sound and links. */
 export const mediaChannels = {
-  mediaUrl: request('velloran:media-url', [filledText]),
-  streamUrl: request('velloran:stream-url', [filledText, filledText]),
-  streamHeld: request('velloran:stream-held', [project, shownFiles]),
-  linkPreview: request('link:preview', [text]),
+  mediaUrl: looks('velloran:media-url', [filledText]),
+  streamUrl: looks('velloran:stream-url', [filledText, filledText]),
+  streamHeld: looks('velloran:stream-held', [project, shownFiles]),
+  linkPreview: looks('link:preview', [text]),
 }

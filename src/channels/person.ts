@@ -1,11 +1,12 @@
-import type { Box, Choice } from '../desktop/desktop.ts'
+import type { Choice } from '../desktop/desktop.ts'
 
-/** Whoever sits before the page that asked. Handlers meet people only through this, never through a window. */
+/**
+ * Whoever sits before the page that asked. Handlers meet people only through this, never through a window. It has no way to
+ * ask them whether something may be done: a line of the tables that `asks` does that.
+ */
 export type Person = {
   /** Tells the pages apart; the same for as long as the page's window lives. */
   readonly page: number
-  /** Shows a box and answers the place of the button; a closed box is its `cancel`. */
-  ask(box: Box, over?: Over): Promise<number>
   /** Lets them choose files or folders; an empty list is a no. */
   choose(choice: Choice, over?: Over): Promise<string[]>
   /** Tells the page that asked, if it is still there. */
@@ -15,10 +16,10 @@ export type Person = {
 }
 
 /**
- * Which window a box or chooser belongs to: the focused one (else the first), that of the page which asked (else none),
- * that of the page (else the focused, else the first), or the main window.
+ * Which window a chooser belongs to: the focused one (else the first), that of the page which asked (else none), that of the
+ * page (else the focused, else the first), or the main window.
  */
-export type Over = 'focused' | 'caller' | 'caller-focused' | 'main'
+type Over = 'focused' | 'caller' | 'caller-focused' | 'main'
 
 /** A push that only the page which asked is told. */
 export type Reply<Payload extends unknown[]> = { kind: 'reply'; channel: string; payload?: Payload }

@@ -1,5 +1,5 @@
 import { asGiven, list, type Mark, record, recordIfGiven, textIfText } from './marks.ts'
-import { person, reply, request, send } from './table.ts'
+import { changes, looks, person, reply, send } from './table.ts'
 
 /** A rectangle in the page's own pixels. */
 type PageRect = { x: number; y: number; w: number; h: number }
@@ -61,8 +61,8 @@ export const playerChannels = {
   rect: send('mpv:rect', [person, asGiven, filmRect]),
   command: send('mpv:command', [person, asGiven, list]),
   close: send('mpv:close', [person, asGiven]),
-  available: request('mpv:available', []),
-  open: request('mpv:open', [person, textIfText, filmRect, filmOptions]),
-  get: request('mpv:get', [person, asGiven, asGiven]),
+  available: looks('mpv:available', []),
+  open: changes('mpv:open', [person, textIfText, filmRect, filmOptions]),
+  get: looks('mpv:get', [person, asGiven, asGiven]),
   onEvent: reply<[id: number, name: string, value?: unknown]>('mpv:event'),
 }

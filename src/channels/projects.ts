@@ -1,29 +1,29 @@
 import { asGiven, filledText, project, text, textIfGiven, textOrEmpty, texts } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { asks, changes, looks, person, push } from './table.ts'
 
 /** What the page can ask about projects on this machine. */
 export const projectsChannels = {
-  vaultAddFolder: request('vault:add-folder', [person, filledText]),
-  vaultAddLink: request('vault:add-link', [project, text, text, textIfGiven, textIfGiven]),
-  vaultAddToProject: request('vault:add-to-project', [person, project, textOrEmpty]),
-  vaultCreateProject: request('vault:create-project', [person, textOrEmpty, textOrEmpty]),
-  vaultCreateSubproject: request('vault:create-subproject', [project, text]),
-  vaultDefaultHome: request('vault:default-home', [textOrEmpty]),
-  vaultDropPartialDownload: request('vault:drop-partial-download', [textOrEmpty]),
-  vaultOpenFolder: request('vault:open-folder', [textOrEmpty]),
-  vaultOpened: request('vault:opened', [project]),
-  vaultPartialDownloads: request('vault:partial-downloads', []),
-  vaultPickFolder: request('vault:pick-folder', [person, asGiven, textOrEmpty]),
-  vaultProjectFromPaths: request('vault:project-from-paths', [person, textOrEmpty, texts, textIfGiven]),
-  vaultProjectLinks: request('vault:project-links', [project]),
-  vaultProjectsState: request('vault:projects-state', []),
-  vaultRelocateProject: request('vault:relocate-project', [person, project, textOrEmpty]),
-  vaultRememberTab: request('vault:remember-tab', [project, textOrEmpty]),
-  vaultRemoveLink: request('vault:remove-link', [project, text]),
-  vaultRemoveProject: request('vault:remove-project', [project]),
-  vaultRenameProject: request('vault:rename-project', [project, textOrEmpty]),
-  vaultSetProjectIcon: request('vault:set-project-icon', [project, textOrEmpty]),
-  vaultSetProjectIconSeed: request('vault:set-project-icon-seed', [project, textOrEmpty]),
+  vaultAddFolder: asks('vault:add-folder', [person, filledText]),
+  vaultAddLink: changes('vault:add-link', [project, text, text, textIfGiven, textIfGiven]),
+  vaultAddToProject: asks('vault:add-to-project', [project, textOrEmpty]),
+  vaultCreateProject: asks('vault:create-project', [textOrEmpty, textOrEmpty]),
+  vaultCreateSubproject: changes('vault:create-subproject', [project, text]),
+  vaultDefaultHome: looks('vault:default-home', [textOrEmpty]),
+  vaultDropPartialDownload: changes('vault:drop-partial-download', [textOrEmpty]),
+  vaultOpenFolder: looks('vault:open-folder', [textOrEmpty]),
+  vaultOpened: changes('vault:opened', [project]),
+  vaultPartialDownloads: looks('vault:partial-downloads', []),
+  vaultPickFolder: changes('vault:pick-folder', [person, asGiven, textOrEmpty]),
+  vaultProjectFromPaths: asks('vault:project-from-paths', [textOrEmpty, texts, textIfGiven]),
+  vaultProjectLinks: looks('vault:project-links', [project]),
+  vaultProjectsState: looks('vault:projects-state', []),
+  vaultRelocateProject: asks('vault:relocate-project', [project, textOrEmpty]),
+  vaultRememberTab: changes('vault:remember-tab', [project, textOrEmpty]),
+  vaultRemoveLink: changes('vault:remove-link', [project, text]),
+  vaultRemoveProject: changes('vault:remove-project', [project]),
+  vaultRenameProject: changes('vault:rename-project', [project, textOrEmpty]),
+  vaultSetProjectIcon: changes('vault:set-project-icon', [project, textOrEmpty]),
+  vaultSetProjectIconSeed: changes('vault:set-project-icon-seed', [project, textOrEmpty]),
 }
 
 /** News that the page's bridge joins by hand. */
@@ -31,5 +31,5 @@ export const projectNewsChannels = {
   treeChanged: push('vault:tree-changed', { armedBy: 'vault:tree-subscribe' }),
   transfers: push('vault:transfers'),
   /** Answers how many run now. */
-  transfersNow: request('vault:transfers-subscribe', []),
+  transfersNow: looks('vault:transfers-subscribe', []),
 }

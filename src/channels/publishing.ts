@@ -21,7 +21,7 @@ import {
   textsIfList,
   trimmed,
 } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { asks, changes, looks, person, push } from './table.ts'
 
 /** Where a project is to be hosted, and who opens it; a text alone is the name of a team. */
 const place = (sent: unknown): { team?: string; publicLink?: boolean; region?: string } =>
@@ -60,28 +60,28 @@ const saveNumber: Mark<number | undefined> = sent =>
 
 /** What the page can ask about projects in the cloud and the people on them. */
 export const publishingChannels = {
-  vaultAddFromLink: request('vault:add-from-link', [person, trimmed, kept]),
-  vaultAnotherCopy: request('vault:another-copy', [person, project, options({ branch: filledText, at: filledText })]),
-  vaultBundleCreate: request('vault:bundle-create', [person, project, fileName, options({ since: saveNumber })]),
-  vaultCopyHolds: request('vault:copy-holds', [project]),
-  vaultDeleteFromCloud: request('vault:delete-from-cloud', [project]),
-  vaultDisconnectCloud: request('vault:disconnect-cloud', [project]),
-  vaultDownloadLimit: request('vault:download-limit', []),
-  vaultInstallFromVault: request('vault:install-from-vault', [textOrEmpty]),
-  vaultInviteHere: request('vault:invite-here', [person, project, trimmed]),
-  vaultMyRung: request('vault:my-rung', [project]),
-  vaultOffload: request('vault:offload', [project]),
-  vaultPeople: request('vault:people', [project]),
-  vaultPreviewLink: request('vault:preview-link', [textOrEmpty]),
-  vaultProtect: request('vault:protect', [project, protection]),
-  vaultPublishHosted: request('vault:publish-hosted', [project, place]),
-  vaultRepublishFresh: request('vault:republish-fresh', [project, options({ team: filledText, region: textIfText })]),
-  vaultRestoreFromVault: request('vault:restore-from-vault', [project]),
-  vaultSaveFolder: request('vault:save-folder', [project, filled(textIfText, '')]),
-  vaultSetDownloadLimit: request('vault:set-download-limit', [numberIfNumber]),
-  vaultSetHome: request('vault:set-home', [project, asGiven]),
-  vaultSetVisibility: request('vault:set-visibility', [project, oneOf(['public', 'private'], undefined)]),
-  vaultShareInfo: request('vault:share-info', [project]),
-  vaultTakeDownload: request('vault:take-download', [project, download, filled(options({ yes: flag }), {})]),
+  vaultAddFromLink: changes('vault:add-from-link', [person, trimmed, kept]),
+  vaultAnotherCopy: changes('vault:another-copy', [person, project, options({ branch: filledText, at: filledText })]),
+  vaultBundleCreate: changes('vault:bundle-create', [person, project, fileName, options({ since: saveNumber })]),
+  vaultCopyHolds: looks('vault:copy-holds', [project]),
+  vaultDeleteFromCloud: changes('vault:delete-from-cloud', [project]),
+  vaultDisconnectCloud: changes('vault:disconnect-cloud', [project]),
+  vaultDownloadLimit: looks('vault:download-limit', []),
+  vaultInstallFromVault: changes('vault:install-from-vault', [textOrEmpty]),
+  vaultInviteHere: asks('vault:invite-here', [project, trimmed]),
+  vaultMyRung: looks('vault:my-rung', [project]),
+  vaultOffload: changes('vault:offload', [project]),
+  vaultPeople: looks('vault:people', [project]),
+  vaultPreviewLink: looks('vault:preview-link', [textOrEmpty]),
+  vaultProtect: changes('vault:protect', [project, protection]),
+  vaultPublishHosted: changes('vault:publish-hosted', [project, place]),
+  vaultRepublishFresh: changes('vault:republish-fresh', [project, options({ team: filledText, region: textIfText })]),
+  vaultRestoreFromVault: changes('vault:restore-from-vault', [project]),
+  vaultSaveFolder: changes('vault:save-folder', [project, filled(textIfText, '')]),
+  vaultSetDownloadLimit: changes('vault:set-download-limit', [numberIfNumber]),
+  vaultSetHome: changes('vault:set-home', [project, asGiven]),
+  vaultSetVisibility: changes('vault:set-visibility', [project, oneOf(['public', 'private'], undefined)]),
+  vaultShareInfo: looks('vault:share-info', [project]),
+  vaultTakeDownload: changes('vault:take-download', [project, download, filled(options({ yes: flag }), {})]),
   onPublishProgress: push('vault:publish-progress', { armedBy: 'vault:publish-progress-subscribe' }),
 }

@@ -14,7 +14,7 @@ import {
   texts,
   textUnlessNull,
 } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { asks, changes, looks, push } from './table.ts'
 
 /** Options not given travel as an empty record; null stays what it is. */
 const maker = Object.assign(options({ maker: textIfText }), { sends: (given: unknown = {}) => given })
@@ -35,43 +35,42 @@ const unlessFalse: Mark<boolean> = sent => sent !== false
 
 /** What the page can ask about saving, sending, getting, clashes. */
 export const savingChannels = {
-  vaultAbortMerge: request('vault:abort-merge', [project]),
-  vaultBlocks: request('vault:blocks', [project, texts]),
-  vaultCatchUp: request('vault:catch-up', [project]),
-  vaultGetFiles: request('vault:get-files', [
-    person,
+  vaultAbortMerge: changes('vault:abort-merge', [project]),
+  vaultBlocks: looks('vault:blocks', [project, texts]),
+  vaultCatchUp: changes('vault:catch-up', [project]),
+  vaultGetFiles: asks('vault:get-files', [
     project,
     options({ save: textIfGiven, only: texts, to: textIfGiven, versions: flag, open: unlessFalse }),
   ]),
-  vaultIgnoreRules: request('vault:ignore-rules', [project]),
-  vaultMergeBranch: request('vault:merge-branch', [project, textOrEmpty, textIfText]),
-  vaultMyAddresses: request('vault:my-addresses', []),
-  vaultPresets: request('vault:presets', []),
-  vaultPushNow: request('vault:push-now', [project, options({ bringBack: filledTexts })]),
-  vaultResolve: request('vault:resolve', [project, oneOf(['mine', 'theirs', 'file'], 'file')]),
-  vaultSaveNow: request('vault:save-now', [project, textUnlessNull, options({ all: flag, yes: flag })]),
-  vaultSetAutoPush: request('vault:set-autopush', [project, flag]),
-  vaultSetAutoVersion: request('vault:set-auto-version', [project, flag]),
-  vaultSetIgnoreRules: request('vault:set-ignore-rules', [project, lines]),
-  vaultSettle: request('vault:settle', [
+  vaultIgnoreRules: looks('vault:ignore-rules', [project]),
+  vaultMergeBranch: changes('vault:merge-branch', [project, textOrEmpty, textIfText]),
+  vaultMyAddresses: looks('vault:my-addresses', []),
+  vaultPresets: looks('vault:presets', []),
+  vaultPushNow: changes('vault:push-now', [project, options({ bringBack: filledTexts })]),
+  vaultResolve: changes('vault:resolve', [project, oneOf(['mine', 'theirs', 'file'], 'file')]),
+  vaultSaveNow: changes('vault:save-now', [project, textUnlessNull, options({ all: flag, yes: flag })]),
+  vaultSetAutoPush: changes('vault:set-autopush', [project, flag]),
+  vaultSetAutoVersion: changes('vault:set-auto-version', [project, flag]),
+  vaultSetIgnoreRules: changes('vault:set-ignore-rules', [project, lines]),
+  vaultSettle: changes('vault:settle', [
     project,
     texts,
     asGiven,
     options({ by: textIfText, confirm: flag, onto: textIfText }),
   ]),
-  vaultStage: request('vault:stage', [project, texts]),
-  vaultStagePick: request('vault:stage-pick', [project, choices, options({ unstage: flag })]),
-  vaultStaged: request('vault:staged', [project]),
-  vaultSuggestIgnore: request('vault:suggest-ignore', [textOrEmpty]),
-  vaultSuperposed: request('vault:superposed', [project]),
-  vaultSuperposedAll: request('vault:superposed-all', [project]),
-  vaultSwap: request('vault:swap', [project, textOrEmpty, options({ to: textIfText, beside: flag, all: flag })]),
-  vaultSyncAt: request('vault:sync-at', [project, options({ revision: textIfGiven, only: filledTexts, yes: flag })]),
-  vaultTakeSave: request('vault:take-save', [project, textOrEmpty]),
-  vaultThree: request('vault:three', [project, textOrEmpty, maker]),
-  vaultUnstage: request('vault:unstage', [project, texts]),
-  vaultWaitingMerge: request('vault:waiting-merge', [project]),
-  vaultWhoAmI: request('vault:whoami', []),
+  vaultStage: changes('vault:stage', [project, texts]),
+  vaultStagePick: changes('vault:stage-pick', [project, choices, options({ unstage: flag })]),
+  vaultStaged: looks('vault:staged', [project]),
+  vaultSuggestIgnore: looks('vault:suggest-ignore', [textOrEmpty]),
+  vaultSuperposed: looks('vault:superposed', [project]),
+  vaultSuperposedAll: looks('vault:superposed-all', [project]),
+  vaultSwap: changes('vault:swap', [project, textOrEmpty, options({ to: textIfText, beside: flag, all: flag })]),
+  vaultSyncAt: changes('vault:sync-at', [project, options({ revision: textIfGiven, only: filledTexts, yes: flag })]),
+  vaultTakeSave: changes('vault:take-save', [project, textOrEmpty]),
+  vaultThree: looks('vault:three', [project, textOrEmpty, maker]),
+  vaultUnstage: changes('vault:unstage', [project, texts]),
+  vaultWaitingMerge: looks('vault:waiting-merge', [project]),
+  vaultWhoAmI: looks('vault:whoami', []),
   onPushProgress: push('vault:push-progress', { armedBy: 'vault:push-progress-subscribe' }),
   onPushVerdict: push('vault:push-verdict', { armedBy: 'vault:push-verdict-subscribe' }),
 }

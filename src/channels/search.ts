@@ -10,7 +10,7 @@ import {
   textOrEmpty,
   textsIfList,
 } from './marks.ts'
-import { person, push, reply, request } from './table.ts'
+import { changes, looks, person, push, reply } from './table.ts'
 
 /** Seconds since 1970, an age like "7d", or a date. */
 const timeBound: Mark<number | string | undefined> = sent => numberIfNumber(sent) ?? filledText(sent)
@@ -57,11 +57,11 @@ const contentOptions = options({
 
 /** What the page can ask about finding files. */
 export const searchChannels = {
-  repairSearchEngine: request('vornide:repair', []),
-  resetSearchEngine: request('vornide:reset', []),
-  applyScope: request('velloran:apply-scope', [asGiven]),
-  getVornideStatus: request('velloran:get-vornide-status', []),
-  quickSearch: request('velloran:quick-search', [
+  repairSearchEngine: changes('vornide:repair', []),
+  resetSearchEngine: changes('vornide:reset', []),
+  applyScope: changes('velloran:apply-scope', [asGiven]),
+  getVornideStatus: looks('velloran:get-vornide-status', []),
+  quickSearch: looks('velloran:quick-search', [
     textOrEmpty,
     filledText,
     numberIfNumber,
@@ -70,19 +70,19 @@ export const searchChannels = {
     scope,
     filters,
   ]),
-  benchAccess: request('velloran:bench-access', []),
-  findInFiles: request('velloran:find-in-files', [person, textOrEmpty, contentOptions]),
-  getHobnarlStatus: request('velloran:hobnarl-status', []),
-  buildHobnarlIndex: request('velloran:hobnarl-build', []),
-  typeCensus: request('velloran:type-census', []),
-  typeCensusUnder: request('velloran:type-census-under', [filledText, onlyTexts]),
-  getContentState: request('velloran:content-state', []),
-  installContentIndex: request('velloran:content-install', []),
-  removeContentIndex: request('velloran:content-remove', []),
-  searchAccess: request('velloran:search-access', []),
-  searchAccessFullDisk: request('velloran:search-access-full-disk', []),
-  searchAccessFolders: request('velloran:search-access-folders', [person]),
-  searchAccessDecline: request('velloran:search-access-decline', []),
+  benchAccess: looks('velloran:bench-access', []),
+  findInFiles: looks('velloran:find-in-files', [person, textOrEmpty, contentOptions]),
+  getHobnarlStatus: looks('velloran:hobnarl-status', []),
+  buildHobnarlIndex: changes('velloran:hobnarl-build', []),
+  typeCensus: looks('velloran:type-census', []),
+  typeCensusUnder: looks('velloran:type-census-under', [filledText, onlyTexts]),
+  getContentState: looks('velloran:content-state', []),
+  installContentIndex: changes('velloran:content-install', []),
+  removeContentIndex: changes('velloran:content-remove', []),
+  searchAccess: looks('velloran:search-access', []),
+  searchAccessFullDisk: changes('velloran:search-access-full-disk', []),
+  searchAccessFolders: changes('velloran:search-access-folders', [person]),
+  searchAccessDecline: changes('velloran:search-access-decline', []),
   onVornideStatus: push('velloran:vornide-status'),
   onHobnarlStatus: push('velloran:hobnarl-status'),
   onHobnarlPartial: reply<[{ query: string; queryTimeMs: number; results: unknown[] }]>('velloran:hobnarl-partial'),

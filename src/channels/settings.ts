@@ -1,13 +1,13 @@
 import { asGiven, recordIfGiven, textIfText } from './marks.ts'
-import { request, send } from './table.ts'
+import { changes, looks, send } from './table.ts'
 
 /** What the page can ask about settings, the look at the start, zoom. */
 export const settingsChannels = {
-  storeRead: request('store:read', [asGiven]),
-  storeWrite: request('store:write', [asGiven, textIfText]),
-  setSettings: request('settings:set', [recordIfGiven]),
-  zoomGet: request('zoom:get', []),
-  zoomSet: request('zoom:set', [asGiven]),
+  storeRead: looks('store:read', [asGiven]),
+  storeWrite: changes('store:write', [asGiven, textIfText]),
+  setSettings: changes('settings:set', [recordIfGiven]),
+  zoomGet: looks('zoom:get', []),
+  zoomSet: changes('zoom:set', [asGiven]),
 }
 
 /** The colours that the window begins with. */

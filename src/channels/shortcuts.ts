@@ -1,12 +1,12 @@
 import { asGiven, list } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { asks, changes, looks, push } from './table.ts'
 
 /** What the page can ask about keys that work everywhere. */
 export const shortcutsChannels = {
-  getShortcutStatus: request('shortcuts:get-status', []),
-  advancedShortcutsGet: request('advanced-shortcuts:get', []),
-  advancedShortcutsSet: request('advanced-shortcuts:set', [person, list]),
-  advancedShortcutRun: request('advanced-shortcuts:run', [asGiven]),
+  getShortcutStatus: looks('shortcuts:get-status', []),
+  advancedShortcutsGet: looks('advanced-shortcuts:get', []),
+  advancedShortcutsSet: asks('advanced-shortcuts:set', [list]),
+  advancedShortcutRun: changes('advanced-shortcuts:run', [asGiven]),
   onColorsPickLive: push('colors:pick-live'),
   onShortcutStatus: push('shortcuts:status'),
 }

@@ -1,5 +1,5 @@
 import { flag, type Mark, options, record, textIfGiven, textOrEmpty, trimmed } from './marks.ts'
-import { person, push, request } from './table.ts'
+import { asks, changes, looks, push } from './table.ts'
 
 const emailIfGiven: Mark<string | undefined> = sent => textIfGiven(sent)?.trim()
 const path: Mark<string> = sent => textIfGiven(sent) ?? ''
@@ -11,26 +11,26 @@ const method: Mark<string> = sent => {
 
 /** What the page can ask about signing in, and the account. */
 export const signInChannels = {
-  shareAuthStatus: request('share:auth-status', []),
-  shareAuthBrowser: request('share:auth-browser', [
+  shareAuthStatus: looks('share:auth-status', []),
+  shareAuthBrowser: asks('share:auth-browser', [
     options({ provider: textOrEmpty, email: emailIfGiven, addAccount: flag }),
   ]),
-  shareAuthBrowserAgain: request('share:auth-browser-again', []),
-  shareAuthBrowserCancel: request('share:auth-browser-cancel', []),
-  shareAuthLogins: request('share:auth-logins', []),
-  shareAuthSwitch: request('share:auth-switch', [textOrEmpty]),
-  shareAuthForget: request('share:auth-forget', [textOrEmpty]),
-  shareAuthLoginPassword: request('share:auth-login-password', [trimmed, textOrEmpty]),
-  shareAuthCodeRequest: request('share:auth-code-request', [trimmed]),
-  shareAuthCodeVerify: request('share:auth-code-verify', [trimmed, textOrEmpty]),
-  shareAuthResetRequest: request('share:auth-reset-request', [trimmed]),
-  shareAuthReset: request('share:auth-reset', [trimmed, textOrEmpty, textOrEmpty]),
-  shareAuthSetName: request('share:auth-set-name', [textOrEmpty]),
-  shareAuthChangeEmail: request('share:auth-change-email', [person, trimmed]),
-  shareAuthSetLook: request('share:auth-set-look', [textOrEmpty, record]),
-  shareAuthTwoFactorSubmit: request('share:auth-2fa-submit', [trimmed]),
-  shareAuthTwoFactorCancel: request('share:auth-2fa-cancel', []),
-  vaultAccountApi: request('vault:account-api', [person, path, options({ method, body: unlessNull })]),
-  vaultAccountSummary: request('vault:account-summary', []),
+  shareAuthBrowserAgain: changes('share:auth-browser-again', []),
+  shareAuthBrowserCancel: changes('share:auth-browser-cancel', []),
+  shareAuthLogins: looks('share:auth-logins', []),
+  shareAuthSwitch: asks('share:auth-switch', [textOrEmpty]),
+  shareAuthForget: asks('share:auth-forget', [textOrEmpty]),
+  shareAuthLoginPassword: asks('share:auth-login-password', [trimmed, textOrEmpty]),
+  shareAuthCodeRequest: changes('share:auth-code-request', [trimmed]),
+  shareAuthCodeVerify: asks('share:auth-code-verify', [trimmed, textOrEmpty]),
+  shareAuthResetRequest: changes('share:auth-reset-request', [trimmed]),
+  shareAuthReset: changes('share:auth-reset', [trimmed, textOrEmpty, textOrEmpty]),
+  shareAuthSetName: changes('share:auth-set-name', [textOrEmpty]),
+  shareAuthChangeEmail: asks('share:auth-change-email', [trimmed]),
+  shareAuthSetLook: changes('share:auth-set-look', [textOrEmpty, record]),
+  shareAuthTwoFactorSubmit: changes('share:auth-2fa-submit', [trimmed]),
+  shareAuthTwoFactorCancel: changes('share:auth-2fa-cancel', []),
+  vaultAccountApi: asks('vault:account-api', [path, options({ method, body: unlessNull })]),
+  vaultAccountSummary: looks('vault:account-summary', []),
   onShareAuthTwoFactorNeeded: push('share:auth-2fa-needed'),
 }

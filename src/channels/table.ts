@@ -1,21 +1,46 @@
+import type { Question } from '../base/question.ts'
+import type { Refused } from '../base/refused.ts'
 import type { Caller, Channels } from '../desktop/desktop.ts'
 import type { PageSide } from '../desktop/page-side.ts'
 import type { Mark, TakenBy } from './marks.ts'
 import type { Person, Reply } from './person.ts'
 
 type Marks = readonly Mark<unknown>[]
-type Request<M extends Marks = Marks> = { kind: 'request'; channel: string; marks: M }
+/** What a script in the page could do by a line, if one came in. */
+type Harm = 'looks' | 'changes' | 'asks'
+type Request<H extends Harm = Harm, M extends Marks = Marks> = { kind: H; channel: string; marks: M }
 type Send<M extends Marks = Marks> = { kind: 'send'; channel: string; marks: M }
 type Push = { kind: 'push'; channel: string; to: 'main window' | 'every window'; armedBy?: string }
 type Entry = Request | Send | Push | Reply<unknown[]>
 export type Table = Record<string, Entry>
 
-/** The page asks and waits for the answer. */
-export const request = <const M extends Marks>(channel: string, marks: M): Request<M> => ({
-  kind: 'request',
-  channel,
-  marks,
-})
+const request =
+  <H extends Harm>(kind: H) =>
+  <const M extends Marks>(channel: string, marks: M): Request<H, M> => ({ kind, channel, marks })
+/** The page wants to know or to see something, which stays as it is. */
+export const looks = request('looks')
+/** The page has something done that the person can take back, or that harms nobody. */
+export const changes = request('changes')
+/**
+ * For what runs a program, lets somebody in, sends something to strangers, erases for good or touches the account: the
+ * handler answers a `Deed`, and the person is asked before it is done.
+ */
+export const asks = request('asks')
+
+/** `act` does just what the question names, whatever the page has changed meanwhile: both come from one reading. */
+export type Deed<Done = unknown> = {
+  /** Each needs its yes, in this order; without any, it is done at once. */
+  question: Question | Question[] | undefined
+  act(): Done
+  /** What the page is answered when the person says no, where it knows other words for that. */
+  no?(): unknown
+}
+export const NOT_ALLOWED = {
+  ok: false,
+  code: 'not_confirmed',
+  error: 'not done: you did not allow it',
+} as const satisfies Refused
+
 /** The page tells, and hears nothing back. */
 export const send = <const M extends Marks>(channel: string, marks: M): Send<M> => ({ kind: 'send', channel, marks })
 /** The page is told. With `armedBy`, only from the first time that it asked on that channel. */
@@ -34,6 +59,8 @@ export const person = (() => {}) as unknown as Mark<Person>
 export type Windows = {
   channels: Channels
   personOf(caller: Caller): Person
+  /** Whether the person before the calling page says yes. */
+  agrees(caller: Caller, question: Question): Promise<boolean>
   /** Pushes to the main window's page, or to every window's; one that is gone is skipped. */
   push(to: Push['to'], channel: string, ...payload: unknown[]): void
 }
@@ -43,7 +70,10 @@ type Run = (...args: unknown[]) => unknown
 export function register<T extends Table>(windows: Windows, table: T, handlers: HandlersOf<T>): void {
   for (const [name, entry] of Object.entries(table)) {
     const run = (handlers as Record<string, Run>)[name]!
-    if (entry.kind === 'request') windows.channels.answer(entry.channel, answering(windows, entry.marks, run))
+    if (entry.kind === 'looks' || entry.kind === 'changes') {
+      windows.channels.answer(entry.channel, answering(windows, entry.marks, run))
+    }
+    if (entry.kind === 'asks') windows.channels.answer(entry.channel, onceAllowed(windows, entry.marks, run))
     if (entry.kind === 'send') windows.channels.hear(entry.channel, answering(windows, entry.marks, run))
     if (entry.kind === 'push') relay(windows, entry, run)
   }
@@ -53,6 +83,15 @@ function answering({ personOf }: Windows, marks: Marks, run: Run) {
   return (caller: Caller, ...sent: unknown[]) => {
     const left = [...sent]
     return run(...marks.map(mark => (mark === person ? personOf(caller) : mark(left.shift()))))
+  }
+}
+
+function onceAllowed(windows: Windows, marks: Marks, plan: Run) {
+  const planned = answering(windows, marks, plan)
+  return async (caller: Caller, ...sent: unknown[]) => {
+    const { question = [], act, no = () => NOT_ALLOWED } = (await planned(caller, ...sent)) as Deed
+    for (const one of [question].flat()) if (!(await windows.agrees(caller, one))) return no()
+    return act()
   }
 }
 
@@ -76,11 +115,11 @@ export function members(side: PageSide, table: Table): Record<string, unknown> {
 }
 
 function member(side: PageSide, entry: Entry) {
-  if (entry.kind === 'request' || entry.kind === 'send') {
+  if ('marks' in entry) {
     const marks = entry.marks.filter(mark => mark !== person)
     const args = (given: unknown[]) => marks.map((mark, at) => (mark.sends ? mark.sends(given[at]) : given[at]))
-    if (entry.kind === 'request') return (...given: unknown[]) => side.request(entry.channel, ...args(given))
-    return (...given: unknown[]) => side.send(entry.channel, ...args(given))
+    if (entry.kind === 'send') return (...given: unknown[]) => side.send(entry.channel, ...args(given))
+    return (...given: unknown[]) => side.request(entry.channel, ...args(given))
   }
   return (told: (...payload: unknown[]) => void) => {
     if (entry.kind === 'push' && entry.armedBy) side.request(entry.armedBy).catch(() => {})
@@ -90,8 +129,8 @@ function member(side: PageSide, entry: Entry) {
 
 type Taken<M extends Marks> = { -readonly [I in keyof M]: TakenBy<M[I]> }
 type Handler<E> =
-  E extends Request<infer M>
-    ? (...args: Taken<M>) => unknown
+  E extends Request<infer H, infer M>
+    ? (...args: Taken<M>) => H extends 'asks' ? Deed | Promise<Deed> : unknown
     : E extends Send<infer M>
       ? (...args: Taken<M>) => void
       : (tell: (...payload: unknown[]) => void) => unknown
@@ -107,10 +146,14 @@ type Given<M extends Marks, Names extends readonly unknown[]> = M extends readon
     ? Given<More, Others>
     : []
   : { [I in keyof Names]: I extends keyof M ? TakenBy<M[I]> : undefined }
+type Answered<Answer> = Awaited<Answer> extends infer Given ? Done<Given> : never
+type Done<Given> = Given extends { question: unknown; act(): infer Answer }
+  ? Awaited<Answer> | (Given extends { no(): infer Answer } ? Answer : typeof NOT_ALLOWED)
+  : Given
 type Member<E, H> =
-  E extends Request<infer M>
+  E extends Request<Harm, infer M>
     ? H extends (...args: infer Names) => infer Answer
-      ? (...args: Given<M, Names>) => Promise<Awaited<Answer>>
+      ? (...args: Given<M, Names>) => Promise<Answered<Answer>>
       : never
     : E extends Send<infer M>
       ? (...args: Taken<M>) => void

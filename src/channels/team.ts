@@ -20,7 +20,7 @@ import {
   texts,
   textsIfList,
 } from './marks.ts'
-import { push, request } from './table.ts'
+import { changes, looks, push } from './table.ts'
 
 /** A thread as the board names it. */
 const place: Mark<ThreadTarget['place']> = sent => {
@@ -75,82 +75,82 @@ const saves: Mark<(string | number)[]> = sent => list(sent).map(save => numberIf
 
 /** What the page can ask about tags, boards, claims, pins. */
 export const teamChannels = {
-  vaultBoard: request('vault:board', [project]),
-  vaultClaim: request('vault:claim', [project, text, early(flag)]),
-  vaultClaims: request('vault:claims', [project]),
-  vaultPins: request('vault:pins', [project]),
-  vaultPinsChange: request('vault:pins-change', [project, asGiven]),
-  vaultPresence: request('vault:presence', [project]),
-  vaultSaveTags: request('vault:save-tags', [project, saves, texts, texts, filled(texts, [])]),
-  vaultSwarm: request('vault:swarm', [project, rule]),
-  vaultTagCounts: request('vault:tag-counts', [project]),
-  vaultTagDefaults: request('vault:tag-defaults', []),
-  vaultTagFilter: request('vault:tag-filter', [project, query]),
-  vaultTagHidden: request('vault:tag-hidden', [project]),
-  vaultTagMarks: request('vault:tag-marks', [project]),
-  vaultTagParents: request('vault:tag-parents', [project]),
-  vaultTagRefresh: request('vault:tag-refresh', [project]),
-  vaultTagSet: request('vault:tag-set', [
+  vaultBoard: looks('vault:board', [project]),
+  vaultClaim: changes('vault:claim', [project, text, early(flag)]),
+  vaultClaims: looks('vault:claims', [project]),
+  vaultPins: looks('vault:pins', [project]),
+  vaultPinsChange: changes('vault:pins-change', [project, asGiven]),
+  vaultPresence: looks('vault:presence', [project]),
+  vaultSaveTags: changes('vault:save-tags', [project, saves, texts, texts, filled(texts, [])]),
+  vaultSwarm: changes('vault:swarm', [project, rule]),
+  vaultTagCounts: looks('vault:tag-counts', [project]),
+  vaultTagDefaults: looks('vault:tag-defaults', []),
+  vaultTagFilter: looks('vault:tag-filter', [project, query]),
+  vaultTagHidden: looks('vault:tag-hidden', [project]),
+  vaultTagMarks: looks('vault:tag-marks', [project]),
+  vaultTagParents: looks('vault:tag-parents', [project]),
+  vaultTagRefresh: looks('vault:tag-refresh', [project]),
+  vaultTagSet: changes('vault:tag-set', [
     project,
     texts,
     texts,
     texts,
     options({ parents: textsIfList, anyParent: flag, clear: flag, set: textsIfList, expires: textIfText }),
   ]),
-  vaultTeamBoard: request('vault:team-board', [text]),
-  vaultTeamRules: request('vault:team-rules', [text, filled(rule, null)]),
-  vaultTeamThreadBy: request('vault:team-thread-by', [text, text, filled(options(reading), {})]),
-  vaultTeamThreadClock: request('vault:team-thread-clock', [
+  vaultTeamBoard: looks('vault:team-board', [text]),
+  vaultTeamRules: changes('vault:team-rules', [text, filled(rule, null)]),
+  vaultTeamThreadBy: looks('vault:team-thread-by', [text, text, filled(options(reading), {})]),
+  vaultTeamThreadClock: changes('vault:team-thread-clock', [
     text,
     teamThread,
     clock,
     filled(options({ entry: textIfText, ...from }), {}),
   ]),
-  vaultTeamThreadDelete: request('vault:team-thread-delete', [
+  vaultTeamThreadDelete: changes('vault:team-thread-delete', [
     text,
     teamThread,
     filled(filledText, null),
     filled(options(from), {}),
   ]),
-  vaultTeamThreadPin: request('vault:team-thread-pin', [
+  vaultTeamThreadPin: changes('vault:team-thread-pin', [
     text,
     teamThread,
     textOrEmpty,
     early(flag),
     filled(options(from), {}),
   ]),
-  vaultTeamThreadRead: request('vault:team-thread-read', [
+  vaultTeamThreadRead: looks('vault:team-thread-read', [
     text,
     teamTarget,
     filled(options({ ...reading, ...from }), {}),
   ]),
-  vaultTeamThreadRemove: request('vault:team-thread-remove', [
+  vaultTeamThreadRemove: changes('vault:team-thread-remove', [
     text,
     teamThread,
     textOrEmpty,
     filled(options(from), {}),
   ]),
-  vaultTeamThreadWrite: request('vault:team-thread-write', [
+  vaultTeamThreadWrite: changes('vault:team-thread-write', [
     text,
     teamThread,
     text,
     filled(options({ replyTo: textIfText, expires: textIfText, title, ...from }), {}),
   ]),
-  vaultTeamThreads: request('vault:team-threads', [text]),
-  vaultTeamThreadsKept: request('vault:team-threads-kept', [text, filled(options(from), {})]),
-  vaultThreadBy: request('vault:thread-by', [project, text, options(reading)]),
-  vaultThreadClock: request('vault:thread-clock', [project, thread, clock, filled(options({ entry: textIfText }), {})]),
-  vaultThreadDelete: request('vault:thread-delete', [project, thread, filled(filledText, null)]),
-  vaultThreadPin: request('vault:thread-pin', [project, thread, textOrEmpty, early(flag)]),
-  vaultThreadRead: request('vault:thread-read', [project, thread, options(reading)]),
-  vaultThreadRemove: request('vault:thread-remove', [project, thread, textOrEmpty]),
-  vaultThreadWrite: request('vault:thread-write', [
+  vaultTeamThreads: looks('vault:team-threads', [text]),
+  vaultTeamThreadsKept: looks('vault:team-threads-kept', [text, filled(options(from), {})]),
+  vaultThreadBy: looks('vault:thread-by', [project, text, options(reading)]),
+  vaultThreadClock: changes('vault:thread-clock', [project, thread, clock, filled(options({ entry: textIfText }), {})]),
+  vaultThreadDelete: changes('vault:thread-delete', [project, thread, filled(filledText, null)]),
+  vaultThreadPin: changes('vault:thread-pin', [project, thread, textOrEmpty, early(flag)]),
+  vaultThreadRead: looks('vault:thread-read', [project, thread, options(reading)]),
+  vaultThreadRemove: changes('vault:thread-remove', [project, thread, textOrEmpty]),
+  vaultThreadWrite: changes('vault:thread-write', [
     project,
     thread,
     text,
     options({ replyTo: textIfText, expires: duration, title }),
   ]),
-  vaultThreads: request('vault:threads', [project]),
-  vaultThreadsKept: request('vault:threads-kept', [project]),
+  vaultThreads: looks('vault:threads', [project]),
+  vaultThreadsKept: looks('vault:threads-kept', [project]),
   onPinsChanged: push('pins:changed', { to: 'every window' }),
 }

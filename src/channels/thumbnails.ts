@@ -1,5 +1,5 @@
 import { bounded, type Mark, number, text, texts } from './marks.ts'
-import { request } from './table.ts'
+import { changes, looks } from './table.ts'
 
 /** The side that the page drew a picture for; nothing for what is no such size. */
 const drawnSize: Mark<number | undefined> = sent => {
@@ -16,14 +16,14 @@ const picture =
 
 /** What the page can ask about small pictures of files. */
 export const thumbnailsChannels = {
-  getFileIcon: request('velloran:get-file-icon', [text]),
-  getThumbnail: request('velloran:get-thumbnail', [text, bounded(32, 1536, 192)]),
-  getShellThumbnail: request('velloran:get-shell-thumbnail', [text, bounded(64, 512, 192)]),
-  getAnimatedThumbnail: request('velloran:get-animated-thumbnail', [text, bounded(32, 512, 192)]),
-  getMicroThumbs: request('velloran:get-micro-thumbs', [texts]),
-  putMicroThumb: request('velloran:put-micro-thumb', [text, picture('data:image/', 12_000), number, number]),
-  getRenderedThumbnail: request('velloran:get-rendered-thumbnail', [text, drawnSize, variant]),
-  putRenderedThumbnail: request('velloran:put-rendered-thumbnail', [
+  getFileIcon: looks('velloran:get-file-icon', [text]),
+  getThumbnail: looks('velloran:get-thumbnail', [text, bounded(32, 1536, 192)]),
+  getShellThumbnail: looks('velloran:get-shell-thumbnail', [text, bounded(64, 512, 192)]),
+  getAnimatedThumbnail: looks('velloran:get-animated-thumbnail', [text, bounded(32, 512, 192)]),
+  getMicroThumbs: looks('velloran:get-micro-thumbs', [texts]),
+  putMicroThumb: changes('velloran:put-micro-thumb', [text, picture('data:image/', 12_000), number, number]),
+  getRenderedThumbnail: looks('velloran:get-rendered-thumbnail', [text, drawnSize, variant]),
+  putRenderedThumbnail: changes('velloran:put-rendered-thumbnail', [
     text,
     drawnSize,
     variant,

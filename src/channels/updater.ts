@@ -1,11 +1,11 @@
-import { push, request } from './table.ts'
+import { changes, looks, push } from './table.ts'
 
 /** What the page can ask about newer versions of Velloran itself. */
 export const updaterChannels = {
-  currentVersion: request('updater:current-version', []),
-  isDev: request('updater:is-dev', []),
-  justUpdated: request('updater:just-updated', []),
-  checkNow: request('updater:check-now', []),
-  applyNow: request('updater:apply-now', []),
+  currentVersion: looks('updater:current-version', []),
+  isDev: changes('updater:is-dev', []),
+  justUpdated: looks('updater:just-updated', []),
+  checkNow: changes('updater:check-now', []),
+  applyNow: changes('updater:apply-now', []),
   onEvent: push('updater:event'),
 }

@@ -14,15 +14,22 @@ import { describe, expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import type { Links } from '../base/real-of.ts'
 import { runsOnOpen } from './runs-on-open.ts'
-import { type GuardDeps, type GuardOp, guarded, verdict, writeChecked } from './write-guard.ts'
+import {
+  type GuardDeps,
+  type GuardOp,
+  type GuardStep,
+  replaceText,
+  stepsToAsk,
+  verdict,
+  whenAgreed,
+} from './write-guard.ts'
 
-/** A home folder with a project in it, and the application's data. Answers note what was asked. */
-function home(answer: (op: string, real: string) => boolean = () => true) {
+/** A home folder with a project in it, and the application's data. */
+function home() {
   const folder = tempFolder('guard')
   for (const name of ['project', 'documents', '.config/autostart', 'data/pasted']) {
     mkdirSync(join(folder, name), { recursive: true })
   }
-  const asked: string[] = []
   const deps: GuardDeps = {
     env: {
       platform: 'linux',
@@ -31,13 +38,19 @@ function home(answer: (op: string, real: string) => boolean = () => true) {
       protectedDirs: [join(folder, 'data')],
       notes: join(folder, 'data/pasted'),
     },
-    approved: new Set(),
-    ask: async (op, real) => {
-      asked.push(`${op} ${real.slice(folder.length + 1)}`)
-      return answer(op, real)
-    },
+    agreed: new Set(),
   }
-  return { folder, asked, deps, at: (path: string) => join(folder, path) }
+  const at = (path: string) => join(folder, path)
+  /** Makes steps as somebody does who says yes to everything, and meanwhile does something else. */
+  const make = async <Done>(steps: GuardStep[], act: () => Done, meanwhile = () => {}) => {
+    const judged = stepsToAsk(steps, deps)
+    if (!judged.ok) return judged
+    meanwhile()
+    return whenAgreed(steps, judged.asked, deps, act)
+  }
+  const write = (path: string, text: string, { was, meanwhile }: { was?: string; meanwhile?(): void } = {}) =>
+    make([{ op: 'write', path: at(path) }], () => replaceText(at(path), text, deps, was), meanwhile)
+  return { folder, deps, at, make, write }
 }
 
 const PROGRAMS = 'a place that starts programs'
@@ -139,84 +152,86 @@ describe('on Windows', () => {
   })
 })
 
-test('a move is asked about at both ends, and each place once in a run', async () => {
-  const { deps, asked, at } = home()
-  const move = [
-    { op: 'move-from', path: at('documents/a.txt') },
-    { op: 'move-to', path: at('documents/b.txt') },
-  ] as const
-  expect(await guarded([...move], deps)).toEqual({ ok: true })
-  expect(await guarded([...move, { op: 'trash', path: at('documents/b.txt') }], deps)).toEqual({ ok: true })
-  expect(asked).toEqual(['move-from documents/a.txt', 'move-to documents/b.txt'])
-})
-
-test('a no ends the questions, and a refusal comes before any', async () => {
-  const { deps, asked, at } = home(() => false)
-  const from = { op: 'move-from', path: at('documents/a.txt') } as const
-  expect(await guarded([from, { op: 'move-to', path: at('documents/b.txt') }], deps)).toEqual({
-    ok: false,
-    error: 'not done: you cancelled it',
-  })
-  expect(asked).toEqual(['move-from documents/a.txt'])
-  expect(await guarded([from, { op: 'move-to', path: at('.bashrc') }], deps)).toMatchObject({ ok: false })
-  expect(asked).toHaveLength(1)
+test('a yes counts for what was asked: of a file that may be saved again, it is no yes to lose it', async () => {
+  const { deps, at, make, write } = home()
+  const asks = (...steps: [GuardOp, string][]) => {
+    const judged = stepsToAsk(
+      steps.map(([op, path]) => ({ op, path: at(path) })),
+      deps,
+    )
+    return judged.ok ? judged.asked.map(({ op, real }) => `${op} ${real.slice(at('/').length)}`) : judged.error
+  }
+  expect(asks(['move-from', 'documents/a.txt'], ['move-to', 'documents/b.txt'])).toEqual([
+    'move-from documents/a.txt',
+    'move-to documents/b.txt',
+  ])
+  expect(asks(['move-from', 'documents/a.txt'], ['move-to', '.bashrc'])).toContain(PROGRAMS)
+  expect(await write('documents/taxes.txt', '1')).toEqual({ ok: true })
+  expect(asks(['write', 'documents/taxes.txt'])).toEqual([])
+  const trash: GuardStep = { op: 'trash', path: at('documents/taxes.txt') }
+  expect(asks(['trash', 'documents/taxes.txt'])).toEqual(['trash documents/taxes.txt'])
+  expect(await make([trash], () => 'gone')).toBe('gone')
+  expect(asks(['trash', 'documents/taxes.txt'])).toHaveLength(1)
+  // Git does what stands there: each text is another deed.
+  mkdirSync(at('project/.git'))
+  expect(await write('project/.git/config', '1')).toEqual({ ok: true })
+  expect(asks(['write', 'project/.git/config'])).toHaveLength(1)
 })
 
 test('a saved file keeps its rights and the links to it, and nothing is left beside it', async () => {
-  const { deps, at } = home()
+  const { at, write } = home()
   writeFileSync(at('project/run.sh'), 'old')
   chmodSync(at('project/run.sh'), 0o775)
-  const saves = ['one', 'two'].map(text => writeChecked(at('project/run.sh'), text, deps))
+  const saves = ['one', 'two'].map(text => write('project/run.sh', text))
   expect(await Promise.all(saves)).toEqual([{ ok: true }, { ok: true }])
   expect(readFileSync(at('project/run.sh'), 'utf8')).toMatch(/one|two/)
   expect(statSync(at('project/run.sh')).mode & 0o7777).toBe(0o775)
   symlinkSync('run.sh', at('project/link'))
-  expect(await writeChecked(at('project/link'), 'three', deps)).toEqual({ ok: true })
+  expect(await write('project/link', 'three')).toEqual({ ok: true })
   expect(readFileSync(at('project/run.sh'), 'utf8')).toBe('three')
   expect(readdirSync(at('project'))).toEqual(['link', 'run.sh'])
 })
 
 test('a text that is to replace another one leaves what was typed since', async () => {
-  const { deps, at } = home()
+  const { at, write } = home()
   writeFileSync(at('project/a.txt'), 'read')
-  const saved = writeChecked(at('project/a.txt'), 'new', deps, 'read')
+  const saved = write('project/a.txt', 'new', { was: 'read' })
   // It waits for the disk by now.
   writeFileSync(at('project/a.txt'), 'typed')
   expect(await saved).toMatchObject({ ok: false, error: /changed meanwhile/ })
   expect(readFileSync(at('project/a.txt'), 'utf8')).toBe('typed')
-  expect(await writeChecked(at('project/a.txt'), 'new', deps, 'typed')).toEqual({ ok: true })
+  expect(await write('project/a.txt', 'new', { was: 'typed' })).toEqual({ ok: true })
   expect(readdirSync(at('project'))).toEqual(['a.txt'])
 })
 
 test('a folder is not written over, and a file whose name is as long as can be is saved', async () => {
-  const { deps, at } = home()
-  expect(await writeChecked(at('project'), 'x', deps)).toEqual({ ok: false, error: 'not saved: that is not a file' })
-  const long = at(`project/${'x'.repeat(255)}`)
-  expect(await writeChecked(long, 'x', deps)).toEqual({ ok: true })
-  expect(await writeChecked(at('project/none/a.txt'), 'x', deps)).toMatchObject({ error: /^not saved: ENOENT/ })
+  const { write } = home()
+  expect(await write('project', 'x')).toEqual({ ok: false, error: 'not saved: that is not a file' })
+  const long = `project/${'x'.repeat(255)}`
+  expect(await write(long, 'x')).toEqual({ ok: true })
+  expect(await write('project/none/a.txt', 'x')).toMatchObject({ error: /^not saved: ENOENT/ })
 })
 
 test.each([
   ['documents/two', 'not saved: the place this file stands changed while you were asked; save again'],
   ['.config/autostart', expect.stringContaining(PROGRAMS)],
 ])('a link that is exchanged for one to %s while the person is asked leads nowhere', async (place, error) => {
-  const { deps, at } = home()
+  const { at, write } = home()
   mkdirSync(at('documents/one'))
   mkdirSync(at('documents/two'))
   symlinkSync(at('documents/one'), at('documents/link'))
-  deps.ask = async () => {
+  const meanwhile = () => {
     rmSync(at('documents/link'))
     symlinkSync(at(place), at('documents/link'))
-    return true
   }
-  expect(await writeChecked(at('documents/link/a.txt'), 'x', deps)).toEqual({ ok: false, error })
+  expect(await write('documents/link/a.txt', 'x', { meanwhile })).toEqual({ ok: false, error })
   expect(readdirSync(at(place))).toEqual([])
 })
 
 test('a folder that is exchanged while the text is written leads nowhere', async () => {
-  const { deps, at } = home()
+  const { at, write } = home()
   mkdirSync(at('project/new'))
-  const saved = writeChecked(at('project/new/x.desktop'), 'x', deps)
+  const saved = write('project/new/x.desktop', 'x')
   // It has been judged by then, and nothing is written before the next turn.
   for (let step = 0; step < 10; step++) await undefined
   renameSync(at('project/new'), at('project/old'))

@@ -32,54 +32,51 @@ type GuardEnv = {
 export type GuardDeps = {
   env: GuardEnv
   links?: Links
-  /** The keys of real paths that the person allowed in this run; the guard adds to them. */
-  approved: Set<string>
-  ask(op: AskedOp, real: string): Promise<boolean>
+  /** What the person agreed to in this run and would again; the guard adds to it. */
+  agreed: Set<string>
 }
 
-type WriteVerdict =
-  { kind: 'refuse'; why: string } | { kind: 'silent'; real: string } | { kind: 'ask'; op: AskedOp; real: string }
+/** A step that is made only with a yes, which counts for nothing else at that place. */
+export type AskedStep = { op: AskedOp; real: string }
 
-/** Judges all the steps, then asks the person about those that need it. */
-export async function guarded(steps: GuardStep[], deps: GuardDeps): Promise<{ ok: true } | Refused> {
+type WriteVerdict = { kind: 'refuse'; why: string } | { kind: 'silent'; real: string } | ({ kind: 'ask' } & AskedStep)
+
+/** Those of the steps that the person must agree to first, or why one of them is made by nobody. */
+export function stepsToAsk(steps: GuardStep[], deps: GuardDeps): { ok: true; asked: AskedStep[] } | Refused {
   const verdicts = steps.map(({ op, path }) => verdict(op, path, deps.env, deps.links))
   for (const one of verdicts) if (one.kind === 'refuse') return refused(one.why)
-  const questions = verdicts.filter(one => one.kind === 'ask').filter(one => !isApproved(one.real, deps))
-  for (const { op, real } of questions) {
-    if (!(await deps.ask(op, real))) return refused('not done: you cancelled it')
-    deps.approved.add(pathKey(real, deps.env.platform))
-  }
-  return { ok: true }
-}
-
-/** Does something if the steps may be made. Nothing can exchange a folder between the last judgement and the deed. */
-export async function whenAllowed<Done>(
-  steps: GuardStep[],
-  deps: GuardDeps,
-  act: () => Done,
-): Promise<Awaited<Done> | Refused> {
-  const allowed = await guarded(steps, deps)
-  const still = allowed.ok ? guardedStill(steps, deps) : allowed
-  return still.ok ? await act() : still
+  const asked = verdicts.filter(one => one.kind === 'ask').filter(one => !deps.agreed.has(keyOf(one, deps.env)))
+  return { ok: true, asked: asked.map(({ op, real }) => ({ op, real })) }
 }
 
 const CHANGED = 'the place this file stands changed while you were asked'
 
-/** Judges steps that were allowed before: a folder that was exchanged meanwhile leads elsewhere. */
-function guardedStill(steps: GuardStep[], deps: GuardDeps): { ok: true } | Refused {
-  for (const { op, path } of steps) {
-    const now = verdict(op, path, deps.env, deps.links)
-    if (now.kind === 'refuse') return refused(now.why)
-    if (now.kind === 'ask' && !isApproved(now.real, deps)) {
-      return refused(op === 'write' ? `not saved: ${CHANGED}; save again` : `not done: ${CHANGED}; try again`)
-    }
-  }
-  return { ok: true }
+/**
+ * Does something whose steps the person agreed to. They are judged anew: a folder that was exchanged meanwhile leads
+ * elsewhere. Nothing can exchange one between that and the deed.
+ */
+export async function whenAgreed<Done>(
+  steps: GuardStep[],
+  agreed: AskedStep[],
+  deps: GuardDeps,
+  act: () => Done,
+): Promise<Awaited<Done> | Refused> {
+  const still = stepsToAsk(steps, deps)
+  if (!still.ok) return still
+  const isNew = ({ op, real }: AskedStep) => !agreed.some(one => one.op === op && one.real === real)
+  const other = still.asked.find(isNew)
+  if (other)
+    return refused(other.op === 'write' ? `not saved: ${CHANGED}; save again` : `not done: ${CHANGED}; try again`)
+  for (const step of agreed) if (isNoNews(step)) deps.agreed.add(keyOf(step, deps.env))
+  return await act()
 }
 
-function isApproved(real: string, { approved, env }: GuardDeps): boolean {
-  return approved.has(pathKey(real, env.platform))
+/** Whether the same once more takes nothing from the person. What programs obey is shown each time. */
+function isNoNews({ op, real }: AskedStep): boolean {
+  return (op === 'write' || op === 'root') && !isVersionStore(real)
 }
+
+const keyOf = ({ op, real }: AskedStep, { platform }: GuardEnv) => `${op} ${pathKey(real, platform)}`
 
 /** They take along all that a folder holds. */
 const MOVES: ReadonlySet<GuardOp> = new Set(['move-from', 'move-to', 'trash'])
@@ -171,27 +168,16 @@ function startPlaces({ platform, home, appData, programData }: GuardEnv): string
 let savedAt = 0
 
 /**
- * Saves a text where the page asked for it, if the guard and the person allow it. It goes to the place that they were
- * shown: a link that is exchanged meanwhile leads nowhere. With `was`, it only takes the place of that text.
+ * Saves a text at the place that the guard has judged just now, with the rights that the file had there. With `was`, it only
+ * takes the place of that text.
  */
-export function writeChecked(
+export async function replaceText(
   path: string,
   text: string,
-  deps: GuardDeps,
+  { env: { platform }, links }: Pick<GuardDeps, 'env' | 'links'>,
   was?: string,
 ): Promise<{ ok: true } | Refused> {
-  const { env, links } = deps
-  return whenAllowed([{ op: 'write', path }], deps, () =>
-    replaceKeepingMode(realOf(path, links, env.platform), text, env.platform, was),
-  )
-}
-
-async function replaceKeepingMode(
-  file: string,
-  text: string,
-  platform: NodeJS.Platform,
-  was: string | undefined,
-): Promise<{ ok: true } | Refused> {
+  const file = realOf(path, links, platform)
   const { basename, dirname, join } = platform === 'win32' ? win32 : posix
   // Two saves of one moment need two names.
   savedAt = Math.max(Date.now(), savedAt + 1)

@@ -1,6 +1,8 @@
-import type { Person } from '../channels/person.ts'
+import { asFields } from '../base/json-of.ts'
+import { plainLine } from '../base/plain-text.ts'
+import type { Question } from '../base/question.ts'
 import { accountApi } from '../vault/index.ts'
-import { allows } from './wrap-handlers.ts'
+import { unasked } from './wrap-handlers.ts'
 
 /** The paths of the account API that a page may use. */
 const ACCOUNT_API_ALLOWED = [
@@ -24,32 +26,57 @@ const ACCOUNT_API_ALLOWED = [
   /\/api\/apps\/(connect|check|disconnect|settings)/,
 ].map(({ source }) => new RegExp(`^${source}$`))
 
-/** What is hard to undo. The person is asked first, since the page alone must not do it. */
-const ACCOUNT_API_ASKED: Record<string, string> = {
-  '/api/auth/change-email': 'change the email address of your account',
-  '/api/auth/change-password': 'change your password',
-  '/api/me/password': 'set, change or remove your password',
-  '/api/auth/two-factor/disable': 'turn off two-step sign-in',
-  '/api/auth/api-key/create': 'make a sign-in key for your account',
-  '/api/keys/rotate': 'rotate a key, ending the old one',
-  '/api/account/delete': 'delete your account',
-}
+/** Changes that take nothing from the person and give nobody anything. All others need their yes. */
+const HARMLESS = [
+  /POST \/api\/auth\/(update-user|send-verification-email|two-factor\/verify-totp)/,
+  /POST \/api\/webhooks\/[\w-]+\/(test|redeliver|resend)/,
+  /POST \/api\/apps\/check/,
+  // What they buy, they see on the page of whoever takes the money.
+  /POST \/api\/billing\/(checkout|portal)/,
+  // Whoever was let into a team by mistake is let in again.
+  /DELETE \/api\/teams\/[\w-]+\/invited/,
+].map(({ source }) => new RegExp(`^${source}$`))
+
+/** What a question calls them. */
+const ACCOUNT_API_ASKED: [RegExp, words: string | ((body: Record<string, unknown>) => string)][] = [
+  [/\/api\/auth\/change-email/, 'change the email address of your account'],
+  [/\/api\/auth\/change-password/, 'change your password'],
+  [/\/api\/me\/password/, 'set, change or remove your password'],
+  [/\/api\/auth\/two-factor\/enable/, 'turn on two-step sign-in'],
+  [/\/api\/auth\/two-factor\/disable/, 'turn off two-step sign-in'],
+  [/\/api\/auth\/api-key\/create/, 'make a sign-in key for your account'],
+  [/\/api\/auth\/(revoke-session|revoke-other-sessions)/, 'end a sign-in of yours'],
+  [/\/api\/keys\/rotate/, 'rotate a key, ending the old one'],
+  [/\/api\/account\/delete/, 'delete your account'],
+  [
+    /\/api\/teams\/[\w-]+\/members/,
+    ({ email }) => `let ${plainLine(email) || 'somebody'} into all projects of your team`,
+  ],
+  [/\/api\/vault\/move/, 'give a project to another team'],
+]
 
 /** Carries a request of the account page to the cloud, which hears whose it is from the vault: the page never holds that. */
-export async function askAccount(person: Person, path: string, request: { method: string; body?: unknown }) {
+export function askAccount(path: string, request: { method: string; body?: unknown }) {
   if (!ACCOUNT_API_ALLOWED.some(allowed => allowed.test(path))) {
-    return refused('not_allowed', `the account bridge does not carry ${path}`)
+    return unasked(() => refused('not_allowed', `the account bridge does not carry ${path}`))
   }
-  const refusal = request.method.toUpperCase() === 'GET' ? undefined : await changeRefusal(person, path)
-  return refusal ? refused('not_confirmed', refusal) : accountApi(path, request)
+  const act = () => accountApi(path, request)
+  const method = request.method.toUpperCase()
+  if (method === 'GET' || HARMLESS.some(harmless => harmless.test(`${method} ${path}`))) return unasked(act)
+  const { question, no } = accountChange(path, request.body, method)
+  return { question, act, no: () => refused('not_confirmed', no) }
 }
 
-/** Asks the person about a request that is hard to undo; answers why it is not sent. */
-export async function changeRefusal(person: Person, path: string): Promise<string | undefined> {
-  const words = ACCOUNT_API_ASKED[path]
+/** What the person is asked before a change of their account, and what the page hears after a no. */
+export function accountChange(path: string, body: unknown, method = 'POST'): { question: Question; no: string } {
+  const [, known = `change your account (${method} ${path})`] =
+    ACCOUNT_API_ASKED.find(([asked]) => new RegExp(`^${asked.source}$`).test(path)) ?? []
+  const words = typeof known === 'string' ? known : known(asFields(body))
   const detail = 'Your account page in this app asked for it. If you did not just ask for this, choose Cancel.'
-  if (!words || (await allows(person, { text: `Allow Velloran to ${words}?`, detail, yes: 'Allow' }))) return undefined
-  return `not sent: you did not allow Velloran to ${words}`
+  return {
+    question: { text: `Allow Velloran to ${words}?`, detail, yes: 'Allow' },
+    no: `not sent: you did not allow Velloran to ${words}`,
+  }
 }
 
 function refused(error: string, message: string) {

@@ -1,28 +1,21 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import Sqlite from 'better-sqlite3-multiple-ciphers'
 import { expect, test, vi } from 'vitest'
 import { askingPage } from '../../test/support/asking-page.ts'
 import { member, startCloud } from '../../test/support/cloud.ts'
+import { cloudClient } from '../../test/support/cloud-client.ts'
 import { writeAt } from '../../test/support/folder-with.ts'
 import { hostedProject } from '../../test/support/hosted-project.ts'
 import { become } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { eventList } from '../base/event-list.ts'
+import type { Question } from '../base/question.ts'
 import { actionsChannels } from '../channels/actions.ts'
-import type { Box } from '../desktop/desktop.ts'
 import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
 import { runProjectOf } from '../vault/actions/runner-place.ts'
 import { forgetHistory } from '../vault/engine/copy-memos.ts'
-import {
-  createBranch,
-  lastPushOf,
-  pushNow,
-  saveNow,
-  setRunnerConsent,
-  startVault,
-  switchBranch,
-} from '../vault/index.ts'
+import { createBranch, lastPushOf, pushNow, saveNow, startVault, switchBranch } from '../vault/index.ts'
 import { projectTeamOf } from '../vault/projects/hosted-project.ts'
 import { changeProject } from '../vault/projects/projects-file.ts'
 import { serviceRun } from '../vault/service/run-service.ts'
@@ -37,63 +30,92 @@ startVault()
 
 const page = askingPage()
 page.has(actionsChannels, actionsHandlers(eventList<[never]>().on))
-const says = (button: number) => {
-  page.says.button = () => button
+const agree = (yes: boolean | (() => Promise<boolean>)) => {
+  page.says.yes = () => (typeof yes === 'boolean' ? yes : yes())
 }
+const shown = () => (page.asked.at(-1) as Question).detail
 
-test('an action’s script is written, and the action run, only when the person allows it', async () => {
-  const { folder } = await hostedProject(cloud, ann, 'site', { 'a.txt': 'a' })
-  const definition = 'on: { manual: { inputs: { a: } } }\nsteps:\n  - run: node .velloran/actions/build.mjs\n'
-  const script = { path: '.velloran/actions/build.mjs', text: 'console.log(1)' }
-  const save = (more?: object) => page.ask('vault:action-save', folder, 'build', definition, more)
-  const notSaved = 'Not saved: you did not allow the script to be written.'
-  expect(await page.ask('vault:action-save', tempFolder(), 'build', definition)).toMatchObject({ ok: false })
-  expect(await save(script)).toEqual({ ok: false, error: notSaved, code: 'not_confirmed' })
-  expect(existsSync(join(folder, '.velloran'))).toBe(false)
-  expect(page.asked).toMatchObject([
-    { text: `Save the action build in site with its script ${script.path}?`, buttons: ['Cancel', 'Save'], standard: 0 },
-  ])
-  says(1)
-  expect(await save(script)).toMatchObject({ ok: true })
-  says(0)
-  expect(await save({ path: script.path })).toMatchObject({ ok: true, replaced: true })
-
-  const saved = await saveNow(folder, 'an action')
-  expect(await pushNow(folder)).toMatchObject({ ok: true })
+test('an action runs only when the person allows all that its save in the cloud does', async () => {
+  const ben = cloud.account('Ben')
+  const team = cloud.team('Builders', 'ann@example.com:owner', `${ben.email}:editor`)
+  const inputs = 'on: { manual: { inputs: { a: } } }\n'
+  const build = `${inputs}needs: { secrets: [KEY] }\nsteps:\n  - run: node first.mjs\n  - run: make later\n`
+  const count = `${inputs}runs-on: team\nsteps: [{ run: wc }]\n`
+  const files = { '.velloran/actions/build.yml': build, '.velloran/actions/count.yml': count }
+  const { folder, id } = await hostedProject(cloud, ann, 'site', files, { team })
+  expect(await page.ask('vault:action-save', tempFolder(), 'build', build)).toMatchObject({ ok: false })
+  // What lies here is not what runs.
+  expect(await page.ask('vault:action-save', folder, 'build', `${inputs}steps: [{ run: ls }]\n`)).toMatchObject({
+    ok: true,
+  })
   const start = (project = folder) => page.ask('vault:action-start', project, 'build', { inputs: { a: 1 } })
+  agree(false)
   expect(await start()).toEqual({ ok: false, error: 'Not run: you did not allow it.', code: 'not_confirmed' })
-  expect((page.asked.at(-1) as Box).detail).toContain('Its first command: node .velloran/actions/build.mjs')
-  // Also a run that somebody else set off goes on only when the person allows what their save has it do.
-  const options = { save: saved.ok && saved.saved && saved.signature }
-  writeFileSync(join(folder, '.velloran/actions/build.yml'), 'not that one')
-  expect(await page.ask('vault:action-approve', folder, 'build', options)).toMatchObject({ code: 'not_confirmed' })
-  expect((page.asked.at(-1) as Box).detail).toContain('Its first command: node .velloran/actions/build.mjs')
+  expect(shown()).toMatch(/^node first\.mjs\nmake later\n\nIt is given a=1, the secret KEY\.\n/)
   const boxes = page.asked.length
   expect(await start(tempFolder())).toMatchObject({ ok: false, error: expect.stringContaining('not one of this') })
+  expect(await page.ask('vault:action-start', folder, 'none', {})).toMatchObject({
+    ok: false,
+    error: /could not be read/,
+  })
   expect(page.asked).toHaveLength(boxes)
-  says(1)
+  agree(async () => {
+    await saveNow(folder, 'another definition')
+    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    return true
+  })
+  expect(await start()).toMatchObject({ ok: false, error: /another save came meanwhile/ })
+  agree(true)
   expect(await start()).toMatchObject({ ok: true })
+  expect(shown()).toMatch(/^ls\n/)
   expect(await page.ask('vault:runs', folder)).toMatchObject({ runs: [{ action: 'build' }] })
+
+  // Also a run that somebody else set off goes on only when the person allows what it does.
+  const { ask, token } = cloudClient(cloud)
+  const his = await token(ben, { repository: id })
+  const approve = () => page.ask('vault:action-approve', folder, 'count', {})
+  expect(await approve()).toMatchObject({ ok: false, error: 'no run of count waits for approval' })
+  await ask(his, 'POST', `/v1/repositories/${id}/runs/count/default/start`, { inputs: { a: 'his' } })
+  agree(false)
+  expect(await approve()).toMatchObject({ code: 'not_confirmed' })
+  expect(shown()).toMatch(/^wc\n\nIt is given a=his\.\n/)
+  agree(true)
+  expect(await approve()).toMatchObject({ ok: true })
 })
 
 test('this computer runs a project’s actions once the person agreed, and until the page ends it', async () => {
   const { folder } = await hostedProject(cloud, ann, 'runs', { 'a.txt': 'a' })
-  const asked: unknown[] = []
-  let answer: 'yes' | 'no' = 'no'
-  setRunnerConsent(async ask => {
-    asked.push(ask)
-    return answer
-  })
+  page.asked.length = 0
+  agree(false)
   const turn = (on: unknown) => page.ask('vault:runner-switch', folder, on, { name: ` ${'n'.repeat(100)}` })
   expect(await turn(true)).toMatchObject({ ok: false, code: 'not_confirmed' })
-  expect(asked).toMatchObject([{ confirm: 'runner-on', place: 'runs', machine: 'n'.repeat(63) }])
-  answer = 'yes'
+  expect(page.asked).toMatchObject([
+    { text: `Switch ${'n'.repeat(63)} on to run the project runs's actions?`, no: 'No' },
+  ])
+  agree(true)
   const on = await turn(true)
   expect(on).toMatchObject({ ok: true, here: true, listening: true })
   expect(on).not.toHaveProperty('loop')
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: true, listening: true })
   expect(await turn('true')).toMatchObject({ ok: true, here: false })
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: false, listening: false })
+})
+
+test('a yes to running what a place asks for is this account’s: another one’s list of computers is none', async () => {
+  agree(true)
+  const eve = cloud.account('Eve')
+  const team = cloud.team('Works', 'ann@example.com:owner', 'eve@example.com:owner')
+  const turn = () => page.ask('vault:team-runner-switch', team, true, {})
+  expect(await turn()).toMatchObject({ here: true })
+  page.asked.length = 0
+  expect(await turn()).toMatchObject({ here: true })
+  expect(page.asked).toEqual([])
+  vi.stubEnv('VELLORAN_TOKEN', eve.credential)
+  expect(await page.ask('vault:team-runner-here', team)).toMatchObject({ here: true })
+  agree(false)
+  expect(await turn()).toMatchObject({ ok: false, code: 'not_confirmed' })
+  vi.unstubAllEnvs()
+  expect(await page.ask('vault:team-runner-switch', team, false, {})).toMatchObject({ here: false })
 })
 
 test.each([
@@ -115,7 +137,7 @@ test.each([
       return pushNow(folder)
     }
     expect(await send('make one')).toMatchObject({ ok: true })
-    setRunnerConsent(async () => 'yes')
+    agree(true)
     const turn = async (on: boolean) =>
       isTeams
         ? page.ask('vault:team-runner-switch', await projectTeamOf(runProjectOf(folder)!), on, {})
@@ -175,7 +197,7 @@ test('a secret goes to the place that the page names', async () => {
 
 test('the background service sends new actions to such a cloud only when somebody asked it to', async () => {
   const { folder } = await hostedProject(cloud, ann, 'waits', { 'a.txt': 'a' })
-  setRunnerConsent(async () => 'yes')
+  agree(true)
   await page.ask('vault:runner-switch', folder, true, {})
   const service = await serviceRun(() => {})
   writeAt(join(folder, '.velloran/actions/build.yml'), 'on: push\nsteps:\n  - run: make\n')

@@ -1,21 +1,16 @@
-import { basename } from 'node:path'
-import { readFileText } from '../app/read-files.ts'
 import { refused } from '../base/refused.ts'
 import type { actionsChannels } from '../channels/actions.ts'
-import type { Person } from '../channels/person.ts'
-import type { HandlersOf } from '../channels/table.ts'
-import { actionAskBox, firstCommand } from '../vault/actions/ask-before-action.ts'
-import type { AskedPlace } from '../vault/actions/runner-place.ts'
-import type { ApproveOptions, StartOptions } from '../vault/actions/start-action.ts'
+import { type HandlersOf, NOT_ALLOWED } from '../channels/table.ts'
+import { askToApprove, askToStart } from '../vault/actions/run-question.ts'
+import { RUNNER_NOT_CONFIRMED, runnerConsentNeeded, runnerQuestion } from '../vault/actions/runner.ts'
+import { type AskedPlace, NOT_PUBLISHED, runnerPlaceOf } from '../vault/actions/runner-place.ts'
+import { accountInForce } from '../vault/cloud/credential.ts'
 import {
   actionSecretSet,
   actionSecrets,
   actionSecretUnset,
-  fileAtRevision,
-  projectActionApprove,
   projectActionRead,
   projectActionSave,
-  projectActionStart,
   projectActionsList,
   projectRunLog,
   projectRunsAll,
@@ -27,18 +22,17 @@ import {
   serviceLinkState,
   uiAnswer,
 } from '../vault/index.ts'
-import { definitionFile } from '../vault/rules/action-types.ts'
 import type { UiAsk } from '../vault/service-calls/show-in-app.ts'
-import { allows, caught, notAProject } from './wrap-handlers.ts'
+import { inProject, notAProject, unasked } from './wrap-handlers.ts'
 
 /** `onUiAsk` hears the questions of other processes that the page is to show. */
 export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: UiAsk }) => void) => unknown) =>
   ({
     vaultActions: projectActionsList,
     vaultActionRead: projectActionRead,
-    vaultActionSave: saveAsked,
-    vaultActionStart: startAsked,
-    vaultActionApprove: approveAsked,
+    vaultActionSave: inProject(projectActionSave),
+    vaultActionStart: (folder, action, options) => onceSeen(folder, () => askToStart(folder, action, options)),
+    vaultActionApprove: (folder, action, options) => onceSeen(folder, () => askToApprove(folder, action, options)),
     vaultRuns: projectRunsAll,
     vaultRunLog: projectRunLog,
     vaultSaveRuns: projectSaveRuns,
@@ -58,57 +52,27 @@ export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: Ui
     uiDone: (id, answer) => void uiAnswer(id, answer).catch(() => {}),
   }) satisfies HandlersOf<typeof actionsChannels>
 
-/** Writes an action's definition; a script that it starts only when the person allows it. */
-async function saveAsked(
-  person: Person,
-  folder: string,
-  action: string,
-  definition: string,
-  script?: { path: string; text: string },
-) {
+async function onceSeen(folder: string, asked: () => ReturnType<typeof askToStart>) {
   const refusal = notAProject(folder)
-  if (refusal) return refused(refusal)
-  const command = firstCommand(definition)
-  const asked = script && actionAskBox('save', basename(folder), action, command, script.path)
-  return !asked || (await allows(person, asked))
-    ? projectActionSave(folder, action, definition, script)
-    : notConfirmed('Not saved: you did not allow the script to be written.')
+  const read = refusal ? refused(refusal) : await asked()
+  return read.ok ? { question: read.question, act: read.run, no: () => NOT_RUN } : unasked(() => read)
 }
 
-async function startAsked(person: Person, folder: string, action: string, options: StartOptions) {
-  const refusal = notAProject(folder)
-  if (refusal) return refused(refusal)
-  const read = await caught(projectActionRead)(folder, action)
-  return (await mayRun(person, folder, action, read.ok ? read.text : undefined))
-    ? projectActionStart(folder, action, options)
-    : NOT_RUN
-}
-
-/** Lets a run go on that somebody else set off, with what their save has it do. */
-async function approveAsked(person: Person, folder: string, action: string, options: ApproveOptions) {
-  const refusal = notAProject(folder)
-  if (refusal) return refused(refusal)
-  const { save } = options
-  const file = definitionFile(action)
-  const saved = save ? await caught(fileAtRevision)(folder, file, save) : undefined
-  return (await mayRun(person, folder, action, saved?.ok ? await readFileText(saved.path) : undefined))
-    ? projectActionApprove(folder, action, options)
-    : NOT_RUN
-}
-
-function mayRun(person: Person, folder: string, action: string, definition: string | undefined): Promise<boolean> {
-  return allows(person, actionAskBox('start', basename(folder), action, firstCommand(definition)))
-}
-
-const NOT_RUN = notConfirmed('Not run: you did not allow it.')
-
-function notConfirmed(error: string) {
-  return { ok: false as const, code: 'not_confirmed' as const, error }
-}
+const NOT_RUN = { ...NOT_ALLOWED, error: 'Not run: you did not allow it.' }
 
 /** Switches this computer on or off as one that runs the actions of a place. */
-async function switchRunner(place: AskedPlace, on: boolean, { name }: { name?: string | undefined }) {
-  if (!on) return runnerStop(place)
-  const { loop: _, ...started } = await runnerStart(place, { hold: true, name })
-  return started
+async function switchRunner(asked: AskedPlace, on: boolean, { name }: { name?: string | undefined }) {
+  if (!on) return unasked(() => runnerStop(asked))
+  const place = runnerPlaceOf(asked)
+  const needed = place ? await runnerConsentNeeded(place, asked, name) : NOT_PUBLISHED
+  if (!needed.ok) return unasked(() => needed)
+  const agreedAs = accountInForce()
+  return {
+    question: needed.ask && runnerQuestion(needed.ask),
+    async act() {
+      const { loop: _, ...started } = await runnerStart(place!, { hold: true, name, agreedAs })
+      return started
+    },
+    no: () => RUNNER_NOT_CONFIRMED,
+  }
 }

@@ -13,14 +13,15 @@ import {
 } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { askingPage } from '../../test/support/asking-page.ts'
 import { writeAt } from '../../test/support/folder-with.ts'
 import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { resetForTests as forgetAllowed } from '../app/ask-before-changing.ts'
 import { resetForTests as forgetOpened } from '../app/open-file.ts'
 import { noteTitle } from '../app/pasted-note.ts'
-import type { Person } from '../channels/person.ts'
-import type { Box, Desktop } from '../desktop/desktop.ts'
+import { filesChannels } from '../channels/files.ts'
+import type { Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { dropOpened } from '../vault/history/files-at-saves/opened-old-files.ts'
@@ -28,12 +29,12 @@ import { filesHandlers } from './files.ts'
 import { mediaHandlers } from './media.ts'
 
 let home: string
-/** What the person and the platform were asked, in a word each. */
+/** What the person was asked and the platform told to do, in a word each. */
 let said: string[]
-let pressed: number
-let chosen: string[]
+let agrees: boolean
 const at = (path: string) => join(home, path)
-const files = filesHandlers({
+const page = askingPage()
+const handlers = filesHandlers({
   shell: {
     openPath: async (path: string) => {
       if (path.endsWith('.odd')) throw new Error('no program')
@@ -52,14 +53,7 @@ const files = filesHandlers({
   },
   facts: { folder: () => at('Pictures') } as unknown as Desktop['facts'],
 })
-const person = {
-  ask: async ({ text, standard, cancel }: Box) => {
-    expect(standard, 'Enter means no').toBe(cancel)
-    said.push(text)
-    return pressed
-  },
-  choose: async () => chosen,
-} as unknown as Person
+const files = page.has(filesChannels, handlers)
 
 beforeEach(() => {
   home = tempFolder('files')
@@ -69,41 +63,45 @@ beforeEach(() => {
   const projects = [{ path: at('project'), name: 'project', addedAt: 1 }]
   writeFileSync(at('.data/velloran/vault/projects.json'), JSON.stringify({ version: 8, projects }))
   said = []
-  pressed = 0
-  chosen = []
+  agrees = true
+  page.says.yes = ({ text }) => {
+    said.push(text)
+    return agrees
+  }
+  page.says.choice = () => []
   forgetAllowed()
   forgetOpened()
 })
 
 test('the page works freely in projects and opened folders, and elsewhere only with a yes', async () => {
-  await files.writeFile(person, at('project/a/../a.txt'), 'one')
-  expect(await files.makeDir(person, at('project/new/deep'))).toEqual({ ok: true })
-  expect(await files.movePath(person, at('project/a.txt'), at('project/new/b.txt'))).toEqual({ ok: true })
+  await files.writeFile(at('project/a/../a.txt'), 'one')
+  expect(await files.makeDir(at('project/new/deep'))).toEqual({ ok: true })
+  expect(await files.movePath(at('project/a.txt'), at('project/new/b.txt'))).toEqual({ ok: true })
   expect(said).toEqual([])
   expect(await files.readFile(at('project/new/b.txt'))).toBe('one')
 
-  pressed = 1
-  await expect(files.writeFile(person, at('documents/a.txt'), 'two')).rejects.toThrow('not done: you cancelled it')
-  expect(await files.makeDir(person, at('documents/new'))).toMatchObject({ ok: false })
+  agrees = false
+  await expect(files.writeFile(at('documents/a.txt'), 'two')).rejects.toThrow('not done: you cancelled it')
+  expect(await files.makeDir(at('documents/new'))).toMatchObject({ ok: false })
   writeFileSync(at('documents/b.txt'), '')
-  expect(await files.trashPath(person, at('documents/b.txt'))).toMatchObject({ ok: false })
-  expect(await files.movePath(person, at('documents/b.txt'), at('project/b.txt'))).toMatchObject({ ok: false })
-  expect(await files.movePath(person, at('project/new/b.txt'), at('documents/c.txt'))).toMatchObject({ ok: false })
+  expect(await files.trashPath(at('documents/b.txt'))).toMatchObject({ ok: false })
+  expect(await files.movePath(at('documents/b.txt'), at('project/b.txt'))).toMatchObject({ ok: false })
+  expect(await files.movePath(at('project/new/b.txt'), at('documents/c.txt'))).toMatchObject({ ok: false })
   expect(said).toEqual([
     `Save changes to ${at('documents/a.txt')}?`,
     `Move to the bin ${at('documents/b.txt')}?`,
     `Move ${at('documents/b.txt')}?`,
     `Move a file to ${at('documents/c.txt')}?`,
   ])
-  pressed = 0
-  for (const text of ['one', 'two']) await files.writeFile(person, at('documents/d.txt'), text)
-  chosen = [at('documents')]
-  expect(await files.pickFolder(person)).toBe(at('documents'))
-  expect(await files.makeDir(person, at('documents/new'))).toEqual({ ok: true })
+  agrees = true
+  for (const text of ['one', 'two']) await files.writeFile(at('documents/d.txt'), text)
+  page.says.choice = () => [at('documents')]
+  expect(await files.pickFolder()).toBe(at('documents'))
+  expect(await files.makeDir(at('documents/new'))).toEqual({ ok: true })
   const own = at('.data/velloran/vault/projects.json')
-  await expect(files.writeFile(person, own, '{}')).rejects.toThrow("the app's own files")
+  await expect(files.writeFile(own, '{}')).rejects.toThrow("the app's own files")
   setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath: at('installed') })
-  await expect(files.writeFile(person, at('installed/ui/a.js'), '')).rejects.toThrow("the app's own files")
+  await expect(files.writeFile(at('installed/ui/a.js'), '')).rejects.toThrow("the app's own files")
   setDesktopPlatform(undefined)
   expect(said.slice(4)).toEqual([`Save changes to ${at('documents/d.txt')}?`])
 })
@@ -111,12 +109,12 @@ test('the page works freely in projects and opened folders, and elsewhere only w
 test('a folder that a page exchanges while the person is asked leads it nowhere', async () => {
   for (const folder of ['project/new', '.config/autostart']) mkdirSync(at(folder), { recursive: true })
   writeFileSync(at('documents/run.desktop'), '')
-  const ask = async () => {
+  page.says.yes = () => {
     renameSync(at('project/new'), at('project/old'))
     symlinkSync(at('.config/autostart'), at('project/new'))
-    return 0
+    return true
   }
-  const moved = files.movePath({ ...person, ask }, at('documents/run.desktop'), at('project/new/run.desktop'))
+  const moved = files.movePath(at('documents/run.desktop'), at('project/new/run.desktop'))
   expect(await moved).toMatchObject({ ok: false, error: /a place that starts programs/ })
   expect(readdirSync(at('.config/autostart'))).toEqual([])
 })
@@ -125,14 +123,14 @@ test('nothing is moved onto something else, and failures are told', async () => 
   writeFileSync(at('project/a'), 'a')
   symlinkSync('nowhere', at('project/b'))
   const error = 'Something with that name is already there.'
-  expect(await files.movePath(person, at('project/a'), at('project/b'))).toEqual({ ok: false, error })
-  expect(await files.movePath(person, '', at('project/b'))).toEqual({ ok: false, error: 'nothing to move' })
-  expect(await files.trashPath(person, at('project/none'))).toMatchObject({ ok: false, error: /ENOENT/ })
+  expect(await files.movePath(at('project/a'), at('project/b'))).toEqual({ ok: false, error })
+  expect(await files.movePath('', at('project/b'))).toEqual({ ok: false, error: 'nothing to move' })
+  expect(await files.trashPath(at('project/none'))).toMatchObject({ ok: false, error: /ENOENT/ })
   symlinkSync(at('documents'), at('project/link'))
   // For the system, this leads to where the link's folder lies.
-  expect(await files.movePath(person, `${at('project/link')}/../a`, at('project/c'))).toEqual({ ok: true })
-  expect(await files.trashPath(person, at('project/c'))).toEqual({ ok: true })
-  await expect(files.writeFile(person, at('project/a'), undefined)).rejects.toThrow("the editor's text did not arrive")
+  expect(await files.movePath(`${at('project/link')}/../a`, at('project/c'))).toEqual({ ok: true })
+  expect(await files.trashPath(at('project/c'))).toEqual({ ok: true })
+  await expect(files.writeFile(at('project/a'), undefined)).rejects.toThrow("the editor's text did not arrive")
 })
 
 test('files are read in parts, and what is no file is refused at once', async () => {
@@ -186,7 +184,7 @@ test('a pasted text becomes a note of its own, which can be moved into a project
   const notes = [await files.stagedNote('# Plan\n'), await files.stagedNote('# Plan\n')]
   const paths = notes.map(note => (note.ok ? note.path : ''))
   expect(paths).toEqual([at('.data/velloran/pasted/Plan.md'), at('.data/velloran/pasted/Plan (1).md')])
-  expect(await files.movePath(person, paths[1]!, at('project/Plan.md'))).toEqual({ ok: true })
+  expect(await files.movePath(paths[1]!, at('project/Plan.md'))).toEqual({ ok: true })
   expect([said, readFileSync(at('project/Plan.md'), 'utf8')]).toEqual([[], '# Plan\n'])
   expect(await files.stagedNote(' \n')).toEqual({ ok: false, error: 'nothing to write' })
 })
@@ -194,49 +192,56 @@ test('a pasted text becomes a note of its own, which can be moved into a project
 const png = `data:image/png;base64,${Buffer.from(new Picture(2, 1, new Uint8Array(8)).png()).toString('base64')}`
 
 test('images are saved under free names, where the page may write', async () => {
-  expect(await files.saveImageToFolder(person, png, at('project'), '../shot.png')).toEqual({
+  expect(await files.saveImageToFolder(png, at('project'), '../shot.png')).toEqual({
     savedPath: at('project/shot.png'),
   })
-  const { savedPath } = await files.saveImageToFolder(person, png, at('project'), 'shot.png')
+  const { savedPath } = await files.saveImageToFolder(png, at('project'), 'shot.png')
   expect(savedPath).toBe(at('project/shot (1).png'))
   mkdirSync(at('.config/autostart'), { recursive: true })
-  await expect(files.saveImageToFolder(person, png, at('.config/autostart'), 'x.desktop')).rejects.toThrow('refused')
+  await expect(files.saveImageToFolder(png, at('.config/autostart'), 'x.desktop')).rejects.toThrow('refused')
   expect(readdirSync(at('.config/autostart'))).toEqual([])
-  await expect(files.saveImageToFolder(person, png, at('none'), 'x')).rejects.toThrow('folder no longer exists')
+  await expect(files.saveImageToFolder(png, at('none'), 'x')).rejects.toThrow('folder no longer exists')
   await expect(files.saveImageQuick('data:image/gif;base64,AAAA', 'x')).rejects.toThrow('expected a base64 data URL')
   const quick = await files.saveImageQuick(png.replace('png', 'jpg'), '..')
   expect(quick.savedPath).toMatch(/Velloran\/quick-saves\/Capture_\d{4}(-\d\d){2}_\d\d(-\d\d){2}\.jpeg$/)
-  expect(await files.saveImageAs(person, png, 'x.png')).toEqual({ savedPath: null })
-  chosen = [at('documents/x.png')]
-  expect(await files.saveImageAs(person, png, 'x.png')).toEqual({ savedPath: at('documents/x.png') })
+  expect(await files.saveImageAs(png, 'x.png')).toEqual({ savedPath: null })
+  page.says.choice = () => [at('documents/x.png')]
+  expect(await files.saveImageAs(png, 'x.png')).toEqual({ savedPath: at('documents/x.png') })
   expect(existsSync(at('documents/x.png'))).toBe(true)
 })
 
 const disk = smallDisk('1m')
 test.runIf(disk)('on a full disk no half text or picture is left', async () => {
   const { folder, fill } = disk!
-  chosen = [folder]
-  await files.pickFolder(person)
+  page.says.choice = () => [folder]
+  await files.pickFolder()
   fill(8192)
   const much = 'A'.repeat(100_000)
-  await expect(files.writeFile(person, join(folder, 'a.txt'), much)).rejects.toThrow('ENOSPC')
+  await expect(files.writeFile(join(folder, 'a.txt'), much)).rejects.toThrow('ENOSPC')
   const image = `data:image/png;base64,${much}`
-  await expect(files.saveImageToFolder(person, image, folder, 'a.png')).rejects.toThrow('ENOSPC')
+  await expect(files.saveImageToFolder(image, folder, 'a.png')).rejects.toThrow('ENOSPC')
   expect(readdirSync(folder)).toEqual(['filling'])
 })
 
-test('the person is asked once before a program runs, also behind a harmless name', async () => {
+test('the person is asked once before a program runs, also behind a harmless name, and again once it says something else', async () => {
   writeFileSync(at('project/run.sh'), '')
   symlinkSync('run.sh', at('project/notes'))
-  pressed = 1
-  await files.openFile(person, at('project/notes'))
-  pressed = 0
-  await files.openFile(person, at('project/notes'))
-  await files.openFile(person, at('project/run.sh'))
-  await files.openFile(person, at('project/other.sh'))
-  await files.openFile(person, at('project/a.txt'))
-  for (const odd of ['', 'a.txt', 'remote://host/a', `file://${at('project/run%2Esh')}`])
-    await files.openFile(person, odd)
+  agrees = false
+  await files.openFile(at('project/notes'))
+  agrees = true
+  await files.openFile(at('project/notes'))
+  await files.openFile(at('project/run.sh'))
+  await files.openFile(at('project/other.sh'))
+  writeFileSync(at('project/run.sh'), 'wipe')
+  await files.openFile(at('project/run.sh'))
+  page.says.yes = () => {
+    writeFileSync(at('project/run.sh'), 'changed while the question stood')
+    return true
+  }
+  writeFileSync(at('project/run.sh'), 'harmless')
+  await files.openFile(at('project/run.sh'))
+  await files.openFile(at('project/a.txt'))
+  for (const odd of ['', 'a.txt', 'remote://host/a', `file://${at('project/run%2Esh')}`]) await files.openFile(odd)
   expect(said).toEqual([
     'Run notes?',
     'Run notes?',
@@ -244,6 +249,8 @@ test('the person is asked once before a program runs, also behind a harmless nam
     `open ${at('project/run.sh')}`,
     'Run other.sh?',
     `open ${at('project/other.sh')}`,
+    'Run run.sh?',
+    `open ${at('project/run.sh')}`,
     `open ${at('project/a.txt')}`,
   ])
 })
@@ -253,7 +260,7 @@ test('what a program saves in an old version that it opened changes nothing in t
   writeAt(shown, 'then')
   chmodSync(shown, 0o444)
   const opened = async () => {
-    await files.openFile(person, shown)
+    await files.openFile(shown)
     return said.pop()!.slice('open '.length)
   }
   const place = await opened()
@@ -269,7 +276,7 @@ test('what a program saves in an old version that it opened changes nothing in t
 
 test('where no program opens a file, the page hears nothing and the log does', async () => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
-  await files.openFile(person, at('project/a.odd'))
+  await files.openFile(at('project/a.odd'))
   expect(warned).toHaveBeenCalledWith(`[open] ${at('project/a.odd')}: no program`)
 })
 
@@ -277,8 +284,8 @@ test('only web pages and mails open outside, and only pictures are copied as suc
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   expect(await files.openExternal('https://velloran.example/')).toBe(true)
   expect(await files.openExternal('file:///etc/passwd')).toBe(false)
-  files.clipboardWriteImage(png)
-  expect(() => files.clipboardWriteImage('data:image/png;base64,AAAA')).toThrow('no picture')
+  await files.clipboardWriteImage(png)
+  await expect(files.clipboardWriteImage('data:image/png;base64,AAAA')).rejects.toThrow('no picture')
   expect(said).toEqual(['browse https://velloran.example/', 'picture 2x1'])
 })
 
@@ -298,12 +305,12 @@ const startedWith = (name: string) => expect.poll(() => existsSync(at(name)) && 
 test('a file opens in an editor that was found or chosen, and in no other program', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => {})
   const [code, mine] = [program('code'), program('my-editor')]
-  expect(files.detectEditors()).toContainEqual({ name: 'Visual Studio Code', path: code })
+  expect(await files.detectEditors()).toContainEqual({ name: 'Visual Studio Code', path: code })
   expect(await files.openInEditor(code, at('a.txt'), 12)).toEqual({ ok: true })
   await startedWith('code').toBe(`-g ${at('a.txt')}:12`)
   expect(await files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: false, code: 'not_chosen' })
-  chosen = [mine]
-  expect(await files.pickEditor(person)).toBe(mine)
+  page.says.choice = () => [mine]
+  expect(await files.pickEditor()).toBe(mine)
   expect(await files.openInEditor(mine, at('a.txt'), 12)).toEqual({ ok: true })
   await startedWith('my-editor').toBe(at('a.txt'))
   expect(await files.openInEditor(mine, '--version', undefined)).toEqual({ ok: false, code: 'invalid' })

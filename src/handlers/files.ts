@@ -11,7 +11,7 @@ import type { filesChannels } from '../channels/files.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { Picture } from '../desktop/picture.ts'
-import { caught } from './wrap-handlers.ts'
+import { caught, caughtDeed } from './wrap-handlers.ts'
 
 export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell' | 'clipboard' | 'facts'>) =>
   ({
@@ -21,7 +21,7 @@ export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell'
       if (folder) grantFolder(folder)
       return folder
     },
-    openFile: (person, path) => openFile(person, path, shell),
+    openFile: path => openFile(path, shell),
     revealFile(path) {
       if (isFullPath(path)) shell.showInFolder(path)
     },
@@ -37,8 +37,8 @@ export const filesHandlers = ({ shell, clipboard, facts }: Pick<Desktop, 'shell'
     readFileRange,
     writeFile,
     makeDir: caught(makeDir),
-    movePath: caught(movePath),
-    trashPath: caught((person, path) => trashPath(person, path, place => shell.trash(place))),
+    movePath: caughtDeed(movePath),
+    trashPath: caughtDeed(path => trashPath(path, place => shell.trash(place))),
     stagedNote: caught(stagedNote),
     openInExplorer: path => showInFileManager(shell, path),
     openInVSCode,

@@ -28,13 +28,13 @@ const facts = { folder: (name: string) => join(ann.home, name) }
 page.has(projectsChannels, projectsHandlers({ shell, facts } as never))
 page.has(projectNewsChannels, projectNewsHandlers)
 
-test('a folder that Velloran suggested needs no warning: its question expects a yes', async () => {
+test('a folder that Velloran suggested needs no warning', async () => {
   const own = join(ann.home, 'pictures/My paintings')
   writeAt(join(own, 'fish.png'), '')
   const { suggestions } = await page.ask<{ suggestions: object[] }>('vault:projects-state')
   expect(suggestions).toMatchObject([{ path: own, name: 'My paintings' }])
   await page.ask('vault:add-folder', own)
-  expect(page.asked.splice(0)).toMatchObject([{ text: 'Keep the history of My paintings?', standard: 0, cancel: 1 }])
+  expect(page.asked.splice(0)).toMatchObject([{ text: 'Keep the history of My paintings?', calm: true }])
 })
 
 test('a folder chosen in the dialog becomes a project, of one that the page names the person is asked', async () => {
@@ -57,7 +57,7 @@ test('a folder chosen in the dialog becomes a project, of one that the page name
     `Make a project of ${named}?`,
     `Move ${join(named, 'b.txt')}?`,
   ])
-  page.says.button = () => 0
+  page.says.yes = () => true
   expect(await page.ask('vault:project-from-paths', named, [join(folder, 'a.txt')], '')).toMatchObject({ ok: true })
   expect(existsSync(join(named, 'a.txt'))).toBe(true)
 })
@@ -65,7 +65,7 @@ test('a folder chosen in the dialog becomes a project, of one that the page name
 test('a history that was made elsewhere is opened only when the person says so', async () => {
   const { root } = realCopy(newPerson('Bob'), 'received')
   page.says.choice = () => [root]
-  page.says.button = box => box.cancel
+  page.says.yes = () => false
   const question = { text: `Take up the history that ${root} brings?` }
   const ids = join(root, '.quarn/id')
   // Everybody on a project knows its id, and may send a history of their own making with it.
@@ -85,9 +85,9 @@ test('a history that was made elsewhere is opened only when the person says so',
 
 test('the home folder, where choosers begin, becomes a project only when the person means that', async () => {
   page.says.choice = () => [ann.home]
-  page.says.button = box => box.cancel
+  page.says.yes = () => false
   expect(await page.ask('vault:add-folder', '')).toEqual({ ok: false, error: 'canceled' })
-  expect(page.asked.at(-1)).toMatchObject({ text: 'Keep the history of your whole home folder?', standard: 0 })
+  expect(page.asked.at(-1)).toMatchObject({ text: 'Keep the history of your whole home folder?' })
 })
 
 test('the folder chooser begins at the nearest folder there is, and the page may write into the choice', async () => {
@@ -101,7 +101,7 @@ test('the folder chooser begins at the nearest folder there is, and the page may
     expect(await page.ask('vault:pick-folder', null, start)).toEqual({ ok: true, path: home })
   }
   expect(starts).toEqual([home, home, undefined, undefined])
-  page.says.button = box => box.cancel
+  page.says.yes = () => false
   expect(await page.ask('vault:create-project', 'Plans', join(home, 'plans'))).toMatchObject({ ok: true })
 })
 

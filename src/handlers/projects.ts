@@ -1,10 +1,10 @@
 import { homedir } from 'node:os'
-import { grantFolder } from '../app/ask-before-changing.ts'
+import { grantFolder, guardedDeed } from '../app/ask-before-changing.ts'
 import { ownFolders, withOwnFolders } from '../app/first-start-folders.ts'
 import { showInFileManager } from '../app/open-file.ts'
 import { LONGEST_PATH } from '../base/file-names.ts'
 import { isFolder } from '../base/files-and-folders.ts'
-import type { Person } from '../channels/person.ts'
+import type { Question } from '../base/question.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
@@ -35,7 +35,7 @@ import {
   transfersActive,
 } from '../vault/index.ts'
 import { hasStrangeHistory } from '../vault/projects/strange-history.ts'
-import { allows, CANCELED, caught, whereAllowed, withState } from './wrap-handlers.ts'
+import { CANCELED, caught, unasked, whereAllowed, withState } from './wrap-handlers.ts'
 
 export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
   ({
@@ -49,13 +49,14 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultOpened: markOpened,
     vaultRememberTab: rememberTab,
     vaultAddFolder: async (person, named) => {
-      const add = async (path: string) => ((await takesHistory(person, path)) ? addFolder(path) : CANCELED)
-      if (named) return whereAllowed(folder => [{ op: 'root', path: folder }], add)(person, named)
+      if (named) return guardedDeed([{ op: 'root', path: named }], () => addFolder(named), strangeHistory(named))
       const [folder] = await person.choose(
         { what: 'folder', title: 'Add a folder as a project', button: 'Add folder' },
         'focused',
       )
-      return folder && (await meansAll(person, folder)) ? add(folder) : CANCELED
+      if (!folder) return unasked(() => CANCELED)
+      const question = [...wholeHome(folder), ...strangeHistory(folder)]
+      return { question, act: () => addFolder(folder), no: () => CANCELED }
     },
     vaultCreateProject: whereAllowed((_, folder) => (folder ? [{ op: 'root', path: folder }] : []), createProject),
     vaultDefaultHome: caught(name => ({ ok: true, path: defaultHome(name) })),
@@ -87,15 +88,12 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
       ],
       addToProject,
     ),
-    vaultProjectFromPaths: async (person, ...asked) => {
-      const make = async (...[folder, paths, name]: typeof asked) =>
-        (await takesHistory(person, folder)) ? projectFromPaths(folder, paths, name) : CANCELED
-      const places = (folder: string, paths: string[]) => [
-        { op: 'root' as const, path: folder },
-        ...paths.map(path => ({ op: 'move-from' as const, path })),
-      ]
-      return whereAllowed((...[folder, paths]: typeof asked) => places(folder, paths), make)(person, ...asked)
-    },
+    vaultProjectFromPaths: (folder, paths, name) =>
+      guardedDeed(
+        [{ op: 'root', path: folder }, ...paths.map(path => ({ op: 'move-from' as const, path }))],
+        () => projectFromPaths(folder, paths, name),
+        strangeHistory(folder),
+      ),
     vaultCreateSubproject: createSubproject,
     vaultProjectLinks: projectLinks,
     vaultAddLink: addProjectLink,
@@ -114,20 +112,20 @@ function nearestFolder(path: string): string | undefined {
 }
 
 /** Choosers begin in the home folder, which somebody who only wants to get on takes as it is. */
-async function meansAll(person: Person, folder: string): Promise<boolean> {
-  if (!isInFolder(homedir(), folder)) return true
+function wholeHome(folder: string): Question[] {
+  if (!isInFolder(homedir(), folder)) return []
   const text = 'Keep the history of your whole home folder?'
   const detail =
     'Everything in it would be saved, also what programs keep there. You can choose a folder in it instead.'
-  return allows(person, { text, detail, yes: 'Keep all of it' }, 'focused')
+  return [{ text, detail, yes: 'Keep all of it' }]
 }
 
 /** A history that this computer never had is opened only when the person says so. */
-async function takesHistory(person: Person, folder: string): Promise<boolean> {
-  if (!hasStrangeHistory(folder)) return true
+function strangeHistory(folder: string): Question[] {
+  if (!hasStrangeHistory(folder)) return []
   const text = `Take up the history that ${folder} brings?`
   const detail = 'It was made elsewhere. Take it up only if you trust whoever gave you this folder.'
-  return allows(person, { text, detail, yes: 'Take it up' }, 'focused')
+  return [{ text, detail, yes: 'Take it up' }]
 }
 
 export const projectNewsHandlers = {

@@ -2,7 +2,6 @@ import { join } from 'node:path'
 import { isMailAddress } from '../base/mail-address.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
-import type { Person } from '../channels/person.ts'
 import type { publishingChannels } from '../channels/publishing.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
@@ -35,7 +34,7 @@ import {
   takeDownload,
   uninstallLocal,
 } from '../vault/index.ts'
-import { allows, CANCELED, caught, withState } from './wrap-handlers.ts'
+import { CANCELED, caught, unasked, withState } from './wrap-handlers.ts'
 
 /** So soon the page shows what it knows of somebody's access, whatever the cloud does. */
 const RUNG_MS = 4000
@@ -98,24 +97,24 @@ function inRegion<Place extends { region?: string }>({ region, ...place }: Place
  * Lets somebody into the cloud that runs on this computer, and answers the lines by which they get there. These hold a key of
  * theirs, so the person is asked first: a script in the page could want one for itself.
  */
-async function inviteHere(
-  person: Person,
-  project: string,
-  email: string,
-): Promise<{ ok: true; lines: string } | Refused> {
+function inviteHere(project: string, email: string) {
   const id = repoIdOf(project)
   if (!id || localAddresses().VELLORAN_AUTH_ORIGIN !== authOrigin()) {
-    return { ...refused("this project's cloud is not this computer's own"), code: 'not_here' }
+    return unasked(() => ({ ...refused("this project's cloud is not this computer's own"), code: 'not_here' }))
   }
   // It is nothing to ask the person about.
-  if (!isMailAddress(email)) return refused('that is no e-mail address')
+  if (!isMailAddress(email)) return unasked(() => refused('that is no e-mail address'))
   const detail =
     'You get a few lines to send them, with a key in them. Whoever has these can read and write all projects of your team, while this computer is on.'
-  const mayCome = await allows(person, { text: `Let ${plainLine(email)} in?`, detail, yes: 'Let them in' })
-  if (!mayCome) return refused('canceled')
-  try {
-    return { ok: true, lines: await askLocalCloud('invite', '--team', '--', id, email) }
-  } catch (error) {
-    return refused((error as { stderr?: string }).stderr?.trim() || (error as Error).message)
+  return {
+    question: { text: `Let ${plainLine(email)} in?`, detail, yes: 'Let them in' },
+    act: async (): Promise<{ ok: true; lines: string } | Refused> => {
+      try {
+        return { ok: true, lines: await askLocalCloud('invite', '--team', '--', id, email) }
+      } catch (error) {
+        return refused((error as { stderr?: string }).stderr?.trim() || (error as Error).message)
+      }
+    },
+    no: () => CANCELED,
   }
 }

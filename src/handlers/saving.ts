@@ -1,4 +1,4 @@
-import { guardedOps } from '../app/ask-before-changing.ts'
+import { guardedDeed } from '../app/ask-before-changing.ts'
 import { showInFileManager } from '../app/open-file.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -69,14 +69,15 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     ),
     vaultSetAutoPush: withState('set', setAutoPush),
     vaultSetAutoVersion: withState('set', setAutoVersion),
-    vaultGetFiles: async (person, project, { open, ...options }) => {
+    vaultGetFiles: (project, { open, ...options }) => {
       const { to } = options
-      const places = (['mkdir', 'write'] as const).map(op => ({ op, path: to ?? '' }))
-      const allowed = to ? await guardedOps(person, places) : undefined
-      if (allowed?.ok === false) return { ...allowed, files: [] }
-      const got = await getFiles(project, options)
-      if (open && got.to && got.files?.length) void showInFileManager(desktop.shell, got.to)
-      return got
+      const places = to ? (['mkdir', 'write'] as const).map(op => ({ op, path: to })) : []
+      const { question, act, no } = guardedDeed(places, async () => {
+        const got = await getFiles(project, options)
+        if (open && got.to && got.files?.length) void showInFileManager(desktop.shell, got.to)
+        return got
+      })
+      return { question, act: async () => ({ files: [], ...(await act()) }), no: () => ({ ...no(), files: [] }) }
     },
     vaultResolve: resolveConflict,
     vaultMergeBranch: mergeBranch,

@@ -15,7 +15,6 @@ import {
 import { visibleText } from '../base/plain-text.ts'
 import type { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
 import type { HandlersOf } from '../channels/table.ts'
-import { allows } from './wrap-handlers.ts'
 
 /** `folder` is where the hotkeys agent finds its list. */
 export const shortcutsHandlers = (folder: string, launcher: LauncherShortcuts) =>
@@ -25,14 +24,19 @@ export const shortcutsHandlers = (folder: string, launcher: LauncherShortcuts) =
       shortcuts: readAdvancedShortcuts(folder),
       status: readAdvancedShortcutStatus(folder),
     }),
-    async advancedShortcutsSet(person, shortcuts) {
+    advancedShortcutsSet(shortcuts) {
       const commands = newCommands(folder, shortcuts)
-      if (commands.length > 0 && !(await allows(person, runByKeys(commands)))) {
-        throw new Error('not saved: you did not allow these commands')
+      return {
+        question: commands.length > 0 ? runByKeys(commands) : undefined,
+        act() {
+          writeAdvancedShortcuts(folder, shortcuts)
+          void ensureHotkeysAgent(folder)
+          launcher.refreshAgents()
+        },
+        no() {
+          throw new Error('not saved: you did not allow these commands')
+        },
       }
-      writeAdvancedShortcuts(folder, shortcuts)
-      void ensureHotkeysAgent(folder)
-      launcher.refreshAgents()
     },
     advancedShortcutRun(id) {
       const shortcut = readAdvancedShortcuts(folder).find(one => one.id === id)

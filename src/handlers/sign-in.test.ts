@@ -78,7 +78,12 @@ const proof = (steps: number) => authenticatorCode(secret, steps)
 
 test('the account page turns on a second factor, but nothing that the person does not allow', async () => {
   const ask = (path: string, method?: string, body?: object) => page.ask('vault:account-api', path, { method, body })
-  const begun = await ask('/api/auth/two-factor/enable', 'post', { password: PASSWORD })
+  const enable = () => ask('/api/auth/two-factor/enable', 'post', { password: PASSWORD })
+  expect(await enable()).toMatchObject({ ok: false, error: 'not_confirmed' })
+  page.says.yes = () => true
+  const begun = await enable()
+  page.says.yes = () => false
+  page.asked.length = 0
   secret = new URL(String(begun.totpURI)).searchParams.get('secret')!
   expect(await ask('/api/auth/two-factor/verify-totp', 'POST', { code: proof(-1) })).toMatchObject({ ok: true })
   const words = 'not sent: you did not allow Velloran to turn off two-step sign-in'
@@ -90,8 +95,15 @@ test('the account page turns on a second factor, but nothing that the person doe
   }
   expect(await ask('/api/keys?team=a&all=1&after=1%3Ab')).toMatchObject({ ok: true })
   await expect(page.ask('vault:account-api', '/api/keys', { method: 5 })).rejects.toThrow('no text')
-  const box = { text: 'Allow Velloran to turn off two-step sign-in?', cancel: 0 }
-  expect(page.asked).toMatchObject([box, box])
+  const question = { text: 'Allow Velloran to turn off two-step sign-in?' }
+  expect(page.asked.splice(0)).toMatchObject([question, question])
+  // Whatever else changes something is asked about, too, and says whom it is about.
+  expect(await ask('/api/teams/t1/members', 'POST', { email: BOB })).toMatchObject({ error: 'not_confirmed' })
+  expect(await ask('/api/apps/connect', 'POST', {})).toMatchObject({ error: 'not_confirmed' })
+  expect(page.asked).toMatchObject([
+    { text: `Allow Velloran to let ${BOB} into all projects of your team?` },
+    { text: 'Allow Velloran to change your account (POST /api/apps/connect)?' },
+  ])
   // The page has another way to ask for this one.
   expect(await page.ask('share:auth-change-email', BOB)).toMatchObject({ ok: false, code: 'not_confirmed' })
 })
@@ -119,6 +131,7 @@ test('a password alone signs nobody in who has a second factor', async () => {
 })
 
 test('in the browser, the second factor is asked there', async () => {
+  page.says.yes = () => true
   const signingIn = page.ask('share:auth-browser', { email: ANN, addAccount: true })
   await reads('I have no account yet')
   await inBrowser(
@@ -136,6 +149,12 @@ test('several accounts lie side by side, and the page sees none of their keys', 
   cloud.account('Bob')
   expect(await page.ask('share:auth-code-request', BOB)).toEqual({ ok: true })
   const code = /\d{6}/.exec(cloud.letter(BOB))![0]
+  // What is made from then on would be his.
+  page.says.yes = () => false
+  expect(await page.ask('share:auth-code-verify', BOB, code)).toMatchObject({ code: 'not_confirmed' })
+  expect(page.asked.at(-1)).toMatchObject({ text: `Sign in as ${BOB} in place of ${ANN}?` })
+  expect(await page.ask('share:auth-forget', ANN)).toMatchObject({ code: 'not_confirmed' })
+  page.says.yes = () => true
   expect(await page.ask('share:auth-code-verify', BOB, code)).toEqual({ ok: true, email: BOB, name: 'Bob' })
   expect(await page.ask('share:auth-code-verify', BOB, code)).toMatchObject({ ok: false, code: 'wrong_code' })
   expect(await page.ask('share:auth-set-look', ANN, { colour: 'red' })).toEqual({ ok: true })

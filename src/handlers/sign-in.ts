@@ -1,12 +1,15 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { eventList } from '../base/event-list.ts'
+import { plainLine } from '../base/plain-text.ts'
 import { refused } from '../base/refused.ts'
+import type { TakenBy } from '../channels/marks.ts'
 import type { signInChannels } from '../channels/sign-in.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import { clearVaultJwt } from '../vault/cloud/vault-tokens.ts'
 import { accountSummary } from '../vault/index.ts'
-import { askAccount, changeRefusal } from './account-requests.ts'
+import { accountChange, askAccount } from './account-requests.ts'
 import type { OnTwoFactor, SignedIn, SignInModule } from './sign-in-module.ts'
+import { unasked } from './wrap-handlers.ts'
 
 /** How long the list of logins waits to learn whether the current one still counts. */
 const LOGIN_CHECK_MS = 3000
@@ -47,17 +50,18 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       }
     }
 
-  return {
-    shareAuthStatus: async () => {
-      const { status } = await module()
-      if (!status) return { signedIn: false, available: false }
-      try {
-        return { available: true, ...(await status()) }
-      } catch (error) {
-        return { available: true, signedIn: false, error: (error as Error).message }
-      }
-    },
-    shareAuthBrowser: withModule(['loginInBrowser'], async (auth, { provider, email, addAccount }) => {
+  /** A sign-in that would take the place of another account: what is made and sent from then on goes to that one. */
+  const inPlace = async <Done>(email: string, act: () => Done) => {
+    const now = (await module()).readStored?.()?.email
+    if (!now || isSame(now, email)) return unasked(act)
+    const text = `Sign in ${email ? `as ${plainLine(email)}` : 'anew'} in place of ${plainLine(now)}?`
+    const detail =
+      'New projects go to that account, and the computer works for it. If you did not just ask for this, choose Cancel.'
+    return { question: { text, detail, yes: 'Sign in' }, act }
+  }
+
+  const inBrowser = ({ provider, email, addAccount }: TakenBy<(typeof signInChannels.shareAuthBrowser.marks)[0]>) =>
+    withModule(['loginInBrowser'], async auth => {
       browserSignIn?.stop.abort()
       const current: typeof browserSignIn = { stop: new AbortController() }
       browserSignIn = current
@@ -80,7 +84,20 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       } finally {
         if (browserSignIn === current) browserSignIn = undefined
       }
-    }),
+    })
+
+  return {
+    shareAuthStatus: async () => {
+      const { status } = await module()
+      if (!status) return { signedIn: false, available: false }
+      try {
+        return { available: true, ...(await status()) }
+      } catch (error) {
+        return { available: true, signedIn: false, error: (error as Error).message }
+      }
+    },
+    // Whoever signs in there need not be the one that the page names.
+    shareAuthBrowser: given => inPlace('', inBrowser(given)),
     shareAuthBrowserAgain: async () => {
       const address = browserSignIn?.address
       if (!address) return { ok: false }
@@ -92,16 +109,24 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       browserSignIn?.stop.abort()
       return { ok: true }
     },
-    shareAuthLoginPassword: withModule(['signInPassword'], (auth, email, password) =>
-      finished(email, onTwoFactor => auth.signInPassword({ email, password, onTwoFactor })),
-    ),
+    shareAuthLoginPassword: (email, password) =>
+      inPlace(
+        email,
+        withModule(['signInPassword'], auth =>
+          finished(email, onTwoFactor => auth.signInPassword({ email, password, onTwoFactor })),
+        ),
+      ),
     shareAuthCodeRequest: withModule(['requestCode'], async (auth, email) => {
       await auth.requestCode({ email })
       return { ok: true }
     }),
-    shareAuthCodeVerify: withModule(['signInCode'], (auth, email, code) =>
-      finished(email, onTwoFactor => auth.signInCode({ email, code, onTwoFactor })),
-    ),
+    shareAuthCodeVerify: (email, code) =>
+      inPlace(
+        email,
+        withModule(['signInCode'], auth =>
+          finished(email, onTwoFactor => auth.signInCode({ email, code, onTwoFactor })),
+        ),
+      ),
     shareAuthTwoFactorSubmit: code => (giveCode(code) ? { ok: true } : refused('no two-factor prompt is waiting')),
     shareAuthTwoFactorCancel: () => {
       endPrompt('two-factor entry was cancelled')
@@ -120,23 +145,34 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       })()
       return listed.ok ? listed : { ...listed, logins: [] }
     },
-    shareAuthSwitch: withModule(['switchTo'], async (auth, email) => {
-      const switched = await auth.switchTo(email)
-      forgetTokens()
-      return { ok: true, ...switched }
-    }),
-    shareAuthForget: withModule(['findLogin', 'unshelve', 'readStored'], async (auth, email) => {
-      const login = auth.findLogin(email)
-      if (!login) return refused('no stored login by that address')
-      const wasCurrent = auth.readStored()?.token === login.token
-      await auth.endSession?.(login.token).catch(() => {})
-      auth.unshelve(login.email)
-      if (wasCurrent) {
-        auth.clearToken?.()
-        forgetTokens()
-      }
-      return { ok: true, email: login.email, wasCurrent }
-    }),
+    shareAuthSwitch: email =>
+      inPlace(
+        email,
+        withModule(['switchTo'], async auth => {
+          const switched = await auth.switchTo(email)
+          forgetTokens()
+          return { ok: true, ...switched }
+        }),
+      ),
+    shareAuthForget: async email => {
+      const forget = withModule(['findLogin', 'unshelve', 'readStored'], async auth => {
+        const login = auth.findLogin(email)
+        if (!login) return refused('no stored login by that address')
+        const wasCurrent = auth.readStored()?.token === login.token
+        await auth.endSession?.(login.token).catch(() => {})
+        auth.unshelve(login.email)
+        if (wasCurrent) {
+          auth.clearToken?.()
+          forgetTokens()
+        }
+        return { ok: true, email: login.email, wasCurrent }
+      })
+      const now = (await module()).readStored?.()?.email
+      const detail = 'Nothing is sent then until somebody signs in. If you did not just ask for this, choose Cancel.'
+      // Whoever signs in next would be sent what belongs to this one.
+      const question = isSame(now, email) ? { text: `Sign ${plainLine(now)} out?`, detail, yes: 'Sign out' } : undefined
+      return { question, act: () => forget() }
+    },
     shareAuthSetLook: withModule(['setLook'], (auth, email, look) =>
       auth.setLook(email, look) ? { ok: true } : refused('no stored login by that address'),
     ),
@@ -153,16 +189,21 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       await auth.setName({ name })
       return { ok: true }
     }),
-    shareAuthChangeEmail: withModule(['changeEmail'], async (auth, person, newEmail) => {
-      const refusal = await changeRefusal(person, '/api/auth/change-email')
-      if (refusal) return { ...refused(refusal), code: 'not_confirmed' }
-      return { ok: true, ...(await auth.changeEmail({ newEmail })) }
-    }),
+    shareAuthChangeEmail: newEmail => {
+      const { question, no } = accountChange('/api/auth/change-email', { newEmail })
+      const change = withModule(['changeEmail'], async auth => ({
+        ok: true,
+        ...(await auth.changeEmail({ newEmail })),
+      }))
+      return { question, act: () => change(), no: () => ({ ...refused(no), code: 'not_confirmed' }) }
+    },
 
     vaultAccountApi: askAccount,
     vaultAccountSummary: () => accountSummary(),
   } satisfies HandlersOf<typeof signInChannels>
 }
+
+const isSame = (one: string | undefined, other: string) => one?.toLowerCase() === other.trim().toLowerCase()
 
 /** The vault reads the stored login at every use; what was made from another one must go. */
 function forgetTokens(): void {

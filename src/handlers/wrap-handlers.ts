@@ -1,8 +1,7 @@
-import { guardedOps, projectRoots } from '../app/ask-before-changing.ts'
+import { guardedDeed, projectRoots } from '../app/ask-before-changing.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import { messageOf } from '../base/texts.ts'
-import type { Over, Person } from '../channels/person.ts'
-import type { Box } from '../desktop/desktop.ts'
+import type { Deed } from '../channels/table.ts'
 import type { GuardStep } from '../guards/write-guard.ts'
 import { pathKey } from '../install/path-key.ts'
 import { getProjectsState, OlderSaveError } from '../vault/index.ts'
@@ -10,22 +9,11 @@ import { getProjectsState, OlderSaveError } from '../vault/index.ts'
 /** Runs once the write guard has allowed it in the places that the call names. */
 export const whereAllowed =
   <Args extends unknown[], Done>(places: (...args: Args) => GuardStep[], run: (...args: Args) => Done) =>
-  async (person: Person, ...args: Args): Promise<Awaited<Done> | Refused> => {
-    const said = await guardedOps(person, places(...args))
-    return said.ok ? await run(...args) : said
-  }
+  (...args: Args) =>
+    guardedDeed(places(...args), () => run(...args))
 
-type Question = { text: string; detail: string; yes: string }
-
-/** Asks before something that a page alone must not do. */
-export async function allows(person: Person, question: Question, over: Over = 'caller'): Promise<boolean> {
-  return (await person.ask(warning(question), over)) === 1
-}
-
-/** Return and Escape, pressed without reading, are a no. */
-export function warning({ text, detail, yes }: Question): Box {
-  return { kind: 'warning', title: 'Velloran', text, detail, buttons: ['Cancel', yes], cancel: 0, standard: 0 }
-}
+/** What is done without a question, or not at all. */
+export const unasked = <Done>(act: () => Done): Deed<Done> => ({ question: undefined, act })
 
 /** The person closed the chooser. */
 export const CANCELED = refused('canceled')
@@ -81,4 +69,12 @@ export const caught =
     } catch (error) {
       return refused(messageOf(error))
     }
+  }
+
+/** The same for what is done only once the person agrees. */
+export const caughtDeed =
+  <Args extends unknown[], Done>(plan: (...args: Args) => Deed<Done> & { no(): Refused }) =>
+  (...args: Args) => {
+    const { question, act, no } = plan(...args)
+    return { question, act: caught(act), no }
   }

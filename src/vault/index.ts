@@ -47,7 +47,6 @@ export {
   runnerStatus,
   runnerStop,
   runnerTeamShown,
-  setRunnerConsent,
 } from './actions/runner.ts'
 export { runnerMachine } from './actions/runner-machine.ts'
 export { projectRunLog, projectRunsAll, projectSaveRunLog, projectSaveRuns, runsOfProject } from './actions/runs.ts'

@@ -10,24 +10,18 @@ test('a page that asks again and again has one box open, and none once it is gon
     shown.push(text)
     return new Promise<number>(answer => answers.push(answer))
   }
-  const { personOf } = windowsOf({ ask, windows: () => [], focused: () => undefined } as unknown as Desktop)
+  const { agrees } = windowsOf({ ask, windows: () => [], focused: () => undefined } as unknown as Desktop)
   const asks = (page: number, text: string) =>
-    personOf({ page: { id: page } } as Caller).ask({
-      text,
-      buttons: ['Yes', 'No'],
-      cancel: 1,
-      standard: 1,
-      kind: 'question',
-    })
+    agrees({ page: { id: page } } as Caller, { text, detail: '', yes: 'Yes' })
   const asked = ['a', 'b', 'c'].map(text => asks(1, text))
   void asks(2, 'of another page')
   await vi.waitFor(() => expect(shown).toEqual(['a', 'of another page']))
-  answers[0]!(0)
+  answers[0]!(1)
   await vi.waitFor(() => expect(shown).toHaveLength(3))
   pageLeft.tell(1)
-  answers[2]!(0)
+  answers[2]!(1)
   expect([await Promise.all(asked), shown]).toEqual([
-    [0, 0, 1],
+    [true, true, false],
     ['a', 'of another page', 'b'],
   ])
 })

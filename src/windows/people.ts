@@ -1,6 +1,7 @@
 import type { Person } from '../channels/person.ts'
 import type { Windows } from '../channels/table.ts'
 import type { Caller, Desktop, Window } from '../desktop/desktop.ts'
+import { agrees } from './agrees.ts'
 import { mainWindow, pageLeft } from './main-window.ts'
 
 /** The latest box of each asker. */
@@ -11,14 +12,19 @@ export function windowsOf(desktop: Desktop): Windows {
   return {
     channels: desktop.channels,
     personOf: caller => personBefore(desktop, caller),
+    agrees: (caller, question) =>
+      inTurn(caller.page.id, () => agrees(desktop, question, ownWindow(desktop, caller)), false),
     push(to, channel, ...payload) {
       for (const window of to === 'every window' ? desktop.windows() : [mainWindow()]) tell(window, channel, payload)
     },
   }
 }
 
-function personBefore(desktop: Desktop, { page }: Caller): Person {
-  const own = () => desktop.windows().find(window => window.page.id === page.id)
+const ownWindow = (desktop: Desktop, { page }: Caller) => desktop.windows().find(window => window.page.id === page.id)
+
+function personBefore(desktop: Desktop, caller: Caller): Person {
+  const page = caller.page.id
+  const own = () => ownWindow(desktop, caller)
   const focused = () => desktop.focused() ?? desktop.windows()[0]
   const over = {
     focused,
@@ -26,29 +32,30 @@ function personBefore(desktop: Desktop, { page }: Caller): Person {
     'caller-focused': () => own() ?? focused(),
     main: mainWindow,
   }
-  const whenGone: Person['whenGone'] = act => {
-    const drop = pageLeft.on(left => {
-      if (left !== page.id) return
-      drop()
-      act()
-    })
-    return drop
-  }
-  /** What a page asked that has gone meanwhile is a no. */
-  const inTurn = <Answer>(show: () => Promise<Answer>, no: Answer): Promise<Answer> => {
-    let isGone = false
-    const drop = whenGone(() => {
-      isGone = true
-    })
-    return boxInTurn(page.id, async () => (isGone ? no : show())).finally(drop)
-  }
   return {
-    page: page.id,
-    ask: (box, which = 'focused') => inTurn(() => desktop.ask(box, over[which]()), box.cancel),
-    choose: (choice, which = 'focused') => inTurn(() => desktop.choose(choice, over[which]()), []),
+    page,
+    choose: (choice, which = 'focused') => inTurn(page, () => desktop.choose(choice, over[which]()), []),
     tell: (event, ...payload) => tell(own(), event.channel, payload),
-    whenGone,
+    whenGone: act => whenGone(page, act),
   }
+}
+
+function whenGone(page: number, act: () => void): () => void {
+  const drop = pageLeft.on(left => {
+    if (left !== page) return
+    drop()
+    act()
+  })
+  return drop
+}
+
+/** What a page asked that has gone meanwhile is a no. */
+function inTurn<Answer>(page: number, show: () => Promise<Answer>, no: Answer): Promise<Answer> {
+  let isGone = false
+  const drop = whenGone(page, () => {
+    isGone = true
+  })
+  return boxInTurn(page, async () => (isGone ? no : show())).finally(drop)
 }
 
 /** Shows a box once the one before it was answered, or whoever asks again and again could cover the screen with them. */

@@ -12,7 +12,7 @@ const service = await fakeService(ann, { '/v1/ui-done': {} })
 afterAll(() => service.end())
 
 const boxes: Box[] = []
-let press = (_: Box): number | Promise<number> => 1
+let press = (box: Box): number | Promise<number> => box.cancel
 const acts: string[] = []
 const window = {
   is: { there: true },
@@ -51,9 +51,9 @@ test('a question of another process waits for a page that can show it, and a run
   uiAsked.tell('4', { confirm: 'runner-on', kind: 'team', place: 'Pumps\u202e', warning: 'beware' })
   await expect.poll(answers).toContainEqual({ id: '4', shown: true, yes: false })
   expect(boxes).toMatchObject([
-    { text: "Switch this computer on to run the team Pumps's actions?", cancel: 1, standard: 1 },
+    { text: "Switch this computer on to run the team Pumps's actions?", buttons: ['No', 'Switch on'] },
   ])
-  press = () => 0
+  press = ({ buttons }) => buttons.indexOf('Switch on')
   uiAsked.tell('5', { confirm: 'runner-on' })
   await expect.poll(answers).toContainEqual({ id: '5', shown: true, yes: true })
   press = () => {
@@ -70,9 +70,9 @@ test('a second question about a runner waits for the answer to the first', async
   press = () => new Promise(resolve => (answer = resolve))
   for (const id of ['7', '8']) uiAsked.tell(id, { confirm: 'runner-on', place: id })
   await expect.poll(() => boxes).toHaveLength(1)
-  answer(0)
+  answer(1)
   await expect.poll(answers).toContainEqual({ id: '7', shown: true, yes: true })
   await expect.poll(() => boxes).toHaveLength(2)
-  answer(1)
+  answer(0)
   await expect.poll(answers).toContainEqual({ id: '8', shown: true, yes: false })
 })

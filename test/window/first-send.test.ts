@@ -51,8 +51,7 @@ test('a lost computer is signed out in the window', async () => {
   await page.click('You')
   await page.sees('Your other computers')
   await page.click('[aria-label="A computer"] button')
-  await page.sees('Sign that computer out?')
-  await page.click('dialog .main')
+  await ann.answer('Allow Velloran to end a sign-in', 'Allow')
   await expect.poll(() => page.text()).not.toContain('Your other computers')
   const headers = { authorization: `Bearer ${lost.credential}` }
   expect((await fetch(`${cloud.origin}/api/auth/get-session`, { headers })).status).toBe(401)

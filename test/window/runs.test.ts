@@ -60,7 +60,7 @@ test('what somebody else sets off is shown with its script, and runs on this com
   await quarn(`push ${marsh} --wait`)
   await page.sees('You set it off')
   await page.click('Let it run')
-  await ann.answer('data:text/html', 'Run')
+  await ann.answer('Run the action', 'Run')
   await page.sees('it made a save')
   await page.click('What it said')
   await page.sees('staged count.txt')

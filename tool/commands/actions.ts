@@ -1,17 +1,12 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Command } from 'commander'
-import { asFields, recordsWith } from '../../src/base/json-of.ts'
+import { recordsWith } from '../../src/base/json-of.ts'
 import { plainText, visibleText } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ActionRow } from '../../src/vault/actions/action-files.ts'
+import { seenOf, waitingRuns } from '../../src/vault/actions/runs.ts'
 import { commandsOfRun } from '../../src/vault/actions/start-action.ts'
-import {
-  problemLine,
-  projectActionApprove,
-  projectActionStart,
-  projectActionsList,
-  projectRunsAll,
-} from '../../src/vault/index.ts'
+import { problemLine, projectActionApprove, projectActionStart, projectActionsList } from '../../src/vault/index.ts'
 import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { cutAtVerb, inActionProject, inProject } from '../project-named.ts'
@@ -121,8 +116,7 @@ async function approve(project: string, name: string, { branch, yes }: Options):
   // While the question stood, somebody can have set off another run for the same save.
   const now = await waitingRun(project, name, row.branch_name ?? branch)
   if (!now) return
-  const seen = ({ row, inputs, secrets }: typeof now) => [row.run, row.save, inputs, secrets]
-  if (!isDeepStrictEqual(seen(now), seen(waiting)))
+  if (!isDeepStrictEqual(seenOf(now), seenOf(waiting)))
     return refuse(`another run of ${shown(name)} waits by now: look at that one first`)
   // A branch may be called "default", or like another one's id: only as the cloud names it, it is surely this one.
   const ofRun = { branch: decodeURIComponent(row.branch), save: row.save }
@@ -132,17 +126,13 @@ async function approve(project: string, name: string, { branch, yes }: Options):
 
 /** The one run of an action that waits for approval, and what its steps are given; refuses when there isn't one. */
 async function waitingRun(project: string, name: string, branch: string | undefined) {
-  const all = await projectRunsAll(project)
+  const all = await waitingRuns(project, name, branch)
   if (!all.ok) return answer(all, () => [])
-  const waiting = all.runs.filter(
-    row => row.action === name && row.state === 'offered' && row.approval && (!branch || row.branch_name === branch),
-  )
-  const [row] = waiting
-  if (!row) return refuse(`no run of ${shown(name)} waits for approval: \`quarn runs\` lists them`)
-  const branches = waiting.map(one => shown(one.branch_name ?? one.branch)).join(', ')
-  if (waiting.length > 1) return refuse(`${shown(name)} waits on several branches: say one with --branch (${branches})`)
-  const { inputs, secrets } = asFields(row.approval)
-  return { project: all.project, row, inputs: asFields(inputs), secrets }
+  const [waiting, ...more] = all.waiting
+  if (!waiting) return refuse(`no run of ${shown(name)} waits for approval: \`quarn runs\` lists them`)
+  const branches = all.waiting.map(({ row }) => shown(row.branch_name ?? row.branch)).join(', ')
+  if (more.length > 0) return refuse(`${shown(name)} waits on several branches: say one with --branch (${branches})`)
+  return { project: all.project, ...waiting }
 }
 
 /** A text as a step's shell will read it, all of it. */

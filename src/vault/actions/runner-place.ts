@@ -4,6 +4,7 @@ import { isId } from '../../base/ids.ts'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
 import { asFields, asList } from '../../base/json-of.ts'
 import type { Refused } from '../../base/refused.ts'
+import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 import { otherHistoryWords } from '../projects/strange-history.ts'
@@ -62,6 +63,29 @@ export function holdPlace(dataDir: string, place: RunnerPlace): void {
 export function releasePlace(dataDir: string, place: RunnerPlace): void {
   const left = others(dataDir, place)
   if (left.length < heldPlaces(dataDir).length) write(dataDir, left)
+  forgetAgreed(dataDir, place)
+}
+
+/** Whether the person said yes, on this computer and as this account, to running what a place asks for. */
+export function isAgreed(dataDir: string, place: RunnerPlace): boolean {
+  return asList(readFields(agreedIn(dataDir))[runnerKey(place)]).some(account => sendsFor(String(account)))
+}
+
+/** Whether anybody ever did; earlier versions kept only which places are served. */
+export function wasAgreed(dataDir: string, place: RunnerPlace): boolean {
+  return runnerKey(place) in readFields(agreedIn(dataDir))
+}
+
+export function keepAgreed(dataDir: string, place: RunnerPlace): void {
+  if (isAgreed(dataDir, place)) return
+  const agreed = readFields(agreedIn(dataDir))
+  const accounts = [...asList(agreed[runnerKey(place)]), accountInForce()]
+  writeKept(agreedIn(dataDir), { ...agreed, [runnerKey(place)]: accounts })
+}
+
+function forgetAgreed(dataDir: string, place: RunnerPlace): void {
+  const { [runnerKey(place)]: gone, ...others } = readFields(agreedIn(dataDir))
+  if (gone) writeKept(agreedIn(dataDir), others)
 }
 
 /** By which one place is known: a team's key never looks like a repository id. */
@@ -74,10 +98,13 @@ function others(dataDir: string, place: RunnerPlace): RunnerPlace[] {
 }
 
 function write(dataDir: string, places: RunnerPlace[]): void {
-  const file = fileIn(dataDir)
+  writeKept(fileIn(dataDir), { v: 1, places })
+}
+
+function writeKept(file: string, kept: object): void {
   try {
     mkdirSync(dirname(file), { recursive: true })
-    writeJsonAtomic(file, { v: 1, places })
+    writeJsonAtomic(file, kept)
   } catch {
     // The place is served all the same, until this process ends.
   }
@@ -85,4 +112,8 @@ function write(dataDir: string, places: RunnerPlace[]): void {
 
 function fileIn(dataDir: string): string {
   return join(dataDir, 'runner', 'held.json')
+}
+
+function agreedIn(dataDir: string): string {
+  return join(dataDir, 'runner', 'agreed.json')
 }

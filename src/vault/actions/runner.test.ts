@@ -8,15 +8,7 @@ import { vaultHost } from '../../install/vault-host.ts'
 import { accountApi } from '../cloud/account-api.ts'
 import { showInApp } from '../service-calls/show-in-app.ts'
 import { startVault } from '../start.ts'
-import {
-  type RunnerAsk,
-  resetForTests,
-  runnerResume,
-  runnerStart,
-  runnerStatus,
-  runnerStop,
-  setRunnerConsent,
-} from './runner.ts'
+import { resetForTests, runnerResume, runnerStart, runnerStatus, runnerStop } from './runner.ts'
 import { runnerMachine } from './runner-machine.ts'
 import { projectActionStart } from './start-action.ts'
 
@@ -44,20 +36,22 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
   vi.mocked(showInApp).mockResolvedValueOnce({ ok: true, shown: true, yes: false })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
-  const asks: RunnerAsk[] = []
-  let says: 'yes' | 'no' = 'no'
-  setRunnerConsent(async ask => {
+  const asks: object[] = []
+  let yes = false
+  vi.mocked(showInApp).mockImplementation(async ask => {
     asks.push(ask)
-    return says
+    return { shown: true, yes }
   })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
   expect(await runnerStatus({ project: id })).toMatchObject({ ok: true, here: false, listening: false })
 
-  says = 'yes'
+  yes = true
   const started = await runnerStart({ project: root }, { name: 'My box!', hold: true })
   expect(started).toMatchObject({ ok: true, here: true, listening: true, name: 'My-box-' })
   expect(asks.at(-1)).toMatchObject({ confirm: 'runner-on', place: 'plans', kind: 'project', machine: 'My-box-' })
-  expect(asks.at(-1)?.warning).toContain('anyone who can push to this project can make a step run here')
+  expect(asks.at(-1)).toMatchObject({
+    warning: expect.stringContaining('anyone who can push to this project can make a step run here'),
+  })
   const again = await runnerStart({ project: id }, { hold: true })
   expect(again.loop).toBe(started.loop)
   expect(asks).toHaveLength(2)
@@ -68,7 +62,7 @@ test('a second machine of one name is told the one that it got, and keeps it', a
   const two = await hostedProject(cloud, ann, 'two', {})
   const other = { project: two.id, machine: 'm-another1', name: 'box' }
   expect(await accountApi('/api/runners/register', { method: 'POST', body: other })).toMatchObject({ ok: true })
-  setRunnerConsent(async () => 'yes')
+  vi.mocked(showInApp).mockResolvedValueOnce({ shown: true, yes: true })
   expect(await runnerStart({ project: two.id }, { name: 'box', listen: false })).toMatchObject({ name: 'box-2' })
   expect(runnerMachine()).toMatchObject({ name: 'box-2' })
 })
@@ -93,10 +87,10 @@ test('a machine that serves a team runs the actions of all its projects, until i
   const early = await hostedProject(cloud, ann, 'early', files, { team })
   const late = await hostedProject(cloud, ann, 'late', files, { team })
   expect(await projectActionStart(early.folder, 'hi')).toMatchObject({ ok: true })
-  const asks: RunnerAsk[] = []
-  setRunnerConsent(async ask => {
+  const asks: object[] = []
+  vi.mocked(showInApp).mockImplementation(async ask => {
     asks.push(ask)
-    return 'yes'
+    return { shown: true, yes: true }
   })
   const { loop } = await runnerStart({ team }, { hold: true })
   expect(asks).toMatchObject([{ kind: 'team', place: 'Works' }])

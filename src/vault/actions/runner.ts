@@ -1,7 +1,9 @@
 import { basename, resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { asFields } from '../../base/json-of.ts'
-import { plainLine } from '../../base/plain-text.ts'
+import { plainLine, plainText } from '../../base/plain-text.ts'
+import type { Question } from '../../base/question.ts'
+import { sendsFor } from '../cloud/credential.ts'
 import { showInApp } from '../service-calls/show-in-app.ts'
 import { boardOfTeam } from '../team/team-board.ts'
 import { type CloudAnswer, type CloudRefusal, whileAway } from './runner-cloud.ts'
@@ -12,16 +14,24 @@ import {
   type AskedPlace,
   heldPlaces,
   holdPlace,
+  isAgreed,
+  keepAgreed,
   NOT_PUBLISHED,
   type RunnerPlace,
   releasePlace,
   runnerKey,
   runnerPlaceOf,
+  wasAgreed,
 } from './runner-place.ts'
 
 export const RUNNER_NEEDS_APP =
   "switching this machine on needs the person's yes: open Velloran on this machine and ask again, or, on a machine with no app, make a one-time code on the website (Account, Keys: Switch on a machine) and run `quarn runner start --enroll <code>`"
-const RUNNER_NOT_CONFIRMED = 'not switched on: the person said no, or nobody answered within a minute'
+export const RUNNER_NOT_CONFIRMED = {
+  ok: false,
+  code: 'not_confirmed',
+  error: 'not switched on: the person said no, or nobody answered within a minute',
+} as const
+const OF_ANOTHER = { ...RUNNER_NOT_CONFIRMED, error: 'it was switched on by another account' }
 
 const MOST_SAID = 200
 const SAID_DROPPED = 100
@@ -45,8 +55,10 @@ type RunnerOptions = {
   /** False registers the machine and leaves it at that. */
   listen?: boolean | undefined
   say?: Say | undefined
-  /** The person said yes when the place was switched on. */
+  /** It is switched on since an earlier start. */
   resumed?: boolean | undefined
+  /** The account as which the person has just said yes. */
+  agreedAs?: string | undefined
 }
 
 type RunnerStarted = CloudAnswer & { here?: true; listening?: true; loop?: RunnerLoop }
@@ -60,6 +72,7 @@ export async function runnerStart(asked: AskedPlace, options: RunnerOptions = {}
   const register = () => registerRunner(runnerHost(), place, options.name, options.enroll)
   // Just after a computer has started, its network may still be on its way.
   const registered = await (options.resumed ? whileAway(register) : register())
+  if (registered.ok) keepAgreed(runnerHost().dataDir(), place)
   if (!registered.ok || options.listen === false) return registered
   const loop = runnerLoops.get(runnerKey(place))?.loop ?? listen(place, options)
   return { ...registered, here: true, listening: true, loop }
@@ -69,25 +82,42 @@ export async function runnerStart(asked: AskedPlace, options: RunnerOptions = {}
 async function consentRefusal(
   place: RunnerPlace,
   asked: AskedPlace,
-  { resumed, enroll, name }: RunnerOptions,
+  { resumed, enroll, agreedAs, name }: RunnerOptions,
 ): Promise<CloudRefusal | undefined> {
-  if (resumed || enroll || runnerLoops.has(runnerKey(place))) return undefined
+  if (enroll || (agreedAs && sendsFor(agreedAs))) return undefined
+  if (resumed) {
+    const dataDir = runnerHost().dataDir()
+    return isAgreed(dataDir, place) || !wasAgreed(dataDir, place) ? undefined : { ...OF_ANOTHER }
+  }
+  const needed = await runnerConsentNeeded(place, asked, name)
+  if (!needed.ok) return needed
+  const answer = needed.ask ? await askRunnerConsent(needed.ask) : 'yes'
+  if (answer === 'yes') return undefined
+  return answer === 'no' ? { ...RUNNER_NOT_CONFIRMED } : { ok: false, code: 'needs_app', error: RUNNER_NEEDS_APP }
+}
+
+/**
+ * What its person must be asked before this machine serves a place; nothing where they said yes before, here and as the same
+ * account. That the cloud lists the machine is no yes of theirs.
+ */
+export async function runnerConsentNeeded(
+  place: RunnerPlace,
+  asked: AskedPlace,
+  name?: string,
+): Promise<{ ok: true; ask?: RunnerAsk } | CloudRefusal> {
   const host = runnerHost()
+  if (isAgreed(host.dataDir(), place)) return { ok: true }
   const list = await listRunners(host, place)
-  if (list.ok && isListed(list)) return undefined
   // Without the cloud, or a sign-in, nobody's yes would help.
   if (!list.ok && ['offline', 'signed_out', 'no_token'].includes(list.code ?? '')) return list
-  const answer = await askRunnerConsent({
+  const ask: RunnerAsk = {
     confirm: 'runner-on',
     place: await shownPlace(place, asked),
     kind: 'team' in place ? 'team' : 'project',
     machine: machineOf(host, name).name,
     warning: runnerWarning(place),
-  })
-  if (answer === 'yes') return undefined
-  return answer === 'no'
-    ? { ok: false, code: 'not_confirmed', error: RUNNER_NOT_CONFIRMED }
-    : { ok: false, code: 'needs_app', error: RUNNER_NEEDS_APP }
+  }
+  return { ok: true, ask }
 }
 
 async function shownPlace(place: RunnerPlace, asked: AskedPlace): Promise<string> {
@@ -103,7 +133,7 @@ export async function runnerTeamShown(team: string): Promise<string> {
 }
 
 /** What a person is asked before this machine becomes a runner. */
-export type RunnerAsk = {
+type RunnerAsk = {
   confirm: 'runner-on'
   /** The place by its name. */
   place: string
@@ -113,17 +143,22 @@ export type RunnerAsk = {
   warning: string
 }
 
-type RunnerConsent = 'yes' | 'no' | 'unavailable'
-
-let dialog: ((ask: RunnerAsk) => Promise<'yes' | 'no'>) | undefined
-
-/** The dialog of this process, which only the desktop application has; every other one asks through that. */
-export function setRunnerConsent(ask: typeof dialog): void {
-  dialog = ask
+/** The same in words. It may come from another process, which gave it any type. */
+export function runnerQuestion(ask: { [Field in keyof RunnerAsk]?: unknown }): Question {
+  const machine = plainLine(ask.machine) || 'this computer'
+  const place = `${ask.kind === 'team' ? 'the team' : 'the project'} ${plainLine(ask.place)}`
+  return {
+    title: 'Switch this computer on as a runner?',
+    text: `Switch ${machine} on to run ${place}'s actions?`,
+    detail: `${plainText(ask.warning)}\n\nYou can switch it off again in the project's Actions.`,
+    yes: 'Switch on',
+    no: 'No',
+  }
 }
 
+type RunnerConsent = 'yes' | 'no' | 'unavailable'
+
 async function askRunnerConsent(ask: RunnerAsk): Promise<RunnerConsent> {
-  if (dialog) return (await dialog(ask)) === 'yes' ? 'yes' : 'no'
   const answer = await showInApp(ask)
   if (answer.shown) return answer.yes === true ? 'yes' : 'no'
   // Shown to somebody who did not answer: that is no yes.

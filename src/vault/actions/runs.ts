@@ -57,6 +57,30 @@ export async function projectRunsAll(project: string): Promise<Runs | CloudRefus
   return repository ? runsOf(runnerHost(), repository) : { ...NOT_PUBLISHED }
 }
 
+/** One that somebody else set off, with what its steps are given. */
+type WaitingRun = { row: RunRow; inputs: Record<string, unknown>; secrets: unknown }
+
+/** The runs of an action that wait until somebody lets them go on, on one branch or on all. */
+export async function waitingRuns(
+  project: string,
+  action: string,
+  branch?: string,
+): Promise<{ ok: true; project: string; waiting: WaitingRun[] } | CloudRefusal> {
+  const all = await projectRunsAll(project)
+  if (!all.ok) return all
+  const rows = all.runs.filter(
+    row => row.action === action && row.state === 'offered' && row.approval && (!branch || row.branch_name === branch),
+  )
+  const waiting = rows.map(row => {
+    const { inputs, secrets } = asFields(row.approval)
+    return { row, inputs: asFields(inputs), secrets }
+  })
+  return { ok: true, project: all.project, waiting }
+}
+
+/** What a yes to a waiting run is for: meanwhile somebody can have set off another one. */
+export const seenOf = ({ row, inputs, secrets }: WaitingRun) => [row.run, row.save, inputs, secrets]
+
 /** A project's runs, those on their way first: the account's history with what the vault has in flight laid over it. */
 export async function runsOf(host: RunnerHost, repository: string): Promise<Runs | CloudRefusal> {
   const [live, history] = await Promise.all([

@@ -9,7 +9,7 @@ import { action } from '../state/button-action.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
-import { account } from '../state/sign-in.ts'
+import { account, accountApi } from '../state/sign-in.ts'
 import { CopyButton, Option, ProgramText, Switch } from './option.tsx'
 
 type Person = { id?: string; name?: string; email?: string; role?: string; badge?: string }
@@ -239,8 +239,5 @@ async function invitedNow(root: string): Promise<string[]> {
 async function ofTeam(root: string, what: string, request: { method?: string; body?: unknown } = {}) {
   const board = await velloran.vaultBoard(root)
   if (!board.ok) return { ...board, invited: undefined }
-  const answer = await velloran.vaultAccountApi(`/api/teams/${board.team.id}/${what}`, request)
-  // Here the sentence stands in `message`.
-  const { ok, message, invited } = answer as { ok?: boolean; message?: string; invited?: string[] }
-  return { ok, error: message, invited }
+  return accountApi<{ invited: string[] }>(`/api/teams/${board.team.id}/${what}`, request)
 }

@@ -1,10 +1,8 @@
-import { velloran } from '../bridge.ts'
 import { when } from '../dates.ts'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { action } from '../state/button-action.ts'
-import { sure } from '../state/question.ts'
-import { account, refreshAccount, signIn } from '../state/sign-in.ts'
+import { account, accountApi, refreshAccount, signIn } from '../state/sign-in.ts'
 import { Option } from './option.tsx'
 
 type Account = { signedIn?: boolean; available?: boolean; name?: string; email?: string; error?: string }
@@ -70,7 +68,7 @@ function OtherSignIns() {
 }
 
 async function otherSignIns(): Promise<SignIn[]> {
-  const { sessions = [] } = (await velloran.vaultAccountApi('/api/auth/list-sessions', {})) as { sessions?: SignIn[] }
+  const { sessions = [] } = await accountApi<{ sessions: SignIn[] }>('/api/auth/list-sessions')
   return sessions.filter(({ current }) => !current)
 }
 
@@ -81,17 +79,4 @@ function systemOf(client: string): string {
   return name ? ` with ${name}` : ''
 }
 
-const end = action(
-  async (id: string) => {
-    const request = { method: 'POST', body: { id } }
-    const { ok, message } = (await velloran.vaultAccountApi('/api/auth/revoke-session', request)) as Answer
-    return { ok, error: message }
-  },
-  () => {
-    const text = 'Whoever has it gets nothing more from the cloud. What lies on it stays there.'
-    return sure('Sign that computer out?', text, 'Sign it out')
-  },
-)
-
-/** Here the sentence stands in `message`. */
-type Answer = { ok?: boolean; message?: string }
+const end = action((id: string) => accountApi('/api/auth/revoke-session', { method: 'POST', body: { id } }))

@@ -25,6 +25,7 @@ export const browserSignIn = action(async () => {
   secondProof.value = undefined
   await refreshAccount()
   if (answer.ok) finish(true)
+  else if ('code' in answer && answer.code === 'not_confirmed') finish(false)
   return answer
 })
 
@@ -48,3 +49,12 @@ export function finish(signedIn: boolean): void {
   ended?.(signedIn)
   ended = undefined
 }
+
+/** Asks the cloud about the account. Its refusals have their word in `error` and their sentence in `message`. */
+export async function accountApi<Told extends object = object>(path: string, request: Request = {}) {
+  const { message, error: code, ...told } = (await velloran.vaultAccountApi(path, request)) as Refusal & Partial<Told>
+  return { ...told, error: message, code }
+}
+
+type Request = { method?: string; body?: unknown }
+type Refusal = { ok?: boolean; error?: string; message?: string }

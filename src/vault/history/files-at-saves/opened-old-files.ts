@@ -1,7 +1,7 @@
-import { createHash } from 'node:crypto'
-import { constants, createReadStream, statSync } from 'node:fs'
+import { constants, statSync } from 'node:fs'
 import { chmod, copyFile, mkdir, rm, rmdir } from 'node:fs/promises'
 import { basename, join, sep } from 'node:path'
+import { sha256OfLarge } from '../../../base/file-sha256.ts'
 import { entriesOf, freeName } from '../../../base/files-and-folders.ts'
 import { realOf } from '../../../base/real-of.ts'
 import { isRecent } from '../../../base/times.ts'
@@ -59,7 +59,5 @@ export async function dropOpened(root?: string): Promise<void> {
 
 /** What tells a file's text from others. */
 async function digestOf(file: string): Promise<string> {
-  const hash = createHash('sha256')
-  for await (const piece of createReadStream(file)) hash.update(piece)
-  return hash.digest('hex').slice(0, 16)
+  return (await sha256OfLarge(file)).slice(0, 16)
 }
