@@ -12,6 +12,13 @@ export function fieldsOf(text: string): Record<string, unknown> {
   return asFields(jsonOf(text))
 }
 
+/** A member of a record whose text was cut short somewhere behind the member's beginning; a text may have lost its end. */
+export function memberLeft(json: string, name: string): unknown {
+  const member = new RegExp(`"${name}":("(?:[^"\\\\]|\\\\.)*"?|\\[[^\\]]*\\]|\\{[^}]*\\})`)
+  const [, value = ''] = member.exec(json) ?? []
+  return jsonOf(value) ?? jsonOf(`${value}"`)
+}
+
 export function asFields(value: unknown): Record<string, unknown> {
   return isRecord(value) ? value : {}
 }

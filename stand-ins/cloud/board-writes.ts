@@ -97,11 +97,12 @@ function reopened(cloud: Cloud, team: string, thread: Thread, news: BoardNews): 
   return { ...thread, meta, pinned: hidden ? [] : thread.pinned, hidden: false }
 }
 
-/** The branch and the save at which its writer stood. Readers print the branch's name, so there always is one. */
+/** The branch, also one that was never sent, and the save at which its writer stood. Readers print the branch's name. */
 function whereWritten(cloud: Cloud, team: string, place: Place, call: Call) {
   const found = branchOnBoard(cloud, team, place, text(call.branch))
   const main = cloud.vault.repository(projectOfPlace(place) ?? '')?.branch('main')
-  const { id, name } = found?.branch ?? main ?? { id: text(call.branch), name: 'main' }
+  const unsent = text(call.branch) && text(call.branchName) && { id: text(call.branch), name: text(call.branchName) }
+  const { id, name } = found?.branch || unsent || (main ?? { id: text(call.branch), name: 'main' })
   const { signature, number } = (call.position ?? {}) as Record<string, unknown>
   if (typeof signature !== 'string') return { branch: { id, name } }
   const project = found?.project ?? projectOfPlace(place)

@@ -51,6 +51,12 @@ test('a path has one thread, however it is named and whatever it was taken for',
   }
 })
 
+test('a post from a branch that was never sent is told as from there', async () => {
+  await post(hers, { on: { project: id, path: 'apart' }, branch: 'f'.repeat(32), branchName: 'draft' })
+  const { json } = await ask(his, 'GET', `${board}?project=${id}&path=apart`)
+  expect(json.entries).toMatchObject([{ branch: { name: 'draft' } }])
+})
+
 test("nobody gives a path's thread the name of another path", async () => {
   const on = { level: 'file', key: `${id}:Plan.txt` }
   expect(await post(his, { on: { ...on, label: 'other.txt' } })).toMatchObject({ thread: { label: 'Plan.txt' } })

@@ -13,7 +13,7 @@ import {
   threadRemove,
   threadWrite,
 } from '../../src/vault/index.ts'
-import { THREAD_PINS } from '../../src/vault/team/board-records.ts'
+import { THREAD_PINS, type ThreadEntry } from '../../src/vault/team/board-records.ts'
 import { saidName } from '../../src/vault/team/news-lines.ts'
 import { othersPostsWait, postsNotSent, sendWaitingPosts } from '../../src/vault/team/outbox.ts'
 import type { ThreadTarget } from '../../src/vault/team/thread-target.ts'
@@ -122,10 +122,11 @@ async function work(asked: Asked, target: ThreadTarget, options: Options): Promi
 }
 
 async function read(asked: Asked, target: ThreadTarget, options: Options): Promise<void> {
+  const isPinned = ({ pinned }: ThreadEntry) => pinned && options.before === undefined
   answer(await threadRead(asked.root, target, pageOf(options)), ({ thread, entries, before, offline }) => [
     thread.meta?.title && saidName(thread.meta.title),
     asItStood(offline),
-    ...entryLines(entries, thread.pinned),
+    ...entryLines([...entries.filter(isPinned), ...entries.filter(entry => !isPinned(entry))], thread.pinned),
     entries.length === 0 ? emptyWords(thread.hidden) : undefined,
     before && `older ones: --before ${shown(before)}`,
   ])

@@ -89,9 +89,10 @@ export function takeRefusedWords(root: string): string | undefined {
   if (refused.length === 0) return undefined
   const said = refused.map(({ add, remove, paths, saves = [], error }) => {
     const words = [...add, ...remove.map(word => `-${word}`)].join(', ') || 'a change'
-    return `${words} on ${[...paths, ...saves].join(', ') || 'a colour'} (${error})`
+    const places = [...paths, ...saves].join(', ')
+    return `${words}${places && ` on ${places}`} (${error})`
   })
-  return `earlier changes of tags that waited were refused by the vault: ${said.join('; ')}`
+  return `earlier changes of tags that waited did not land: ${said.join('; ')}`
 }
 
 function refusedIn(file: string): RefusedCall[] {

@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  symlinkSync,
+  truncateSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test, vi } from 'vitest'
@@ -219,6 +228,14 @@ test('the answer to a write takes back nothing that others changed since', async
   }
   await setTags(io, ['a.txt'], ['mine'], [])
   expect(readCopy(root)!.files).toMatchObject([{ tags: ['mine', 'theirs'] }])
+})
+
+test('of a call whose file was cut short its writer hears what is left of it', async () => {
+  const { io, root } = scripted(() => AWAY)
+  await batchedTagCall(io, { ...call('cut'), saves: ['s'.repeat(64)] }, 0)
+  truncateSync(join(root, '.quarn', SPOOL, 'cut.call.json'), 70)
+  expect(pendingTagCalls(root)).toBe(0)
+  expect(takeRefusedCalls(root)).toMatchObject([{ paths: ['a.txt'], error: expect.stringContaining('damaged') }])
 })
 
 test('every refusal is told', async () => {

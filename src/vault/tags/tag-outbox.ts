@@ -5,7 +5,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { entriesOf } from '../../base/files-and-folders.ts'
 import { readJsonOr } from '../../base/json-file.ts'
-import { jsonOf } from '../../base/json-of.ts'
+import { jsonOf, memberLeft, textsIn } from '../../base/json-of.ts'
 import { readableText } from '../../base/readable-text.ts'
 import type { Refused } from '../../base/refused.ts'
 import { replaceFile } from '../../base/replace-file.ts'
@@ -291,7 +291,8 @@ function waitingCalls(root: string): Omit<SpooledCall, 'account'>[] {
   // Those of another account would go out in the wrong name.
   const mine = accountInForce()
   return waitingFiles(spool).flatMap(({ name }) => {
-    const { account = mine, ...call } = callIn(join(spool, name)) ?? {}
+    const file = join(spool, name)
+    const { account = mine, ...call } = callIn(file) ?? takeDamaged(root, file) ?? {}
     if (!('op' in call)) return []
     return account === mine || sendsFor(account) ? [call] : []
   })
@@ -306,11 +307,17 @@ function waitingFiles(spool: string): { name: string; at: bigint }[] {
 }
 
 function callIn(file: string): SpooledCall | null {
-  const text = readableText(file)
-  if (text === undefined) return null
-  const call = jsonOf(text) as SpooledCall | null
+  const call = jsonOf(readableText(file) ?? '') as SpooledCall | null
   // Its answer is written, and removed, under the name that it gives itself.
-  if (call && `${call.op}.call.json` === basename(file) && Array.isArray(call.paths)) return call
+  return call && `${call.op}.call.json` === basename(file) && Array.isArray(call.paths) ? call : null
+}
+
+/** Of a file that was cut short or written over nothing can be sent: whoever made the call hears what is left of it. */
+function takeDamaged(root: string, file: string): null {
+  const json = readableText(file)
+  if (json === undefined) return null
+  const [paths, add, remove] = ['paths', 'add', 'remove'].map(name => textsIn(memberLeft(json, name)))
+  noteRefused(root, { op: '', paths: paths!, add: add!, remove: remove! }, 'its file on this computer was damaged')
   rmSync(file, { force: true })
   return null
 }

@@ -1,5 +1,5 @@
 import { once } from 'node:events'
-import { writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, truncateSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -19,6 +19,7 @@ import {
   type Sent,
   spooledThreadCalls,
   spoolThreadCall,
+  unsentPosts,
   type WriteCall,
 } from './outbox.ts'
 import { boardDirOf } from './team-board.ts'
@@ -35,16 +36,31 @@ const lands = (calls: WriteCall[]): Sent => ({ answers: calls.map(({ op }) => ({
 test('what waits goes up in batches, in the order it was written', async () => {
   const dir = tempFolder('board')
   for (let at = 130; at > 0; at--) spoolThreadCall(dir, call(at))
-  writeFileSync(join(dir, 'outbox', '000000000000000-torn.json'), '{"op": "x')
   const batches: WriteCall[][] = []
   const drained = await drainThreadSpool(dir, 'team', async calls => {
     batches.push(calls)
     return lands(calls)
   })
-  // What cannot be read is neither sent nor thrown away.
-  expect(drained).toEqual({ sent: 130, left: 1, offline: false, refused: [], dropped: [] })
+  expect(drained).toEqual({ sent: 130, left: 0, offline: false, refused: [], dropped: [] })
   expect(batches.map(batch => batch.length)).toEqual([64, 64, 2])
   expect(batches.flat().map(({ at }) => at)).toEqual(Array.from({ length: 130 }, (_, at) => at + 1))
+})
+
+test('of a post whose file was cut short its writer hears once, and has what is left of it', async () => {
+  const dir = tempFolder('board')
+  spoolThreadCall(dir, { ...call(1, 'a long "text" that nobody has read yet'), on: { project: 'p', path: 'a.txt' } })
+  spoolThreadCall(dir, call(2))
+  const [cut, empty] = readdirSync(join(dir, 'outbox')).map(name => join(dir, 'outbox', name))
+  truncateSync(cut!, readFileSync(cut!, 'utf8').indexOf(' that'))
+  truncateSync(empty!, 0)
+  const drained = await drainThreadSpool(dir, 'team', async calls => lands(calls))
+  expect(drained).toMatchObject({ sent: 0, left: 0 })
+  expect(postsNotSent(drained)).toEqual([
+    expect.stringContaining(`its file on this computer was damaged): "a long 'text'"`),
+    expect.stringContaining('damaged): ""'),
+  ])
+  expect(unsentPosts(dir, 'p')).toMatchObject([{ id: 'op-1', path: 'a.txt', text: 'a long "text"' }])
+  expect(await drainThreadSpool(dir, 'team')).toMatchObject({ dropped: [] })
 })
 
 test.each<[string, (calls: WriteCall[]) => Sent, Partial<Drained>]>([

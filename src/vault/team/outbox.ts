@@ -1,8 +1,9 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { entriesOf } from '../../base/files-and-folders.ts'
 import { readFields } from '../../base/json-file.ts'
-import { asFields, words } from '../../base/json-of.ts'
+import { asFields, memberLeft, words } from '../../base/json-of.ts'
+import { readableText } from '../../base/readable-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { accountInForce, sendsFor } from '../cloud/credential.ts'
 import { boardFetch, isShutOut, isUnavailable, threadError } from '../cloud/team-requests.ts'
@@ -16,6 +17,7 @@ import { type BoardCall, boardAt } from './team-board.ts'
 export type WriteCall = BoardCall & {
   text: string
   at: number
+  branchName?: string
   position?: { signature: string; number: number | null }
   replyTo?: string
   expiresIn?: number
@@ -64,6 +66,10 @@ export async function drainThreadSpool(
   const refused: string[] = []
   const dropped: Drained['dropped'] = []
   const ended = (offline = false) => ({ sent, left: pendingThreadCalls(dir), offline, refused, dropped })
+  for (const one of takeDamaged(dir)) {
+    refused.push(one.error)
+    dropped.push(one)
+  }
   for (let batch = 0; batch < MOST_BATCHES; batch++) {
     const waiting = spooledThreadCalls(dir, CALLS_MOST)
     if (waiting.length === 0) break
@@ -82,7 +88,7 @@ export async function drainThreadSpool(
         const error = refusalOf(one)
         refused.push(error)
         dropped.push({ call, error })
-        if (call.by === 'person') keepRefused(file, error)
+        if (call.by === 'person') keepRefused(file, readFields(file), error)
         else takeOut(file)
       }
     }
@@ -146,13 +152,33 @@ function takeOut(file: string): void {
 }
 
 /** It waits no more, and lies here until the person who wrote it has taken it back. */
-function keepRefused(file: string, refused: string): void {
+function keepRefused(file: string, call: object, refused: string): void {
   try {
-    replaceFile(file, JSON.stringify({ ...readFields(file), refused }))
+    replaceFile(file, JSON.stringify({ ...call, refused }))
   } catch {
     takeOut(file)
   }
 }
+
+/** What is left of calls whose files were cut short or written over: nobody can send them, and their writers should hear. */
+function takeDamaged(dir: string): Drained['dropped'] {
+  return [...waitingIn(dir)].flatMap(({ file, call }) => {
+    const json = call.op === undefined ? readableText(file) : undefined
+    if (json === undefined) return []
+    const [at = '', op = ''] = /^(\d+)-(.*)\.json$/.exec(basename(file))?.slice(1) ?? []
+    const left = {
+      op,
+      on: asFields(memberLeft(json, 'on')),
+      text: words(memberLeft(json, 'text')) ?? '',
+      at: Number(at),
+    }
+    if (left.text === '' || memberLeft(json, 'by') === 'agent') takeOut(file)
+    else keepRefused(file, { ...left, by: 'person' }, DAMAGED)
+    return [{ call: { ...left, by: 'person' as const }, error: DAMAGED }]
+  })
+}
+
+const DAMAGED = 'its file on this computer was damaged'
 
 export function refusalOf({ message, error }: WriteAnswer, otherwise = 'refused'): string {
   return words(message) ?? words(error) ?? otherwise
@@ -170,7 +196,7 @@ export function spoolThreadCall(dir: string, call: WriteCall): void {
 
 type SpooledCall = { file: string; call: WriteCall }
 
-/** The oldest calls that wait; a file that cannot be read is passed over and stays. */
+/** The oldest calls that wait; a file that cannot be read is passed over. */
 export function spooledThreadCalls(dir: string, most: number): SpooledCall[] {
   const calls: SpooledCall[] = []
   for (const { file, call } of waitingIn(dir)) {

@@ -84,6 +84,8 @@ function writeCall(
     ...boardCall(on, position, { person: person ?? false }),
     text,
     at: Date.now(),
+    // The vault knows no branch that was never sent.
+    ...(position?.branchId && { branchName: position.branchName }),
     ...(hasSave && {
       position: { signature: position.revision.toLowerCase(), number: position.revisionNumber || null },
     }),
