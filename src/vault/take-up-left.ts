@@ -1,5 +1,9 @@
+import { recordKept } from './copy/clashes/beside/copies-beside.ts'
 import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
+import { removeLeftSidecars } from './copy/clashes/merging/waiting-merge.ts'
 import { takeUpSetAside } from './copy/files/set-aside.ts'
+import { takeWayBack } from './copy/moves/branch-switch.ts'
+import { putBackTaken } from './copy/moves/get-part-of-save.ts'
 import { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { keepLeftHome, putBackMovingRules } from './never-share/keep-never-share.ts'
@@ -16,7 +20,12 @@ export const LEFT_HALF_DONE: readonly TakeUp[] = [
   { name: 'files put aside for a save', takeUp: restoreRewound },
   { name: 'never-share rules', takeUp: putBackMovingRules },
   { name: 'files that others open', takeUp: keepLeftHome },
+  { name: 'copies kept beside files', takeUp: recordKept },
   { name: 'versions shown here', takeUp: filesMoving },
+  { name: 'files beside a merge', takeUp: removeLeftSidecars },
   { name: 'folder of a subproject', takeUp: putBackUnplaced },
+  // What was unsaved in their places went aside before.
+  { name: "another save's files", takeUp: putBackTaken },
   { name: 'files set aside', takeUp: takeUpSetAside },
+  { name: 'branch to return to', takeUp: takeWayBack },
 ]

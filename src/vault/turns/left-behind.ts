@@ -39,7 +39,7 @@ export async function takeUpLeft(root: string): Promise<void> {
 
 /** Takes up all of it. Where that fails, whoever comes next tries again what a note tells of. */
 export async function takeUpAll(root: string): Promise<void> {
-  dropLeftTemporaries(join(root, QUARN_DIR))
+  for (const folder of [QUARN_DIR, IN_HAND]) dropLeftTemporaries(join(root, folder))
   for (const { name, takeUp } of takeUps) {
     try {
       await takeUp(root)
@@ -59,11 +59,30 @@ export function noteForTurn(folder: string, kind: string, what: unknown): void {
     ofTurn.set(root, [...(ofTurn.get(root) ?? []), noteInHand(root, IN_HAND, kind, what)])
 }
 
-/** A turn that failed has no answer: whoever comes next takes up what it had in hand. */
+/** So long an answer may take to reach the person once the turn is over. */
+const TOLD_MS = 5000
+
+/** Notes whose answer is on its way. */
+const answering = new Set<Note>()
+
+const endAnswered = () => {
+  for (const note of answering) note.end()
+}
+
+/** Ends the notes of a turn. One that failed has no answer: whoever comes next takes up what it had in hand. */
 export function endTurnNotes(root: string, hasFailed: boolean): void {
   const notes = ofTurn.get(root) ?? []
   ofTurn.delete(root)
-  for (const note of notes) hasFailed ? note.leave() : note.end()
+  for (const note of notes) {
+    if (hasFailed) note.leave()
+    else answering.add(note)
+  }
+  if (notes.length === 0 || hasFailed) return
+  // Who is killed before that has told nobody.
+  process.off('exit', endAnswered).once('exit', endAnswered)
+  setTimeout(() => {
+    for (const note of notes) if (answering.delete(note)) note.end()
+  }, TOLD_MS).unref()
 }
 
 /** Tells whoever comes next something about the copy, as nobody heard the end of what was cut short. */

@@ -21,7 +21,14 @@ import { mergeRecords, parseRecord, SUPERPOSED_FILE, writeSuperposed } from './b
 import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
 import { editedSinceMerge, holdsMarks } from './merging/conflict-markers.ts'
 import { detectConflict } from './merging/detect-conflict.ts'
-import { type ClashFile, clashingFiles, editedAfterMerge, removeSidecars, sidecarsOf } from './merging/waiting-merge.ts'
+import {
+  type ClashFile,
+  clashingFiles,
+  editedAfterMerge,
+  noteSidecars,
+  removeSidecars,
+  sidecarsOf,
+} from './merging/waiting-merge.ts'
 
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 
@@ -84,6 +91,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))
     for (const file of files) await keepEdits(root, file)
     for (const path of edited) keepAsOwnFile(root, path)
+    noteSidecars(root, sidecars)
     const run = await hereElseOnVault(root, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
     removeSidecars(sidecars)

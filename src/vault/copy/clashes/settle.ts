@@ -1,4 +1,4 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
@@ -16,7 +16,8 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { copyInto, dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
+import { copyInto, dropTmp, readyCopy } from '../files/scratch.ts'
+import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
 import { behindWords, commitRefusal, commitVersion } from '../saves/commit/commit.ts'
 import { pushClashSave } from '../transfer/auto-push.ts'
 import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/copies-beside.ts'
@@ -195,20 +196,25 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   if (!side) return
   const place = onto ?? path
   const file = join(root, place)
-  const replaces = side.deleted || side.kind === 'version' || kept !== undefined
+  const goes = side.deleted || kept === null
   const from = side.at ? join(root, side.at) : kept
-  const text = from ? readyCopy(root, from) : null
+  if (!goes && !from) return
+  const text = goes ? null : readyCopy(root, from!)
+  const replaces = side.deleted || side.kind === 'version' || kept !== undefined
   // The version shown at the path has a file of its own. Where the clash's file was moved, nothing is left for its old place.
   if (swap.at !== undefined) showThere(root, path, place === path ? text : null)
   if (swap.at !== undefined && place === path) return
-  if (replaces && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)
-  if (side.deleted || kept === null) rmSync(file, { force: true })
-  else if (text) moveInto(text, file, false)
+  // Whoever types on while a large text is compared has typed something else by then.
+  for (let isPlaced = false; !isPlaced; ) {
+    const seen = fileStamp(file)
+    if (replaces && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)
+    else isPlaced = replaceUnedited(root, text, file, seen)
+  }
 }
 
 function clearAway(root: string, path: string, plan: SettlePlan, landed: string[], swaps: SwapsRecord): void {
   const file = join(root, path)
+  const seen = fileStamp(file)
   const lost = plan.unsaved(path) && !landed.some(place => sameBytes(file, join(root, place)))
-  if (lost) keepOrLeave(root, path, plan.path, swaps)
-  else rmSync(file, { force: true })
+  if (lost || !replaceUnedited(root, null, file, seen)) keepOrLeave(root, path, plan.path, swaps)
 }

@@ -159,8 +159,9 @@ async function lay(
     const digest = fileSha256(scratch)
     if (existsSync(file) && fileSha256(file) !== digest) await clear(root, path, beside)
     if (digest === null) return false
-    moveInto(scratch, file)
+    // First on record: a save would send what lies there unknown.
     noteViewed(root, path, beside, alsoElsewhere ? digest : null)
+    moveInto(scratch, file)
     return true
   } finally {
     dropTmp(scratch)

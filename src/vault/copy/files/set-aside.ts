@@ -13,7 +13,7 @@ import {
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { dropEmptyFolders, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { asFields, textOf } from '../../../base/json-of.ts'
 import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
@@ -100,8 +100,10 @@ export async function takeUpSetAside(root: string): Promise<void> {
 }
 
 async function stayAside(root: string, files: string[], { view, revision }: Partial<AsideNote>): Promise<Set<string>> {
+  // Asked first: with its answer the engine has ended what it was killed in, too.
+  const here = (await readPositionNow(root))?.revision
   if (viewFileText(root) !== view) return new Set(files)
-  const isUnmoved = revision !== undefined && (await readPositionNow(root))?.revision === revision
+  const isUnmoved = revision !== undefined && here === revision
   const stay = new Set<string>()
   for (const path of files) {
     const isFilled = lstatAt(join(root, path)) !== undefined
@@ -278,7 +280,8 @@ export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlyS
     try {
       lstatSync(from)
       mkdirSync(dirname(to), { recursive: true })
-      rmSync(to, { recursive: true, force: true })
+      // Only a folder can't be written over: without its file, the place would pass for one that was deleted.
+      if (isFolder(to)) rmSync(to, { recursive: true, force: true })
       renameOver(from, to)
       return false
     } catch (error) {

@@ -107,26 +107,38 @@ export function fileStamp(file: string): string {
 const SECOND = 1_000_000_000n
 
 /**
- * Puts a file in place of a text that looked so. What somebody typed there until the last moment stays instead, the file
- * stays where it was, and the answer is false.
+ * Puts a file, or nothing, in place of a text that looked so. What somebody typed there until the last moment stays instead,
+ * the file stays where it was, and the answer is false.
  */
-export function replaceUnedited(root: string, from: string, to: string, seen: string): boolean {
+export function replaceUnedited(root: string, from: string | null, to: string, seen: string): boolean {
+  const replaced = exchangeUnedited(root, from, to, seen)
+  if (replaced?.was !== undefined) dropTmp(replaced.was)
+  return replaced !== undefined
+}
+
+/**
+ * The same for whoever may put it back: answers where the text lies that was replaced, if there was one. Who replaces many
+ * files flushes them together.
+ */
+export function exchangeUnedited(
+  root: string,
+  from: string | null,
+  to: string,
+  seen: string,
+  flush = true,
+): { was: string | undefined } | undefined {
   // The disk takes its time, in which somebody may type.
-  flushToDiskSync(from)
-  if (fileStamp(to) !== seen) return false
+  if (flush && from !== null) flushToDiskSync(from)
+  if (fileStamp(to) !== seen) return undefined
   const was = exchange(root, from, to, false)
-  if (was === undefined) return true
-  const isEdited = isWrittenSince(was, seen)
-  if (isEdited) {
-    keepAlso(to, from)
-    moveInto(was, to, false)
-  }
-  dropTmp(was)
-  return !isEdited
+  if (was === undefined || !isWrittenSince(was, seen)) return { was }
+  if (from !== null) keepAlso(to, from)
+  moveInto(was, to, false)
+  return undefined
 }
 
 /** Whether somebody wrote to a file that looked so until it was replaced; `was` is where `exchange` left it. */
-export function isWrittenSince(was: string, seen: string): boolean {
+function isWrittenSince(was: string, seen: string): boolean {
   const now = fileStamp(was)
   // Where the disk knows no second names for a file, this is a copy of it.
   return now !== seen && (seen === 'none' || now.split('-', 1)[0] === seen.split('-', 1)[0])

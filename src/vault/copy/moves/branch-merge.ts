@@ -17,7 +17,8 @@ import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
 import { pushNow } from '../transfer/push-now.ts'
-import { switchBranch } from './branch-switch.ts'
+import { pushBranch } from '../transfer/push-with-merge.ts'
+import { noteWayBack, switchBranch } from './branch-switch.ts'
 
 /** `aside` tells where files went that were in the way of others' while the branches were sent. */
 type MergeAnswer = MergedOrNot & { aside?: string }
@@ -92,16 +93,28 @@ async function pushStep(root: string, what: string, aside: string[]): Promise<st
   return push.ok ? null : `${what}: ${push.error ?? 'push failed'}`
 }
 
-/** Brings both branches to the vault. Whatever happens to the other one, the copy ends on its own branch. */
+/** Brings both branches to the vault. */
 async function pushBoth(root: string, target: string, name: string, aside: string[]): Promise<string | null> {
   const first = await pushStep(root, `pushing ${target}`, aside)
   if (first) return first
+  const other = await holdingCopy(root, () => pushBranch(root, name))
+  return other?.ok && !other.accepted ? null : pushThere(root, target, name, aside)
+}
+
+/** What others have sent to that branch, too, only a copy that stands on it can merge. Whatever happens there, this one comes back. */
+async function pushThere(root: string, target: string, name: string, aside: string[]): Promise<string | null> {
+  const back = noteWayBack(root, target)
   const there = await switchBranch(root, name)
-  if (!there.ok) return `switching to ${name}: ${there.error}`
+  if (!there.ok) {
+    back.end()
+    return `switching to ${name}: ${there.error}`
+  }
   if (there.aside) aside.push(there.aside)
   const second = await pushStep(root, `pushing ${name}`, aside)
-  const back = await switchBranch(root, target)
-  return second ?? (back.ok ? null : `returning to ${target}: ${back.error}`)
+  const returned = await switchBranch(root, target)
+  if (returned.ok) back.end()
+  else back.leave()
+  return second ?? (returned.ok ? null : `returning to ${target}: ${returned.error}`)
 }
 
 /** The merge and the look at its clashes hold the project's slot; the pushes around them take it themselves. */

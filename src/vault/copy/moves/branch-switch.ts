@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
-import { asFields, asList, fieldsOf } from '../../../base/json-of.ts'
+import { asFields, asList, fieldsOf, textOf } from '../../../base/json-of.ts'
+import { type Note, noteInHand, notesIn } from '../../../base/process-notes.ts'
 import { VAULT_BUSY_PULL } from '../../cloud/no-cloud-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
@@ -16,9 +17,11 @@ import { changeProject, isPublished, projectOf, projectsNow } from '../../projec
 import { publishedId } from '../../projects/repo-id.ts'
 import { briefly, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
+import { IN_HAND } from '../../rules/own-folders.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
+import { tellNext } from '../../turns/left-behind.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../turns/progress.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { type ProjectRuntime, runtimeOf } from '../../turns/runtime.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
@@ -38,6 +41,26 @@ export function switchBranch(
 ): Promise<SwitchAnswer> {
   const root = resolve(folder)
   return movingCopy(root, () => switchBranchRun(root, name, onProgress, options.yes === true))
+}
+
+const WAY_BACK = 'way-back'
+
+/** Notes the branch that a copy returns to which goes to another one for a moment only. */
+export function noteWayBack(root: string, branch: string): Note {
+  return noteInHand(root, IN_HAND, WAY_BACK, branch)
+}
+
+/** Takes a copy back to its branch that was there when its process was killed: its next saves would be on the other one. */
+export async function takeWayBack(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, WAY_BACK)) {
+    const branch = textOf(what)
+    if (!isLeft) continue
+    if (!branchNameRefusal(branch) && !(await isOn(root, branch))) {
+      const back = await movingCopy(root, () => switchHere(root, branch, runtimeOf(root), undefined))
+      if (!back.ok) tellNext(root, `this copy was on ${branch} before a merge that was cut short: ${back.error}`)
+    }
+    end()
+  }
 }
 
 async function switchBranchRun(

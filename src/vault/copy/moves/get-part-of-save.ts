@@ -2,31 +2,35 @@ import { rmdirSync, rmSync } from 'node:fs'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { dropEmptyFolders, isNameRefused, lstatAt } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { asFields, textsIn } from '../../../base/json-of.ts'
 import { fewAtATime, inSteps } from '../../../base/pause.ts'
+import { type Note, noteInHand, notesIn } from '../../../base/process-notes.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { firstFew } from '../../../base/texts.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { noteObeyedFiles } from '../../history/files-programs-obey.ts'
-import { readPosition, UNREAD_POSITION } from '../../history/position.ts'
+import { readPosition, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { placeKey, roomTest } from '../../history/room-on-disk.ts'
 import { noSaveWords, saveSignature } from '../../history/save-named.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { filledTest, filledWords } from '../../projects/project-links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { tellsOfClashes } from '../../rules/own-folders.ts'
+import { IN_HAND, tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { tellNext } from '../../turns/left-behind.ts'
 import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
-import { fileAt, isErasedAt } from '../files/file-at.ts'
-import { dropTmp, exchange, moveInto, tmpIn } from '../files/scratch.ts'
+import { fileAt, isErasedAt, keptTo } from '../files/file-at.ts'
+import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
 import {
   deletedHere,
+  exchangeUnedited,
   fileOnTheWay,
   fileStamp,
-  isWrittenSince,
+  replaceUnedited,
   SAVE_FIRST,
   savedHere,
   type UnsavedTest,
@@ -79,14 +83,70 @@ export async function takePart(
   paths: readonly string[],
   { whole = false } = {},
 ): Promise<PullResult> {
-  const root = resolve(folder)
-  if (!save) return notPulled('which save? Part of a save names the save it comes from')
-  const taken = await holdingCopy(root, () => take(root, save, paths, whole))
-  noteObeyedFiles(root, taken?.taken ?? [])
-  return taken ?? notPulled(`${basename(root)} is still working, try again in a moment`)
+  const { done, ...taken } = await takeInHand(folder, save, paths, { whole })
+  done()
+  return taken
 }
 
-async function take(root: string, save: string, paths: readonly string[], whole: boolean): Promise<PullResult> {
+/** The same for whoever saves the files next: until `done`, they are put back should this process be killed. */
+export async function takeInHand(
+  folder: string,
+  save: string,
+  paths: readonly string[],
+  { whole }: { whole: boolean },
+): Promise<PullResult & { done(): void }> {
+  const root = resolve(folder)
+  const notes: Note[] = []
+  const done = () => {
+    for (const note of notes) note.end()
+  }
+  if (!save) return { ...notPulled('which save? Part of a save names the save it comes from'), done }
+  const taken = await holdingCopy(root, () => take(root, save, paths, whole, notes))
+  noteObeyedFiles(root, taken?.taken ?? [])
+  return { ...(taken ?? notPulled(`${basename(root)} is still working, try again in a moment`)), done }
+}
+
+const TAKEN = 'taken'
+
+/** Files being written as `save` has them into a copy that stands on `here`. */
+type TakenNote = { here: string; save: string; paths: string[] }
+
+/** Gives files back the text of the copy's own save that somebody was killed over who was writing another save's there. */
+export async function putBackTaken(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, TAKEN)) {
+    if (!isLeft) continue
+    const { here, save, paths } = asFields(what) as Partial<TakenNote>
+    const files = textsIn(paths)
+    if (save && files.length > 0 && (await readPositionNow(root))?.revision.toLowerCase() === here) {
+      for (const path of files) await asHere(root, path, save)
+      tellNext(root, `a command was cut short that took ${firstFew(files)} from another save: the copy is as before`)
+    }
+    end()
+  }
+}
+
+/** What somebody has written there since stays. */
+async function asHere(root: string, path: string, taken: string): Promise<void> {
+  const place = savedPlace(root, path)
+  const seen = fileStamp(place)
+  if (!(await savedHere(root, path, taken))) return
+  const scratch = tmpIn(root, 'back')
+  try {
+    const kept = await keptTo(root, path, scratch)
+    if (kept === 'written') replaceUnedited(root, scratch, place, seen)
+    else if (kept === 'absent' && replaceUnedited(root, null, place, seen)) dropEmptyFolders(root, dirname(place))
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
+async function take(
+  root: string,
+  save: string,
+  paths: readonly string[],
+  whole: boolean,
+  notes: Note[],
+): Promise<PullResult> {
   const full = await fullDriveRefusal(root)
   if (full) return notPulled(full)
   const target = await saveSignature(root, save)
@@ -137,6 +197,8 @@ async function take(root: string, save: string, paths: readonly string[], whole:
     diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
   )
   const replaced: Replaced = []
+  const note: TakenNote = { here, save: target, paths: left.flatMap(pathsOf) }
+  notes.push(noteInHand(root, IN_HAND, TAKEN, note))
   try {
     const written = await writeRows(root, target, left, staying, unsaved, replaced)
     if (written.ok || !whole) return telling(written)
@@ -228,9 +290,8 @@ async function writeRows(
   const noRoom = new Set<DiffRow>()
   let heldOpen: string | undefined
   const remove = (path: string) => {
-    if (unsaved(path)) throw new Error(`${path} was changed meanwhile`)
     const place = savedPlace(root, path)
-    replace(root, replaced, null, place)
+    replace(root, replaced, null, place, () => unsaved(path))
     dropEmptyFolders(root, dirname(place))
   }
   const stays = (path: string, from: string) =>
@@ -288,10 +349,7 @@ async function writeFrom(
     if (read !== 'written' && isPublished(root)) read = await fileAt(root, path, save, scratch, { online: true })
     if (read !== 'written' && (await isErasedAt(root, path, save))) return false
     if (read !== 'written') throw new Error('its content could not be read')
-    // Nothing waits from here to the rename: an edit made while the file came down is not written over.
-    if (unsaved(path)) throw new Error('it was changed meanwhile')
-    dropEmptyFolder(target)
-    replace(root, replaced, scratch, target)
+    replace(root, replaced, scratch, target, () => unsaved(path))
     return true
   } finally {
     dropTmp(scratch)
@@ -301,14 +359,13 @@ async function writeFrom(
 /** What lay where files were written, until all of them are: where, and how the place looked afterwards. */
 type Replaced = { place: string; was: string | undefined; stamp: string }[]
 
-function replace(root: string, replaced: Replaced, from: string | null, place: string): void {
+/** An edit made while the file came down is not written over. */
+function replace(root: string, replaced: Replaced, from: string | null, place: string, isUnsaved: () => boolean): void {
+  if (from !== null) dropEmptyFolder(place)
   const seen = fileStamp(place)
-  const was = exchange(root, from, place, false)
-  if (was && isWrittenSince(was, seen)) {
-    moveInto(was, place, false)
-    throw new Error('it was changed meanwhile')
-  }
-  replaced.push({ place, was, stamp: fileStamp(place) })
+  const done = isUnsaved() ? undefined : exchangeUnedited(root, from, place, seen, false)
+  if (!done) throw new Error('it was changed meanwhile')
+  replaced.push({ place, was: done.was, stamp: fileStamp(place) })
 }
 
 /** What somebody has written to since stays. */

@@ -28,7 +28,7 @@ import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
 import { pushNow } from '../transfer/push-now.ts'
-import { takePart } from './get-part-of-save.ts'
+import { takeInHand } from './get-part-of-save.ts'
 
 /** Deleted files come back by a run each, up to this many. */
 const MOST_ONE_BY_ONE = 100
@@ -117,7 +117,8 @@ async function goPastEdits(
 
 /** Versions shown here and copies beside a clash are in no save: the refusal when a restore would remove them. */
 function superposedWords(root: string): string | undefined {
-  const shown = Object.entries(liveSwaps(root).paths).filter(([, swap]) => swap.at || swap.beside?.length)
+  const besideOf = (copies: string[] = []) => copies.filter(copy => existsSync(join(root, copy)))
+  const shown = Object.entries(liveSwaps(root).paths).filter(([, swap]) => swap.at || besideOf(swap.beside).length > 0)
   const [first] = shown
   if (!first) return undefined
   const [path, { at, beside = [] }] = first
@@ -219,8 +220,11 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   const left: LeftAsTheyAre = {}
   if (wanted.length < differ.length) left.outside = differ.filter(path => !inView(path))
   if (wanted.length === 0) return { ...nothing, ...left }
-  const taken = await takePart(root, signature, wanted, { whole: true })
-  if (!taken.ok) return refused(taken.error || "could not take that save's files")
+  const taken = await takeInHand(root, signature, wanted, { whole: true })
+  if (!taken.ok) {
+    taken.done()
+    return refused(taken.error || "could not take that save's files")
+  }
   const took = taken.taken ?? []
   if (taken.erased) left.erased = taken.erased
   if (taken.noRoom) left.noRoom = taken.noRoom
@@ -233,6 +237,7 @@ async function restoreAsSaveRun(root: string, save: string, keepNow: () => void)
   // All that differed, so that the place a file moved away from is saved too. Who asks for an early save means its
   // deletions, however many there are.
   const saved = await saveTheseFiles(root, message, wanted, true)
+  taken.done()
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
   const isSaved = saved.saved || (saved.code === 'already_saved' && saved.signature?.toLowerCase() !== here)

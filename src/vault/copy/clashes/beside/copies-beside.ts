@@ -3,13 +3,17 @@ import { dirname, join } from 'node:path'
 import { fittedName } from '../../../../base/file-names.ts'
 import { fileSha256 } from '../../../../base/file-sha256.ts'
 import { dropEmptyFolders, lstatAt } from '../../../../base/files-and-folders.ts'
+import { recordsWith } from '../../../../base/json-of.ts'
+import { notesIn } from '../../../../base/process-notes.ts'
 import { insideCopy, savedPlace } from '../../../../base/stored-path.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
+import { IN_HAND } from '../../../rules/own-folders.ts'
+import { noteForTurn } from '../../../turns/left-behind.ts'
 import { fileAt } from '../../files/file-at.ts'
 import { copyInto, dropTmp, tmpIn } from '../../files/scratch.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
 import { type ClashEntry, type OtherVersion, VERSIONS_DIR } from './superposition-record.ts'
-import { readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
+import { type KeptCopy, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
 /**
  * A copy beside a file, with the digest by which an edit of it is noticed later. Text that no save holds yet has an
@@ -22,9 +26,7 @@ type Source = { file: string; digest: string }
 /** Lays a copy of one version next to its file, to compare them side by side. */
 export async function layBeside(root: string, path: string, version: OtherVersion | undefined): Promise<string> {
   if (!version?.at) throw new Error(`no other version of ${path} to bring in beside it`)
-  const copy = layCopy(root, path, version.by, await sourceIn(root, version.at), new Set())
-  noteCopies(root, path, [copy])
-  return copy.path
+  return layCopy(root, path, version.by, await sourceIn(root, version.at), new Set()).path
 }
 
 /** Lays a copy of every other version next to a file, and of the text they all came from. */
@@ -44,7 +46,6 @@ export async function layAllBeside(
       original && layCopy(root, path, 'original', { file: original, digest: fileSha256(original) ?? '' }, taken)
     if (first) laid.push(first)
     if (laid.length === 0) throw new Error(`no other version of ${path} to bring in beside it`)
-    noteCopies(root, path, laid)
     return { besides: laid.map(copy => copy.path), original: first ? first.path : null }
   } catch (error) {
     for (const copy of laid) rmSync(insideCopy(root, copy.path, 'a copy beside it'), { force: true })
@@ -82,17 +83,20 @@ async function sourceIn(root: string, place: string): Promise<Source> {
 function layCopy(root: string, path: string, word: string, from: Source, taken: Set<string>): Copy {
   const copy = besidePath(root, path, word, readSwaps(root).paths[path]?.besideHash ?? {}, taken)
   taken.add(copy.toLowerCase())
-  copyInto(root, from.file, insideCopy(root, copy, 'a copy beside it'))
+  const place = insideCopy(root, copy, 'a copy beside it')
+  // First on record: a save would send what lies there unknown.
+  noteCopy(root, path, { path: copy, digest: from.digest })
+  copyInto(root, from.file, place)
   return { path: copy, digest: from.digest }
 }
 
-function noteCopies(root: string, path: string, copies: Copy[]): void {
+function noteCopy(root: string, path: string, copy: Copy): void {
   const swaps = readSwaps(root)
   const swap = swaps.paths[path] ?? {}
   swaps.paths[path] = {
     ...swap,
-    beside: [...new Set([...(swap.beside ?? []), ...copies.map(copy => copy.path)])],
-    besideHash: { ...swap.besideHash, ...Object.fromEntries(copies.map(copy => [copy.path, copy.digest])) },
+    beside: [...new Set([...(swap.beside ?? []), copy.path])],
+    besideHash: { ...swap.besideHash, [copy.path]: copy.digest },
   }
   writeSwaps(root, swaps)
 }
@@ -132,6 +136,7 @@ export function keepOrLeave(root: string, edited: string, of: string, swaps: Swa
  */
 export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord, because: string): string {
   const path = keptPath(root, of)
+  noteKept(root, { path, from: edited, of, at: Date.now() })
   try {
     renameSync(savedPlace(root, edited), savedPlace(root, path))
   } catch (error) {
@@ -142,6 +147,25 @@ export function keepAsOwn(root: string, edited: string, of: string, swaps: Swaps
     `[superposition] ${root}: ${edited} was edited here; ${because}, so it is kept as ${path}, a file of your own`,
   )
   return path
+}
+
+const KEPT = 'kept-copy'
+
+/** Notes a copy before it is kept: whoever keeps several writes their record at the end, and a save would send them. */
+export function noteKept(root: string, copy: KeptCopy): void {
+  noteForTurn(root, KEPT, copy)
+}
+
+/** Puts copies on record whose keeper was killed before. */
+export function recordKept(root: string): void {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, KEPT)) {
+    if (!isLeft) continue
+    const [copy] = recordsWith<KeptCopy>([what], 'path', 'from', 'of')
+    const swaps = readSwaps(root)
+    const isKnown = swaps.kept?.some(({ path }) => path === copy?.path)
+    if (copy && !isKnown) writeSwaps(root, { ...swaps, kept: [...(swaps.kept ?? []), copy] })
+    end()
+  }
 }
 
 /** Kept copies that a save named are ordinary files from then on. */

@@ -8,7 +8,7 @@ import { insideCopy } from '../../../../base/stored-path.ts'
 import { type FileAt, keptTo } from '../../files/file-at.ts'
 import { dropTmp, isScratch, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits.ts'
-import { dropBesideCopy, keepOrLeave, keptPath, releaseKept } from './copies-beside.ts'
+import { dropBesideCopy, keepOrLeave, keptPath, noteKept, releaseKept } from './copies-beside.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendBlanked } from './mend-blanked.ts'
 import { carryInSteps, replaceShown } from './shown-version.ts'
@@ -69,13 +69,15 @@ function liftCopies(root: string, swaps: SwapsRecord): Map<string, string> {
       const isEdited = !besideHash[copy] || fileSha256(file) !== besideHash[copy]
       const kept = isEdited ? keptPath(root, path) : undefined
       const place = kept === undefined ? tmpIn(root, 'beside') : join(root, kept)
+      const own = kept === undefined ? [] : [{ path: kept, from: copy, of: path, at: Date.now() }]
+      for (const copy of own) noteKept(root, copy)
       try {
         renameSync(file, place)
       } catch {
         // Another program has it open.
         continue
       }
-      if (kept !== undefined) swaps.kept = [...(swaps.kept ?? []), { path: kept, from: copy, of: path, at: Date.now() }]
+      swaps.kept = [...(swaps.kept ?? []), ...own]
       lifted.set(copy, place)
     }
   return lifted

@@ -32,7 +32,15 @@ import {
 } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
-import { type ClashFile, otherSave, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
+import {
+  type ClashFile,
+  noteSidecars,
+  otherSave,
+  readClashFile,
+  removeSidecars,
+  type Sidecar,
+  sidecarsOf,
+} from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
@@ -77,6 +85,7 @@ export async function superposeClash(root: string, status: CopyStatus): Promise<
     const saveBoth = async () => {
       for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
       writeSuperposed(root, plan.record)
+      noteSidecars(root, sidecars)
       await saveSuperposition(root, clashing, plan, sides)
       await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
       for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })

@@ -1,17 +1,22 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { sameBytes } from '../../../../base/file-sha256.ts'
+import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
+import { asFields } from '../../../../base/json-of.ts'
+import { notesIn } from '../../../../base/process-notes.ts'
+import { savedPlace } from '../../../../base/stored-path.ts'
 import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
-import { tellsOfClashes } from '../../../rules/own-folders.ts'
+import { IN_HAND, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
+import { noteForTurn } from '../../../turns/left-behind.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
 import { fileAt, isErasedAt } from '../../files/file-at.ts'
 import { tmpIn } from '../../files/scratch.ts'
 import { fileStamp, savedHere } from '../../files/unsaved-edits.ts'
+import { inRoot } from '../../saves/commit/staging-list.ts'
 import { readSwaps, shownFiles } from '../beside/swaps-record.ts'
 
 /** Whether an engine merge waits with clashing files. */
@@ -126,6 +131,28 @@ export function sidecarsOf(root: string, { path, here, other, base }: ClashFile)
     .map(sidecar => ({ ...sidecar, stamp: fileStamp(sidecar.file) }))
     .filter(({ file, side }) => side !== null && sameBytes(file, side))
     .map(({ file, stamp }) => ({ file, stamp }))
+}
+
+const SIDECARS = 'sidecars'
+
+/** Notes them before the merge ends, after which they are files like any other to a save. */
+export function noteSidecars(root: string, sidecars: readonly Sidecar[]): void {
+  const files = sidecars.map(({ file }) => [inRoot(root, file), fileSha256(file)])
+  if (files.length > 0) noteForTurn(root, SIDECARS, Object.fromEntries(files))
+}
+
+/** Removes those of a merge that is over, where somebody was killed before they could. */
+export async function removeLeftSidecars(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, SIDECARS)) {
+    if (!isLeft) continue
+    const { mergeWaits } = await copyStatus(root)
+    for (const [path, text] of mergeWaits ? [] : Object.entries(asFields(what))) {
+      const file = savedPlace(root, path)
+      const stamp = fileStamp(file)
+      if (text === fileSha256(file)) removeSidecars([{ file, stamp }])
+    }
+    end()
+  }
 }
 
 /** Removes those that nobody has written to since. */

@@ -24,6 +24,8 @@ import type { PickedPart } from './staging-list.ts'
  */
 const BACKUPS = '.quarn/velloran-partial'
 const DIGEST = '.partial-sha256'
+/** What a killed process left of a digest is no text of a file. */
+const BEING_WRITTEN = /\.partial-sha256\.\d+\.tmp$/
 /** In place of the digest: nothing is there for as long as the save lasts. */
 const AWAY = 'away'
 
@@ -138,7 +140,12 @@ function backupsIn(root: string): string[] {
   try {
     const names = readdirSync(join(root, BACKUPS), { recursive: true }) as string[]
     // In a folder that somebody sent, a link here could lead to a person's other files, which would be moved into the project.
-    return names.filter(name => !name.endsWith(DIGEST) && lstatAt(savedPlace(root, `${BACKUPS}/${name}`))?.isFile())
+    return names.filter(
+      name =>
+        !BEING_WRITTEN.test(name) &&
+        !name.endsWith(DIGEST) &&
+        lstatAt(savedPlace(root, `${BACKUPS}/${name}`))?.isFile(),
+    )
   } catch {
     return []
   }
