@@ -1,10 +1,12 @@
-import { chmodSync, cpSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { chmodSync, cpSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { createConnection } from 'node:net'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { buildSync } from 'esbuild'
 import { expect, test, vi } from 'vitest'
 import { startApplication } from './support/application.ts'
+import { writeAt } from './support/folder-with.ts'
 import { HOUSE, newPerson, type Person } from './support/person.ts'
 import { tempFolder } from './support/temp-folder.ts'
 
@@ -16,8 +18,8 @@ const AS_PEOPLE_SEE_IT = {
   VELLORAN_STARTER: `${process.pid}`,
 }
 
-/** The application as an installer would lay it out; answers its program. */
-function installed(): string {
+/** The application as an installer would lay it out; answers its program. `velloran` are files beside the application. */
+function installed(velloran: Record<string, string> = {}): string {
   const folder = tempFolder('installed')
   const resources = join(folder, 'resources')
   const app = join(resources, 'app')
@@ -26,6 +28,7 @@ function installed(): string {
   writeFileSync(join(app, 'package.json'), JSON.stringify({ type: 'module', main: 'bin/velloran.cjs' }))
   cpSync(join(HOUSE, 'resources'), resources, { recursive: true })
   cpSync(join(HOUSE, 'dist/stand-ins/page'), join(resources, 'ui'), { recursive: true })
+  for (const [name, text] of Object.entries(velloran)) writeAt(join(resources, 'velloran', name), text)
   return electronIn(folder, 'velloran')
 }
 
@@ -111,6 +114,32 @@ onLinux('installed, its page goes nowhere else, no other one is let in, and an u
   expect(readFileSync(join(cleo.userData, 'settings.json'), 'utf8')).toMatch(/^v10/)
   await inElectron(cleo, 'tray.menu[2].click()')
   expect((await started.ended).status).toBe(0)
+})
+
+onLinux('a second install beside the ordinary one has an engine, data and a service of its own', async () => {
+  const engine = `#!/usr/bin/env node\nrequire('${HOUSE}/bin/kelm')\n`
+  const program = installed({ 'identity.json': '{"identity":"vesk"}', 'kelm/kelm': engine })
+  const resources = join(dirname(program), 'resources')
+  chmodSync(join(resources, 'velloran/kelm/kelm'), 0o755)
+  const dora = newPerson('Dora')
+  const env = { ...AS_PEOPLE_SEE_IT, VELLORAN_USER_DATA: '', VELLORAN_KELM_DIR: '', VELLORAN_SERVICE_AUTOSTART: '1' }
+  const userData = join(dora.home, '.local/share/velloran-vesk')
+  const quarn = (...words: string[]) =>
+    execFileSync(process.execPath, [join(resources, 'app/bin/quarn'), ...words], {
+      env: { ...process.env, ...dora.env, ...env },
+      encoding: 'utf8',
+    })
+  mkdirSync(join(dora.home, 'plans'))
+  expect(quarn('init', join(dora.home, 'plans'))).toContain('plans is a project now')
+
+  const atWindow = { ...dora, userData }
+  const started = startApplication(atWindow, [], env, program)
+  await pageAnswers(atWindow, 'velloranAPI.vaultProjectsState().then(({ projects }) => projects.length)', 1)
+  await expect.poll(() => quarn('service', 'status'), { timeout: 30_000 }).toContain('the service runs')
+  await inElectron(atWindow, 'tray.menu[2].click()')
+  await started.ended
+  quarn('service', 'stop')
+  expect(readdirSync(dora.userData)).toEqual([])
 })
 
 onLinux('from a checkout, a signal ends it, and a graphics card that fails has it started again', async () => {

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { windowsFolder } from '../base/run-program.ts'
-import { desktopPlatform } from './desktop-platform.ts'
+import { resourcesFolder } from './resources-folder.ts'
 
 /** The names under which one install lives, so that two can stand side by side on one machine. */
 type Identity = {
@@ -80,10 +80,9 @@ export function identity(): Identity {
   return chosen
 }
 
-/** Where the packaged application says which install it is; the ordinary install has no such file. */
+/** Where an install says which one it is; the ordinary one has no such file. */
 function identityCandidates(): string[] {
-  const resources = desktopPlatform()?.resourcesPath
-  return resources ? [join(resources, 'velloran', IDENTITY_FILE)] : []
+  return [join(resourcesFolder(), 'velloran', IDENTITY_FILE)]
 }
 
 /** The identity that the first existing candidate names; the ordinary one when none exists. */

@@ -1,7 +1,7 @@
 import { accessSync, chmodSync, constants, existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { isOnlyOurs } from '../../base/files-and-folders.ts'
-import { desktopPlatform } from '../../install/desktop-platform.ts'
+import { resourcesFolder } from '../../install/resources-folder.ts'
 import { isDevelopmentBuild } from '../cloud/origins.ts'
 
 const HERE = import.meta.dirname
@@ -25,9 +25,8 @@ function findBin(name: string): string | null {
     kelmDirWarned = true
     console.warn('velloran: ignoring VELLORAN_KELM_DIR: a released build runs the kelm it ships with')
   }
-  const resources = desktopPlatform()?.resourcesPath
   return (
-    (resources && existing(join(resources, 'velloran', name, file))) ||
+    existing(join(resourcesFolder(), 'velloran', name, file)) ||
     existing(join(HERE, '..', name, file)) ||
     packaged(name, file) ||
     // Sources and built programs alike lie three folders deep in a checkout.
