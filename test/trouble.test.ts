@@ -80,6 +80,15 @@ test('whoever changed a file on two computers is told how to choose one of the v
   await desk.quarn('push notes')
   await train.quarn('pull notes')
   expect(await train.quarn('swap notes')).toContain('`quarn resolve notes kept|other|both <path>` settles it')
+  // Before the clash nobody has settled it.
+  for (const [words, told] of [
+    ['pull notes 1', ''],
+    ['pull notes', '1 file in two versions now'],
+  ] as const) {
+    const { err } = await ended(train.begin(words))
+    expect(err).not.toContain('settled')
+    expect(err).toContain(told)
+  }
   await train.quarn('resolve notes other a.txt')
   expect(read(train, 'notes/a.txt')).toBe('on the train\n')
 

@@ -56,13 +56,21 @@ export function onlyProject(words: string[], here = process.cwd()): Asked | stri
   return `${unknownWords(found.rest[0]!)}: \`quarn list\` shows them`
 }
 
+type AroundWork = (asked: Asked, work: () => Promise<void>) => Promise<void>
+let aroundWork: AroundWork = (_, work) => work()
+
+/** What programs that change projects do around each command's work on one. */
+export function setAroundWork(around: AroundWork): void {
+  aroundWork = around
+}
+
 async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
   if (typeof found !== 'string') adviseAbout(found.project, found.named)
   const missing = typeof found === 'string' ? found : missingWords(found.project)
   if (missing !== undefined || typeof found === 'string') return onlyWhenFound(missing ?? found, work)
   await takeUpLeft(found.root)
   advise(takeToldNext(found.root))
-  await work(found)
+  await aroundWork(found, () => work(found))
 }
 
 /** Why nothing can be done in a project whose folder, or the history in it, is gone; with the way on. */

@@ -7,7 +7,6 @@ import { savesApart } from '../../src/vault/history/saves-apart.ts'
 import { branchesOf, createBranch, deleteBranch, mergeBranch, switchBranch } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { type Answer, advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { tellingOfRules } from '../left-out-words.ts'
 import { type Asked, cutAtVerb, inProject, onlyProject } from '../project-named.ts'
 
 type Options = { message?: string; yes?: true }
@@ -21,8 +20,7 @@ const ACTIONS: Record<string, Work> = {
     )
   },
   async switch(asked, name, { yes }) {
-    const go = () => switchBranch(asked.root, name, undefined, yes ? { yes } : {})
-    const moved = asBranch(await tellingOfRules(asked.root, go), name)
+    const moved = asBranch(await switchBranch(asked.root, name, undefined, yes ? { yes } : {}), name)
     answer(moved, ({ branch }) => `on ${shown(branch)} now`)
     if (moved.ok) advise(moved.aside)
     if (moved.keptNeverShare) advise(`still never shared: ${moved.keptNeverShare.join(', ')}`)
@@ -36,14 +34,12 @@ const ACTIONS: Record<string, Work> = {
     adviseOn(deleted, asked)
   },
   async merge(asked, name, { message }) {
-    const merged = asBranch(await tellingOfRules(asked.root, () => mergeBranch(asked.root, name, message)), name)
-    answer(merged, ({ target, superposed = [], upToDate }) => {
-      if (upToDate) return `nothing to merge: ${shown(target)} holds all of ${shown(name)}`
-      return [
-        `${shown(name)} is merged into ${shown(target)}`,
-        superposed.length > 0 ? `kept in two versions: ${superposed.map(shown).join(', ')}` : undefined,
-      ]
-    })
+    const merged = asBranch(await mergeBranch(asked.root, name, message), name)
+    answer(merged, ({ target, upToDate }) =>
+      upToDate
+        ? `nothing to merge: ${shown(target)} holds all of ${shown(name)}`
+        : `${shown(name)} is merged into ${shown(target)}`,
+    )
     advise(merged.aside)
     adviseOn(merged, asked)
   },

@@ -8,6 +8,7 @@ import { addFromLink, installFromVault, takeDownload } from '../../src/vault/ind
 import { managedRoot } from '../../src/vault/projects/new-project-folder.ts'
 import { advise, answer, refuseCall, shown } from '../answer.ts'
 import { someOption } from '../option-values.ts'
+import { clashesOpenWords } from '../telling-of-clashes.ts'
 
 type Options = {
   into?: string
@@ -64,7 +65,7 @@ export function clone(command: Command): void {
           note,
           accessOnly && `\`quarn show ${shellWord(path)}\` lists them`,
         ])
-        advise(cloned.ok ? await notOnThisDisk(cloned.path) : wayOn(cloned.error))
+        advise(cloned.ok ? await copyWords(cloned.path) : wayOn(cloned.error))
         return
       }
       for (const [kind, paths] of [
@@ -81,8 +82,12 @@ export function clone(command: Command): void {
         advise(taken.note)
       }
       answer(cloned, ({ path }) => `copied to ${shown(path)}`)
-      advise(await notOnThisDisk(cloned.path))
+      advise(await copyWords(cloned.path))
     })
+}
+
+async function copyWords(path: string): Promise<(string | undefined)[]> {
+  return [await notOnThisDisk(path), clashesOpenWords(path, path)]
 }
 
 /** What somebody may not expect who knows other tools of this kind. */

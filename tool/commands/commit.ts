@@ -12,7 +12,6 @@ import { outsideWords, unsavableWords } from '../left-out-words.ts'
 import { drawProgress } from '../progress.ts'
 import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 import { BROKEN_OFF } from '../run-in-service.ts'
-import { tellingOfClashes } from '../telling-of-clashes.ts'
 import { whyUnchanged } from './add.ts'
 
 type Options = { message?: string; all?: true; yes?: true }
@@ -31,9 +30,7 @@ export function commit(command: Command): void {
         const back = paths ? null : await undoneBySave(asked.root)
         if (back) advise(goneBackWords(asked.project.name, back))
         drawProgress('saving')
-        const result = await tellingOfClashes(asked, () =>
-          commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true }),
-        )
+        const result = await commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true })
         const saved = await withItsNumber(asked, await savedByService(asked.root, result))
         answer(saved, ({ saved: made, number, signature = '', parts, staged }) => {
           if (!made) return nothingSavedWords(asked, saved)

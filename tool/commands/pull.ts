@@ -14,7 +14,6 @@ import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../a
 import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProjectWith } from '../project-named.ts'
-import { tellingOfClashes } from '../telling-of-clashes.ts'
 import { tellOfFilled } from './subprojects.ts'
 
 type Options = {
@@ -47,7 +46,7 @@ export function pull(command: Command): void {
         if (more.length > 0) return refuseCall(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
         if (options.extract) return extract(asked, save, options)
         const take = takeAsked(save, options)
-        await tellingOfClashes(asked, () => (take ? takeDown(asked, take, options.yes) : sync(asked, save, options)))
+        await (take ? takeDown(asked, take, options.yes) : sync(asked, save, options))
       }),
     )
 }

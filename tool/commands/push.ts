@@ -27,7 +27,6 @@ import { advise, adviseOn, answer, count, type Lines, refuse, refuseCall, shown 
 import { signInIdentity } from '../logins.ts'
 import { someOption } from '../option-values.ts'
 import { type Asked, inProject } from '../project-named.ts'
-import { tellingOfClashes } from '../telling-of-clashes.ts'
 import { unsentWords } from '../unsent-words.ts'
 import { tellOfFilled } from './subprojects.ts'
 
@@ -68,7 +67,7 @@ export function push(command: Command): void {
         else if (options.to !== undefined) await sendTo(asked, options.to, options)
         else if (!isPublished(asked.root)) await publish(asked, options)
         else if (options.settleFirst) await settleFirst(asked)
-        else await tellingOfClashes(asked, () => send(asked, options))
+        else await send(asked, options)
       }),
     )
 }

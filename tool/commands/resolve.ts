@@ -12,6 +12,7 @@ import {
 } from '../../src/vault/index.ts'
 import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { type Asked, cutAtVerb, inProject, onlyProject, projectFor, projectPaths } from '../project-named.ts'
+import { noteSettledHere } from '../telling-of-clashes.ts'
 
 const CHOICES = ['mine', 'theirs', 'both', 'file', 'kept', 'other', 'abort', 'three']
 
@@ -86,6 +87,7 @@ async function end(
     onto,
     ...(yes && { confirm: true }),
   })
+  if (settled.ok) noteSettledHere(settled.settled)
   answer(settled, ({ settled: done, open, pushed }) => [
     `settled ${done.map(shown).join(', ')}${pushed ? ', and sent' : ''}`,
     open > 0 ? `${count(open, 'file')} still in two versions` : undefined,

@@ -25,7 +25,7 @@ import {
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
-import { keptWords, notTakenWords, tellingOfRules } from '../left-out-words.ts'
+import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths } from '../project-named.ts'
 
@@ -61,7 +61,7 @@ Examples:
         if (!signature) return refuse(noSaveWords(asked, 'restore', named))
         if (path !== undefined) {
           const spelled = await spelledAsSaved(asked.root, path, signature)
-          await tellingOfRules(asked.root, () => restorePath(asked, spelled, signature))
+          await restorePath(asked, spelled, signature)
         } else if (reset) await moveTo(asked, signature)
         else await restoreAll(asked, signature)
       }),

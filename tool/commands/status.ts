@@ -25,6 +25,7 @@ import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
+import { clashesOpenWords } from '../telling-of-clashes.ts'
 import { unsentWords } from '../unsent-words.ts'
 
 export function status(command: Command): void {
@@ -79,9 +80,7 @@ export function status(command: Command): void {
           older ? goneBackWords(name, older) : undefined,
           merging ? waitingMergeWords(name) : undefined,
           takeObeyedWords(root),
-          open.length > 0
-            ? `${count(open.length, 'file')} in two versions: \`quarn swap ${shellWord(name)}\` lists them`
-            : undefined,
+          clashesOpenWords(root, name),
         ])
       }),
     )

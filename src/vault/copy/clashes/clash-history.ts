@@ -1,5 +1,6 @@
 import { statSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { nameOfAuthor } from '../../../base/author-line.ts'
 import { fewAtATime } from '../../../base/pause.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { readPosition } from '../../history/position.ts'
@@ -105,7 +106,7 @@ async function pastRows(
     textAtRevision(root, SUPERPOSED_FILE, entry.signature),
   )
   for (const [at, entry] of entries.entries()) {
-    const mark = { save: entry.signature, number: entry.version, by: '', date: entry.date }
+    const mark = { save: entry.signature, number: entry.version, by: nameOfAuthor(entry.author), date: entry.date }
     const text = texts[at] ?? null
     // A record that can't be read just now must not look as if everything had been settled.
     const record = text === null && !entry.change.startsWith('D') ? before : parseRecord(text)
