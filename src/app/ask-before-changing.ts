@@ -17,6 +17,7 @@ import {
 import { getBaseDataDir } from '../install/base-data-folder.ts'
 import { desktopPlatform } from '../install/desktop-platform.ts'
 import { pathKey } from '../install/path-key.ts'
+import { notePageWrote } from '../vault/actions/files-of-page.ts'
 import { projectsNow } from '../vault/projects/projects-file.ts'
 
 /** What stands in the question, and on the button that says yes. */
@@ -50,7 +51,11 @@ export function guardedDeed<Done>(steps: GuardStep[], act: () => Done, more: Que
   if (!judged.ok) return { question: [], act: async () => judged, no }
   return {
     question: [...judged.asked.map(toChange), ...more],
-    act: () => whenAgreed(steps, judged.asked, guardDeps(), act),
+    act: () =>
+      whenAgreed(steps, judged.asked, guardDeps(), () => {
+        for (const { op, path } of steps) if (op === 'write' || op === 'move-to') notePageWrote(path)
+        return act()
+      }),
     no,
   }
 }

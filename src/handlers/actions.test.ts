@@ -12,7 +12,9 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import { eventList } from '../base/event-list.ts'
 import type { Question } from '../base/question.ts'
 import { actionsChannels } from '../channels/actions.ts'
-import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
+import { filesChannels } from '../channels/files.ts'
+import { savingChannels } from '../channels/saving.ts'
+import { setActionsConsent } from '../vault/actions/ask-before-push.ts'
 import { runProjectOf } from '../vault/actions/runner-place.ts'
 import { forgetHistory } from '../vault/engine/copy-memos.ts'
 import { createBranch, lastPushOf, pushNow, saveNow, startVault, switchBranch } from '../vault/index.ts'
@@ -22,6 +24,8 @@ import { serviceRun } from '../vault/service/run-service.ts'
 import { servicePush } from '../vault/service/service-push.ts'
 import { followTick } from '../vault/watching/retry-pushes.ts'
 import { actionsHandlers } from './actions.ts'
+import { filesHandlers } from './files.ts'
+import { savingHandlers } from './saving.ts'
 
 const cloud = await startCloud()
 const ann = member(cloud, 'Ann')
@@ -30,6 +34,8 @@ startVault()
 
 const page = askingPage()
 page.has(actionsChannels, actionsHandlers(eventList<[never]>().on))
+page.has(savingChannels, savingHandlers({ shell: {} } as never))
+page.has(filesChannels, filesHandlers({ shell: {} } as never))
 const agree = (yes: boolean | (() => Promise<boolean>)) => {
   page.says.yes = () => (typeof yes === 'boolean' ? yes : yes())
 }
@@ -118,6 +124,15 @@ test('a yes to running what a place asks for is this account’s: another one’
   expect(await page.ask('vault:team-runner-switch', team, false, {})).toMatchObject({ here: false })
 })
 
+/** Sends what is saved, as the person does by hand. */
+const sendNow = async (folder: string) => (await page.ask('vault:push-now', folder, {})).pushed
+const NOT_ALLOWED = {
+  ok: false,
+  outcome: 'refused',
+  code: 'not_confirmed',
+  error: 'not sent: you did not allow the actions that come with it',
+}
+
 test.each([
   ['for the project', false],
   ['for its team', true],
@@ -128,13 +143,16 @@ test.each([
     const seen: string[] = []
     let yes: boolean | undefined = false
     setActionsConsent(async ({ detail }) => {
-      seen.push(detail.split('\n')[0]!)
+      seen.push(detail.split('\n\n')[0]!)
       return yes ?? new Promise(() => {})
     })
-    const send = async (text: string, file = 'build.yml') => {
-      writeAt(join(folder, '.velloran/actions', file), `on: push\nsteps:\n  - run: ${text}\n`)
+    const save = async (text: string, file = 'build.yml') => {
+      writeAt(join(folder, '.velloran/actions', file), `on: push\nsteps:\n  - run: ${text}\n  - run: ls\n`)
       await saveNow(folder, text)
-      return pushNow(folder)
+    }
+    const send = async (text: string, file?: string) => {
+      await save(text, file)
+      return sendNow(folder)
     }
     expect(await send('make one')).toMatchObject({ ok: true })
     agree(true)
@@ -149,24 +167,24 @@ test.each([
     await switchBranch(folder, 'apart')
     writeAt(join(folder, 'a.txt'), 'apart')
     await saveNow(folder, 'the action that is there already')
-    expect(await pushNow(folder)).toMatchObject({ ok: true })
-    const error = 'not sent: you did not allow the actions that this computer would run'
-    const refused = { ok: false, outcome: 'refused', code: 'not_confirmed', error }
-    expect(await send('make two')).toMatchObject(refused)
+    expect(await sendNow(folder)).toMatchObject({ ok: true })
+    expect(await send('make two')).toMatchObject(NOT_ALLOWED)
+    // What goes by itself does not ask again; the person, who sends it once more, is asked.
+    expect(await pushNow(folder)).toMatchObject(NOT_ALLOWED)
     yes = true
-    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    expect(await sendNow(folder)).toMatchObject({ ok: true })
     writeAt(join(folder, 'a.txt'), 'b')
     await saveNow(folder, 'no action')
-    expect(await pushNow(folder)).toMatchObject({ ok: true })
-    expect(seen).toEqual(['build.yml: make two', 'build.yml: make two'])
+    expect(await sendNow(folder)).toMatchObject({ ok: true })
+    expect(seen).toEqual(['build.yml: make two\nls', 'build.yml: make two\nls'])
     yes = false
-    expect(await send('its script', 'build.mjs')).toMatchObject(refused)
+    expect(await send('its script', 'build.mjs')).toMatchObject(NOT_ALLOWED)
     yes = true
-    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    expect(await sendNow(folder)).toMatchObject({ ok: true })
     // Nobody is there.
     yes = undefined
     vi.stubEnv('VELLORAN_PACE', '0.01')
-    expect(await send('make three')).toMatchObject(refused)
+    expect(await send('make three')).toMatchObject(NOT_ALLOWED)
     vi.unstubAllEnvs()
     // A branch that goes first has an action that the one above it has no more.
     yes = false
@@ -174,7 +192,7 @@ test.each([
     await switchBranch(folder, 'above')
     rmSync(join(folder, '.velloran/actions'), { recursive: true })
     await saveNow(folder, 'no actions')
-    expect(await pushNow(folder)).toMatchObject(refused)
+    expect(await sendNow(folder)).toMatchObject(NOT_ALLOWED)
     // Somebody gave the person a history that takes these actions for sent ones.
     await switchBranch(folder, 'main')
     writeAt(join(folder, '.velloran/actions/late.yml'), 'on: push\nsteps:\n  - run: make late\n')
@@ -183,10 +201,49 @@ test.each([
     store.exec('update branch set remote = latest')
     store.close()
     forgetHistory(folder)
-    expect(await pushNow(folder)).toMatchObject(refused)
+    expect(await sendNow(folder)).toMatchObject(NOT_ALLOWED)
     await turn(false)
   },
 )
+
+test('what other people’s computers would run is shown, too, and a script that the page wrote for it', async () => {
+  const ben = cloud.account('Ben')
+  const team = cloud.team('Printers', 'ann@example.com:owner', `${ben.email}:editor`)
+  const build = 'on: push\nruns-on: team\nsteps: [{ run: sh build.sh }]\n'
+  const { folder } = await hostedProject(cloud, ann, 'prints', { 'a.txt': 'a', 'build.sh': 'ls' }, { team })
+  const seen: string[] = []
+  let yes = false
+  setActionsConsent(async ({ detail }) => {
+    seen.push(detail)
+    return yes
+  })
+  const { ask } = cloudClient(cloud)
+  const runner = { team, machine: 'm-of-ben-1', name: 'bens-box' }
+  expect(await ask(ben.credential, 'POST', '/api/runners/register', runner)).toMatchObject({ status: 200 })
+  writeAt(join(folder, '.velloran/actions/build.yml'), build)
+  await saveNow(folder, 'an action')
+  expect(await sendNow(folder)).toMatchObject(NOT_ALLOWED)
+  expect(seen).toEqual([
+    expect.stringMatching(/^build\.yml: sh build\.sh\n\nOnce they are sent, bens-box can run them/),
+  ])
+  yes = true
+  expect(await sendNow(folder)).toMatchObject({ ok: true })
+
+  // In their own editor people know what they write.
+  writeAt(join(folder, 'build.sh'), 'ls -l')
+  await saveNow(folder, 'by hand')
+  expect(await sendNow(folder)).toMatchObject({ ok: true })
+  expect(seen).toHaveLength(2)
+  yes = false
+  const write = async (file: string) => {
+    await page.ask('velloran:write-file', join(folder, file), 'wipe')
+    await saveNow(folder, `by the page: ${file}`)
+    return sendNow(folder)
+  }
+  expect(await write('notes.txt')).toMatchObject({ ok: true })
+  expect(await write('build.sh')).toMatchObject(NOT_ALLOWED)
+  expect(seen.at(-1)).toMatch(/^build\.sh\n/)
+})
 
 test('a secret goes to the place that the page names', async () => {
   const team = cloud.team('Keepers', 'ann@example.com:admin')

@@ -1,9 +1,10 @@
 import { homedir } from 'node:os'
+import { basename, join } from 'node:path'
 import { grantFolder, guardedDeed } from '../app/ask-before-changing.ts'
 import { ownFolders, withOwnFolders } from '../app/first-start-folders.ts'
 import { showInFileManager } from '../app/open-file.ts'
 import { LONGEST_PATH } from '../base/file-names.ts'
-import { isFolder } from '../base/files-and-folders.ts'
+import { freeName, isFolder } from '../base/files-and-folders.ts'
 import type { Question } from '../base/question.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -84,7 +85,7 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultAddToProject: whereAllowed(
       (project, path) => [
         { op: 'move-from', path },
-        { op: 'move-to', path: project },
+        { op: 'move-to', path: join(project, freeName(project, basename(path))) },
       ],
       addToProject,
     ),

@@ -3,6 +3,7 @@ import { showInFileManager } from '../app/open-file.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
+import { askAnew } from '../vault/actions/ask-before-push.ts'
 import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
 import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
 import {
@@ -64,9 +65,10 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
       }
     }),
     vaultTakeSave: withState('pulled', (project, revision) => syncNow(project, { revision, changed: true })),
-    vaultPushNow: withState('pushed', (project, { bringBack }) =>
-      bringBack.length > 0 ? bringBackNow(project, bringBack) : pushNow(project),
-    ),
+    vaultPushNow: withState('pushed', (project, { bringBack }) => {
+      askAnew(project)
+      return bringBack.length > 0 ? bringBackNow(project, bringBack) : pushNow(project)
+    }),
     vaultSetAutoPush: withState('set', setAutoPush),
     vaultSetAutoVersion: withState('set', setAutoVersion),
     vaultGetFiles: (project, { open, ...options }) => {

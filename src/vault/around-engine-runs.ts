@@ -1,4 +1,4 @@
-import { needActionsAllowed } from './actions/ask-before-action.ts'
+import { needActionsAllowed } from './actions/ask-before-push.ts'
 import { liftSwaps } from './copy/clashes/beside/lift-swaps.ts'
 import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swap.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'

@@ -1,7 +1,7 @@
 import { eventList } from '../base/event-list.ts'
 import type { Question } from '../base/question.ts'
 import type { Desktop } from '../desktop/desktop.ts'
-import { setActionsConsent } from '../vault/actions/ask-before-action.ts'
+import { setActionsConsent } from '../vault/actions/ask-before-push.ts'
 import { runnerQuestion } from '../vault/actions/runner.ts'
 import { onUiAsk, type UiAnswer, type UiAsk, uiAnswer } from '../vault/service-calls/show-in-app.ts'
 import { agrees } from './agrees.ts'

@@ -106,7 +106,7 @@ async function questionOf(
 }
 
 /** Every command of a definition, as a shell will read it; of a broken one, which may be read another way elsewhere, all. */
-function commandsIn(definition: string): string {
+export function commandsIn(definition: string): string {
   const parsed = parseAction(definition, 'action.yml')
   return visibleText(parsed.ok ? parsed.def.steps.map(({ run }) => run.trim()).join('\n') : definition.trim())
 }

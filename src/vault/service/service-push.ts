@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import { asFields } from '../../base/json-of.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { vaultHost } from '../../install/vault-host.ts'
+import { askAnew } from '../actions/ask-before-push.ts'
 import type { PushOutcome } from '../copy/transfer/push-failure.ts'
 import { pushNow } from '../copy/transfer/push-now.ts'
 import { readSaves } from '../history/read-saves.ts'
@@ -143,6 +144,7 @@ export async function servicePush(root: string, askedAs?: string): Promise<Servi
     owePush(root)
     return { ok: false, outcome: 'waiting', error: ASKED_SIGNIN_ENDED }
   }
+  askAnew(root)
   const push = await pushHere(root)
   const { outcome, pushed, error } = push
   if (push.ok) {
