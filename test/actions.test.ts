@@ -1,5 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -28,6 +28,7 @@ steps:
   - run: |
       mkdir -p out
       cat src/*.txt > out/all.txt
+      echo "-----BEGIN PRIVATE KEY-----" > out/site-key
       echo "version=7" >> "$QUARN_OUTPUT"
       echo "the key is $API_TOKEN"
       printf '%s' "$API_TOKEN" | base64
@@ -75,6 +76,10 @@ test("a push has a colleague's machine build, and the result comes back", async 
   const log = await ann.quarn('runs pump log 1')
   expect(log).toContain('the key is ***\n***')
   expect(log).not.toContain('tops3cret')
+  expect([log.includes('a private key: out/site-key'), readdirSync(join(ann.home, 'pump/out'))]).toEqual([
+    true,
+    ['all.txt'],
+  ])
   expect(existsSync(join(bob.userData, 'runner/work', id, 'build/notes.txt'))).toBe(false)
 
   // What the project ignores comes back in no save, and the run tells why.

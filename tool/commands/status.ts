@@ -20,7 +20,8 @@ import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
-import { ignoredIn, neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
+import { ignoredIn, neverSharedNorKey } from '../../src/vault/never-share/is-never-shared.ts'
+import { secretWords } from '../../src/vault/never-share/private-keys.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
@@ -94,11 +95,11 @@ async function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open
   const changed = [...staged, ...unstaged]
   const paths = changed.map(({ rel }) => rel).filter(path => held.has(path))
   // The engine lists a new one until the first save that finds it.
-  const isNeverShared = neverSharedTest(root)
+  const isNeverShared = neverSharedNorKey(root)
   const keys = changed.filter(({ rel, change }) => change === 'A' && isNeverShared(rel, false))
   return [
     ...(await heldOutWhy(root, paths)),
-    ...keys.map(({ rel }) => ({ path: rel, why: 'a private key', how: 'it is never shared' })),
+    ...keys.map(({ rel }) => ({ path: rel, why: secretWords(rel), how: 'it is never shared' })),
   ]
 }
 

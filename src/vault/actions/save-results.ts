@@ -3,8 +3,10 @@ import { closeSync, existsSync, readSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openToRead } from '../../base/files-and-folders.ts'
+import { noteId } from '../../base/process-notes.ts'
 import { firstFew } from '../../base/texts.ts'
 import { AI_KEYS } from '../../install/detected-agent.ts'
+import { forgetHeldBack, heldBackOf, heldBackWords, holdPrivateKeys } from '../copy/saves/commit/hold-private-keys.ts'
 import type { KelmResult } from '../engine/kelm-result.ts'
 import { type CommitRun, commitRun } from '../engine/output/commit-output.ts'
 import { lastOutputLine, outputLines } from '../engine/output/output-lines.ts'
@@ -35,7 +37,7 @@ type RunPlace = {
 /** Makes one save of what a run's steps changed under the paths it may write, and pushes it to the run's branch. */
 export async function saveResults(place: RunPlace, message: string, writable: readonly string[]): Promise<RunEnd> {
   const { host, folder, claim } = place
-  const failed = (await stageResults(place, writable)) ?? (await markSave(place))
+  const failed = (await stageResults(place, writable)) ?? (await leaveKeysOut(place)) ?? (await markSave(place))
   if (failed) return failed
   const args = ['--identity', host.commitIdentity(), 'commit', message, '--non-interactive']
   const committed = commitRun(await offlineFirst(place, args, HOUR_MS))
@@ -63,6 +65,16 @@ async function stageResults(place: RunPlace, writable: readonly string[]): Promi
     const said = lines.find(line => line.startsWith('[Error]')) ?? lines.at(-1) ?? ''
     return { outcome: 'failed', why: `what the run wrote could not be staged: ${said}`.slice(0, 400) }
   }
+  return undefined
+}
+
+/** A step may have made a private key, as for a certificate. */
+async function leaveKeysOut({ folder, note }: RunPlace): Promise<RunEnd | undefined> {
+  const held = await holdPrivateKeys(folder, noteId())
+  if (!held.ok) return { outcome: 'failed', why: held.out.slice(0, 400) }
+  const words = heldBackWords(heldBackOf(folder))
+  if (words) note(`\n${words}`)
+  forgetHeldBack(folder)
   return undefined
 }
 

@@ -101,6 +101,11 @@ export function addedInStatus(line: string): { path: string; folder: boolean } |
   return { path: added.replace(SLASHES_AT_END, ''), folder: added.endsWith('/') }
 }
 
+/** The changed file that a line of the staged section names. */
+export function changedInStatus(line: string): string | undefined {
+  return /^M (.+)$/.exec(line.replace(COLOUR, ''))?.[1]?.replaceAll(sep, '/')
+}
+
 /** A file's name as the engine's status prints it. */
 export function asPrinted(path: string): string {
   return path.replace(/[\r\n]+/g, ' ').replace(COLOUR, '')

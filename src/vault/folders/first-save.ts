@@ -7,6 +7,7 @@ import { keptOrigins } from '../cloud/origins.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { holdSwapped } from '../copy/clashes/beside/held-out-of-saves.ts'
 import { commitFailDetail } from '../copy/saves/commit/commit.ts'
+import { lookingForKeys } from '../copy/saves/commit/hold-private-keys.ts'
 import { commitMaybeInParts } from '../copy/saves/commit/save-parts.ts'
 import { massDelete } from '../copy/saves/mass-delete.ts'
 import { createRepository } from '../engine/create-repository.ts'
@@ -150,7 +151,7 @@ async function makeCopy(root: string): Promise<string | undefined> {
 }
 
 async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {
-  const staged = await stageAll(root)
+  const staged = await lookingForKeys(root, () => stageAll(root))
   entry.unsavable = staged.unsavable
   // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
   if (massDelete(root, staged.deleted, staged.added)) {

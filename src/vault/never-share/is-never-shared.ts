@@ -9,7 +9,7 @@ import { ignoreTest, locksFor, type PathTest, projectPath } from '../rules/never
 import { KELM_OWN, QUARN_DIR } from '../rules/own-folders.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { holdsSecretsAt } from './nothing-preset.ts'
-import { CONTENT_KEY_NAME, exactLine, keyHeadAt } from './private-keys.ts'
+import { beginsAsKeyAt, CONTENT_KEY_NAME, exactLine, heldKeysOf, keyHeadAt } from './private-keys.ts'
 import { rulesToComeBack } from './rules-to-come-back.ts'
 import { unsharedLocks } from './still-unshared.ts'
 
@@ -20,8 +20,16 @@ import { unsharedLocks } from './still-unshared.ts'
 export function neverSharedTest(root: string): PathTest {
   const byName = neverSharedByName(root)
   if (holdsSecretsAt(root)) return byName
-  return (path, isFolder) =>
-    byName(path, isFolder) || (!isFolder && CONTENT_KEY_NAME.test(path) && keyHeadAt(root, path) !== 'not')
+  const held = new Set(heldKeysOf(root))
+  const mayBeKey = (path: string) => CONTENT_KEY_NAME.test(path) || held.has(path)
+  return (path, isFolder) => byName(path, isFolder) || (!isFolder && mayBeKey(path) && keyHeadAt(root, path) !== 'not')
+}
+
+/** The same also of private keys of any name that no save has come upon yet: each file asked about is opened. */
+export function neverSharedNorKey(root: string): PathTest {
+  const isNeverShared = neverSharedTest(root)
+  if (holdsSecretsAt(root)) return isNeverShared
+  return (path, isFolder) => isNeverShared(path, isFolder) || (!isFolder && beginsAsKeyAt(root, path) === 'key')
 }
 
 /** The same by name only; no file of the project is opened. */

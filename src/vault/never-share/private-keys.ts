@@ -10,12 +10,20 @@ import { QUARN_DIR } from '../rules/own-folders.ts'
 const PRIVATE_KEYS_FILE = 'private-keys'
 const UNREAD_HELD_DIR = `${QUARN_DIR}/unread-held`
 
-/** Names of files that may hold a private key; their first bytes tell. */
-export const CONTENT_KEY_NAME = /\.(key|pem)$/i
+/** Names of files that may hold a private key, or a password beside settings; their first bytes tell. */
+export const CONTENT_KEY_NAME = /\.(key|pem|npmrc)$/i
+const SETTINGS_NAME = /\.npmrc$/i
+/** What only names a variable of the environment is no password. */
+const PASSWORD = /^[^#;\n]*_(authToken|auth|password)\s*=\s*["']?[^\s"'$]/m
 const KEY_HEAD_BYTES = 4096
 
 /** Nothing is there that could hold a key. */
 const NO_FILE = new Set(['ENOENT', 'ENOTDIR', 'EISDIR'])
+
+/** What a file is that is held out for what stands in it. */
+export function secretWords(path: string): string {
+  return SETTINGS_NAME.test(path) ? 'with a password in it' : 'a private key'
+}
 
 /** How far a file is read that holds certificates: its key may stand behind all of them. */
 const PEM_MOST_BYTES = 1024 * 1024
@@ -27,7 +35,8 @@ export function keyHeadAt(root: string, path: string): 'key' | 'not' | 'unread' 
     file = openToRead(join(root, path))
     if (!fstatSync(file).isFile()) return 'not'
     const head = textFrom(file, KEY_HEAD_BYTES)
-    const isCutOff = head.length === KEY_HEAD_BYTES && head.includes('-----BEGIN')
+    if (SETTINGS_NAME.test(path) && PASSWORD.test(plainLetters(head))) return 'key'
+    const isCutOff = fstatSync(file).size > KEY_HEAD_BYTES && plainLetters(head).includes('-----BEGIN')
     return isPrivateKeyHead(isCutOff ? textFrom(file, PEM_MOST_BYTES) : head) ? 'key' : 'not'
   } catch (error) {
     return NO_FILE.has((error as NodeJS.ErrnoException).code ?? '') ? 'not' : 'unread'
@@ -45,9 +54,35 @@ function textFrom(file: number, most: number): string {
   return bytes.toString('latin1', 0, length)
 }
 
+const FIRST_LINE = Buffer.alloc(128)
+/** What may stand before it are the mark of an encoding, and empty lines. */
+const ARMOUR = /^[\xef\xbb\xbf\xff\xfe\s]*-----BEGIN [A-Z0-9 ]*PRIVATE KEY/
+const MAY_BEGIN = new Set(Buffer.from('-\xef\xff\xfe\r\n\t ', 'latin1'))
+
+/** Whether a file begins as a private key does, whatever its name. Asked of every file that is new: most are told by a letter. */
+export function beginsAsKeyAt(root: string, path: string): 'key' | 'not' | 'gone' {
+  let file: number | undefined
+  try {
+    file = openToRead(`${root}/${path}`)
+    const length = readSync(file, FIRST_LINE, 0, FIRST_LINE.length, 0)
+    if (length === 0 || !MAY_BEGIN.has(FIRST_LINE[0]!)) return 'not'
+    return ARMOUR.test(plainLetters(FIRST_LINE.toString('latin1', 0, length))) ? 'key' : 'not'
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code === 'ENOENT' ? 'gone' : 'not'
+  } finally {
+    if (file !== undefined) closeSync(file)
+  }
+}
+
 /** Every textual form of a private key says so in its opening line; a certificate doesn't. */
-function isPrivateKeyHead(head: string): boolean {
-  return head.includes('-----BEGIN') && head.includes('PRIVATE KEY')
+export function isPrivateKeyHead(head: string): boolean {
+  const text = plainLetters(head)
+  return text.includes('-----BEGIN') && text.includes('PRIVATE KEY')
+}
+
+/** PowerShell writes two bytes for each letter, of which one says nothing. */
+function plainLetters(text: string): string {
+  return text.replaceAll('\0', '')
 }
 
 /** The private keys that are held out of a project's saves. */

@@ -28,6 +28,9 @@ export const KEY_LOCKS: readonly string[] = [
   'id_ed25519',
 ]
 
+/** Where programs keep a person's passwords in clear. No preset names them: projects that share one go on doing so. */
+export const SIGN_IN_LOCKS: readonly string[] = ['.netrc', '.git-credentials', '.pgpass', '**/.aws/credentials']
+
 export const ANY_ENV = '.env*'
 
 export const SECRET_AND_VCS: readonly string[] = [

@@ -6,6 +6,7 @@ import {
   KEY_LOCKS,
   NOTHING_MARKER,
   SECRET_AND_VCS,
+  SIGN_IN_LOCKS,
   VCS_LOCKS,
 } from './never-share-presets.ts'
 
@@ -45,7 +46,7 @@ const LOCKABLE = new Set(IGNORE_ESSENTIALS.filter(rule => !rule.startsWith('!') 
 
 /** Every rule that is locked in a project with these lines. */
 export function locksFor(lines: readonly string[], nothingMarked = false): string[] {
-  const secrets = nothingMarked ? [] : [...KEY_LOCKS, ...ENV_LOCKS]
+  const secrets = nothingMarked ? [] : [...KEY_LOCKS, ...ENV_LOCKS, ...SIGN_IN_LOCKS]
   return distinct([...VCS_LOCKS, ...secrets, ...lockedRulesOf(lines)])
 }
 

@@ -40,6 +40,7 @@ import { viewRulesFor } from '../../rules/view-lines.ts'
 import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { commitVersion, stageTargets } from '../saves/commit/commit.ts'
+import { heldBackOf } from '../saves/commit/hold-private-keys.ts'
 import { namedChanges } from '../saves/commit/named-changes.ts'
 import { restoreFile } from './restore-file.ts'
 
@@ -193,6 +194,8 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
   const staged = await withPathList(job.files, list => stageTargets(clone, list))
   if (hasFailed(staged)) return refused(`the files could not be staged: ${said(staged)}`)
   const saved = await commitVersion(clone, job.message)
+  const secret = heldBackOf(clone)?.keys ?? []
+  if (secret.length > 0) return refusedSecrets(secret)
   if (saved.noSave === 'nothing new') {
     const error = `${job.branch} already holds those files as this copy has them: nothing to save`
     return { ok: false, code: 'nothing', error }
@@ -292,10 +295,7 @@ function plainName(root: string, given: string): string {
 async function withoutSecrets(root: string, files: string[]): Promise<FilesToPush> {
   const isNeverShared = neverSharedTest(root)
   const secret = files.filter(path => isNeverShared(path, false))
-  if (secret.length > 0) {
-    const error = `never shared, so nothing was sent: ${secret.join(', ')} (the never-share rules, or a private key)`
-    return { ok: false, code: 'never_shared', error }
-  }
+  if (secret.length > 0) return refusedSecrets(secret)
   const isHeld = new Set(await heldOutOfSaves(root))
   const [held] = await heldOutWhy(
     root,
@@ -303,6 +303,11 @@ async function withoutSecrets(root: string, files: string[]): Promise<FilesToPus
   )
   if (held) return { ok: false, error: `nothing was sent: ${held.path} is ${held.why}; ${held.how}` }
   return { ok: true, files }
+}
+
+function refusedSecrets(secret: string[]): Refused {
+  const error = `never shared, so nothing was sent: ${secret.join(', ')} (the never-share rules, or a private key)`
+  return { ok: false, code: 'never_shared', error }
 }
 
 /** Every changed file of the copy that a save would take. */

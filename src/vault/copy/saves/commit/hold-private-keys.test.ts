@@ -4,6 +4,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../../test/support/real-copy
 import { scriptedKelm } from '../../../../../test/support/scripted-kelm.ts'
 import { resetForTests as readSwitchesAgain } from '../../../engine/environment-switches.ts'
 import { keyHeadAt } from '../../../never-share/private-keys.ts'
+import { saveNow } from '../asked-saves.ts'
 import { commitVersion } from './commit.ts'
 import { heldBackOf, holdPrivateKeys } from './hold-private-keys.ts'
 
@@ -15,6 +16,8 @@ Object.assign(process.env, RESIDENT_ENGINE)
 
 const KEY = '-----BEGIN PRIVATE KEY-----\n'
 const CERTIFICATE = '-----BEGIN CERTIFICATE-----\n'
+/** Letters of one byte with the mark that stands before them, as a text for `write`. */
+const utf16 = (text: string) => `\ufeff${text.replace(/./gs, '$&\0')}`
 
 test('no key is saved that was staged before it went or changed', async () => {
   const copy = realCopy(ann, 'keys')
@@ -38,6 +41,35 @@ test.each([
   expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
   expect([copy.saved('a.md'), copy.saved('server.key'), copy.saved(path)]).toEqual(['a', 'settings', null])
   expect(heldBackOf(copy.root)).toEqual({ keys: [path], unread: [] })
+})
+
+test('no file is saved that begins as a private key, whatever its name, unless it is shared already', async () => {
+  const copy = realCopy(ann, 'any-name')
+  const first = { 'fixture.txt': KEY, 'notes.txt': 'notes', 'about.md': 'keys' }
+  copy.save('first', first)
+  const keys = { deploy_key: KEY, 'new/id_rsa_work': `\n${KEY}`, 'by-powershell.txt': utf16(KEY), 'notes.txt': KEY }
+  copy.write({ ...keys, 'fixture.txt': `${KEY}more`, 'about.md': `How one begins: ${KEY}` })
+  copy.kelm('stage', '.', '--scan')
+  expect(await commitVersion(copy.root, 'all of it', { offline: true })).toMatchObject({ ok: true })
+  expect(Object.keys(keys).map(copy.saved)).toEqual([null, null, null, 'notes'])
+  expect(['fixture.txt', 'about.md'].map(copy.saved)).toEqual([`${KEY}more`, `How one begins: ${KEY}`])
+  expect(heldBackOf(copy.root)?.keys.toSorted()).toEqual(Object.keys(keys).toSorted())
+})
+
+test('settings are saved without the passwords that programs keep', async () => {
+  const copy = realCopy(ann, 'sign-ins')
+  const files = {
+    '.npmrc': 'registry=https://npm.example\n//npm.example/:_authToken=abc\n',
+    'web/.npmrc': `//npm.example/:_authToken=\${NPM_TOKEN}\n`,
+    '.aws/credentials': 'aws_secret_access_key = abc',
+    'home/.git-credentials': 'https://ann:abc@git.example',
+  }
+  copy.write(files)
+  expect(await saveNow(copy.root)).toMatchObject({
+    saved: true,
+    heldBack: 'never shared, with a password in it: .npmrc',
+  })
+  expect(Object.keys(files).map(copy.saved)).toEqual([null, files['web/.npmrc'], null, null])
 })
 
 test('no save is made whose files cannot be read to keep keys out', async () => {

@@ -1,22 +1,28 @@
 import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
+import { pause } from '../../../../base/pause.ts'
 import { lastLine } from '../../../../base/texts.ts'
-import { addedInStatus, asPrinted, isStagedEntry, stagedSection } from '../../../engine/copy-status.ts'
+import { addedInStatus, asPrinted, changedInStatus, isStagedEntry, stagedSection } from '../../../engine/copy-status.ts'
 import { kelmStream } from '../../../engine/kelm.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
+import { readPosition } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
-import { walkFiles } from '../../../never-share/local-walk.ts'
+import { filesByFolder, walkFiles } from '../../../never-share/local-walk.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
 import {
+  beginsAsKeyAt,
   CONTENT_KEY_NAME,
   heldKeysOf,
+  isPrivateKeyHead,
   keyHeadAt,
+  secretWords,
   setUnreadHeld,
   writeHeldKeys,
 } from '../../../never-share/private-keys.ts'
 import { QUARN_DIR } from '../../../rules/own-folders.ts'
+import { textAtRevision } from '../../files/file-at.ts'
 
 const STATUS_MS = 1_800_000
 
@@ -40,17 +46,28 @@ export async function holdPrivateKeys(root: string, holdId: string): Promise<Key
   const keys = [...withHead('key'), ...candidates.further.filter(path => keyHeadAt(root, path) === 'key')]
   const unread = withHead('unread')
   const again = await lookedAtAgain(root, withHead('not'))
-  if (!again.ok || keys.length + unread.length === 0) return again
+  const changed = await becameKeys(root, candidates.changed)
+  if (!again.ok || keys.length + changed.length + unread.length === 0) return again
   try {
     await lockOut(root, holdId, keys, unread)
   } catch (error) {
     return notSaved(`a private key it would have taken could not be locked out (${(error as Error).message})`)
   }
-  const held = [...keys, ...unread]
+  addHeldBack(root, { keys: changed, unread: [] })
+  const held = [...keys, ...changed, ...unread]
   const run = await unstageByName(root, held)
   if (run.ok) return { ok: true }
   const why = lastLine(run.out, 200) || 'unstage failed'
   return notSaved(`a private key it would have taken (${held.join(', ')}) could not be unstaged (${why})`)
+}
+
+/** Files that are private keys now, and were none in the last save: what that holds is shared already. */
+async function becameKeys(root: string, paths: readonly string[]): Promise<string[]> {
+  const save = paths.length > 0 ? (await readPosition(root))?.revision : undefined
+  const became: string[] = []
+  for (const path of paths)
+    if (!save || !isPrivateKeyHead((await textAtRevision(root, path, save)) ?? '')) became.push(path)
+  return became
 }
 
 /** What was staged of these may have been a key that a program made for a moment: they are staged as they are now. */
@@ -78,31 +95,65 @@ async function lockOut(root: string, holdId: string, keys: string[], unread: str
  * The engine prints a name on one line and in plain letters, and another file may be called just that: the names
  * themselves come from the folder.
  */
-async function exactNames(root: string, { staged, folders }: KeyNames): Promise<string[] | undefined> {
+async function exactNames(root: string, { staged, odd, folders }: KeyNames): Promise<string[] | undefined> {
   const strangers = folders.filter(folder => !existsSync(join(root, folder)))
-  if (staged.length + strangers.length === 0) return []
-  const printed = new Set(staged)
+  if (staged.length + odd.length + strangers.length === 0) return []
+  const printed = new Set([...staged, ...odd])
   const unsaved = await unsavedHere(root)
   return unsaved?.flatMap(({ rel, change, from }) => {
     const name = asPrinted(rel)
     const isNew = change === 'A' || from !== undefined
     const isStaged = printed.has(name) || strangers.some(folder => name.startsWith(`${folder}/`))
-    return isNew && isStaged && CONTENT_KEY_NAME.test(name) ? [rel] : []
+    return isNew && isStaged && (CONTENT_KEY_NAME.test(name) || beginsAsKeyAt(root, rel) === 'key') ? [rel] : []
   })
 }
 
 type KeyNames = {
-  /** Staged for this save. */
+  /** Staged for this save, and named as a key or beginning as one. */
   staged: string[]
+  /** Changed files staged for it that begin as a private key. */
+  changed: string[]
+  /** Staged for it under a name that the folder hasn't. */
+  odd: string[]
   /** New folders staged for it. */
   folders: string[]
   /** Listed further down. A file's name may hold lines of its own, also one that seems to end the list of what is staged. */
   further: string[]
 }
 
-/** Every new file whose name is that of a key, also inside new folders. */
+/** Files that begin as no key, by project. */
+const lookedAt = new Map<string, Set<string>>()
+
+/**
+ * Looks at a folder's files while the engine stages them for their first save, which takes it longer than this: a large folder
+ * is saved no later for it.
+ */
+export async function lookingForKeys<Answer>(root: string, stage: () => Promise<Answer>): Promise<Answer> {
+  const look = async () => {
+    const seen = new Set<string>()
+    for (const files of filesByFolder(root, '', neverSharedByName(root))) {
+      await pause()
+      for (const path of files) if (beginsAsKeyAt(root, path) === 'not') seen.add(path)
+    }
+    lookedAt.set(resolve(root), seen)
+  }
+  const [staged] = await Promise.all([stage(), look()])
+  return staged
+}
+
+/** Every new file whose name is that of a key or that begins as one, also inside new folders. */
 async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) | { ok: false; out: string }> {
   const names = { staged: new Set<string>(), further: new Set<string>() }
+  const changed = new Set<string>()
+  const odd: string[] = []
+  const seen = lookedAt.get(resolve(root))
+  lookedAt.delete(resolve(root))
+  const look = (path: string, keys: Set<string>) => {
+    if (seen?.has(path)) return
+    const head = beginsAsKeyAt(root, path)
+    if (head === 'key') keys.add(path)
+    else if (head === 'gone') odd.push(path)
+  }
   const folders: { path: string; list: Set<string> }[] = []
   const isStaged = stagedSection()
   let begun = false
@@ -116,7 +167,10 @@ async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) |
     // What is no entry is the rest of the name before.
     if (added) newFile = added.folder ? undefined : added.path
     else newFile = newFile === undefined || isStagedEntry(text) ? undefined : `${newFile}\n${text}`
+    const edited = newFile === undefined ? changedInStatus(text) : undefined
     if (newFile !== undefined && CONTENT_KEY_NAME.test(newFile)) list.add(newFile)
+    else if (list === names.staged && newFile !== undefined) look(newFile, list)
+    else if (list === names.staged && edited !== undefined) look(edited, changed)
   }
   const run = await kelmStream(root, ['status'], {
     offline: true,
@@ -128,10 +182,17 @@ async function stagedKeyNames(root: string): Promise<({ ok: true } & KeyNames) |
   const skip = folders.length > 0 ? neverSharedByName(root) : () => true
   for (const folder of folders)
     for (const path of walkFiles(root, folder.path, skip)) {
-      if (CONTENT_KEY_NAME.test(path)) folder.list.add(path)
+      if (CONTENT_KEY_NAME.test(path) || beginsAsKeyAt(root, path) === 'key') folder.list.add(path)
     }
   const stagedFolders = folders.flatMap(folder => (folder.list === names.staged ? [folder.path] : []))
-  return { ok: true, staged: [...names.staged], folders: stagedFolders, further: [...names.further] }
+  return {
+    ok: true,
+    staged: [...names.staged],
+    changed: [...changed],
+    odd,
+    folders: stagedFolders,
+    further: [...names.further],
+  }
 }
 
 /** What the running save of a project held out: private keys, and files that could not be read to tell. */
@@ -158,7 +219,9 @@ export function forgetHeldBack(root: string): void {
 
 export function heldBackWords(held: HeldBack | undefined): string | undefined {
   const words = [
-    ...(held?.keys.length ? [`never shared, a private key: ${held.keys.join(', ')}`] : []),
+    ...[...new Set(held?.keys.map(secretWords))].map(
+      what => `never shared, ${what}: ${held!.keys.filter(path => secretWords(path) === what).join(', ')}`,
+    ),
     ...(held?.unread.length
       ? [
           `held out of this save, its first bytes could not be read to tell whether it is a private key (read again at the next save): ${held.unread.join(', ')}`,

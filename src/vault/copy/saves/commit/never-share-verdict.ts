@@ -7,7 +7,7 @@ import { unsavableAt, unsavableWhy } from '../../../engine/output/unsavable.ts'
 import { pathArg } from '../../../engine/path-args.ts'
 import { fileHistoryQuiet } from '../../../history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../../history/files-at-saves/file-in-save.ts'
-import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
+import { neverSharedNorKey } from '../../../never-share/is-never-shared.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
 import { stillUnshared } from '../../../never-share/still-unshared.ts'
 import { heldOutOfSaves, heldOutWhy } from '../../clashes/beside/held-out-of-saves.ts'
@@ -30,7 +30,7 @@ type NeverShareVerdict = {
 export async function neverShareVerdict(root: string, path: string): Promise<NeverShareVerdict> {
   const holdsSecrets = holdsSecretsAt(root)
   const onDisk = statAt(join(root, path))
-  const test = neverSharedTest(root)
+  const test = neverSharedNorKey(root)
   // What is not there may be meant either way.
   const ruledOut = onDisk ? test(path, onDisk.isDirectory()) : test(path, false) || test(path, true)
   const isSaved = await isInSave(root, path)
