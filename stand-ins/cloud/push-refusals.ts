@@ -2,6 +2,7 @@ import { isId } from '../../src/base/ids.ts'
 import { nodeOf } from '../../src/vault/rules/action-paths.ts'
 import { branchById } from '../store/branches.ts'
 import { type Store, sql } from '../store/database.ts'
+import { isErasedForAll, isNotedErased } from '../store/erased.ts'
 import { compareLists, EMPTY_LIST } from '../store/file-lists.ts'
 import type { Offer } from '../store/frames.ts'
 import { mergeSaves } from '../store/merge-saves.ts'
@@ -42,7 +43,8 @@ export async function refusalOf(
   const clashes = (merged?.clashes.map(clash => clash.path) ?? []).concat(merged?.blocked ?? [])
   const back = erasedComingBack(store, before, offer)
   const { bringBack } = offer
-  const unwanted = bringBack === true ? [] : back.filter(({ path }) => !bringBack.includes(path))
+  const isWanted = (path: string) => bringBack === true || bringBack.includes(path)
+  const unwanted = back.filter(({ path, hash }) => !isWanted(path) && isErasedForAll(store, hash))
   if (unwanted.length > 0) {
     const paths = unwanted.map(({ path }) => path).join(', ')
     return { refusal: `this save brings back ${paths}, erased from history: name them to bring them back` }
@@ -95,11 +97,10 @@ async function startsWell(
 
 function erasedComingBack(store: Store, before: string | undefined, offer: Offer): { path: string; hash: string }[] {
   if (!sql(store, 'select 1 from erased limit 1').get()) return []
-  const isErased = sql(store, 'select 1 from erased where hash = ?')
   const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
   const found: { path: string; hash: string }[] = []
   for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
-    if (after && isErased.get(after.hash)) found.push({ path, hash: after.hash })
+    if (after && isNotedErased(store, after.hash)) found.push({ path, hash: after.hash })
   }
   return found
 }

@@ -154,9 +154,14 @@ function sizeOfFolder(saves: VaultRepository, save: string, source: string): num
   return [...folders, ...files].reduce((sum, entry) => sum + entry.size, 0)
 }
 
-/** The bytes of the newest save of main. */
+/** The bytes of the newest save of main; none of a damaged project, which must not hide all others from a list. */
 export function sizeOfMain(cloud: Cloud, project: string): number {
-  const saves = cloud.vault.repository(project)
-  const latest = saves?.branch('main')?.latest
-  return latest === undefined ? 0 : saves!.size(latest)
+  try {
+    const saves = cloud.vault.repository(project)
+    const latest = saves?.branch('main')?.latest
+    return latest === undefined ? 0 : saves!.size(latest)
+  } catch (error) {
+    console.error(error)
+    return 0
+  }
 }

@@ -1,7 +1,9 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { branchById, branchByName, branches } from '../store/branches.ts'
-import { type Store, sql } from '../store/database.ts'
+import type { Store } from '../store/database.ts'
+import { isNotedErased, noteErased, UNSENT } from '../store/erased.ts'
 import {
+  ARRIVED_DAMAGED,
   missingParts,
   newSaves,
   pieceFrames,
@@ -12,7 +14,7 @@ import {
   takeParts,
   takeRecords,
 } from '../store/exchange.ts'
-import { compareLists, EMPTY_LIST, filesBelow } from '../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, filesBelow, hasList } from '../store/file-lists.ts'
 import {
   type Ask,
   type Coming,
@@ -24,9 +26,10 @@ import {
   sendFrames,
   TRANSFER_PREFIX,
 } from '../store/frames.ts'
-import { sizeOfPieces } from '../store/pieces.ts'
+import { hasPiece, sizeOfPieces } from '../store/pieces.ts'
 import { getSave, needSave, type Save, savesByPrefix } from '../store/saves.ts'
 import { slicesIn } from '../store/slices.ts'
+import { checkContent, isHistoryDamaged, lostContent, noteDamage, noteHistorySent } from './damage.ts'
 import { refusalOf } from './push-refusals.ts'
 import { landPush } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
@@ -55,7 +58,11 @@ export async function handleVaultTransfer(
     if (!entry.ok) return refuse(response, entry.why)
     const store = storeOf(vault.create(entry.repository))
     const asker = { repository: entry.repository, account: entry.account, token: visit.token }
-    await job({ store, ask, asker, frames, access, response })
+    try {
+      await job({ store, ask, asker, frames, access, response })
+    } catch (error) {
+      throw noteDamage(store, error)
+    }
     response.end(frame({ kind: 'end' }))
   } catch (error) {
     if (response.headersSent) response.destroy()
@@ -133,6 +140,11 @@ function saveOf(store: Store, word: string): Save | undefined {
 }
 
 async function pieces({ store, ask, response }: Job): Promise<void> {
+  if (ask.doubted)
+    checkContent(
+      store,
+      (ask.pieces ?? []).map(([hash]) => hash),
+    )
   const { wanted, bytes } = ask.content === undefined ? namedPieces(store, ask) : contentOf(store, ask.content)
   const coming: Coming = { pieces: wanted.length, bytes }
   await send(response, answer(coming))
@@ -153,6 +165,7 @@ function namedPieces(store: Store, { pieces: wanted = [] }: Ask): Pieces {
 }
 
 function contentOf(store: Store, files: string): Pieces {
+  if (!hasList(store, files)) throw new Error('no save has these files')
   const hashes = new Set<string>()
   let bytes = 0
   for (const [, { hash, size }] of filesBelow(store, files)) {
@@ -165,7 +178,9 @@ function contentOf(store: Store, files: string): Pieces {
 /** Takes the saves of a push, judges it, and says which content is still to come. */
 async function offer({ store, ask, asker, frames, access, response }: Job): Promise<void> {
   const say = (offered: Offered) => send(response, answer(offered))
-  const lost = (ask.have ?? []).filter(id => !getSave(store, id))
+  const have = ask.have ?? []
+  // Whoever pushes sends the whole history once more when some of it is damaged here.
+  const lost = isHistoryDamaged(store) ? have : have.filter(id => !getSave(store, id))
   if (lost.length > 0) {
     // The rest of the question is on its way, and the line is needed for the next one.
     for await (const _ of frames);
@@ -173,6 +188,7 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
     return
   }
   const saves = await takeRecords(store, frames)
+  noteHistorySent(store)
   const made = ask.offer!
   const latest = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
   const judged = await refusalOf(store, asker, made, saves, access)
@@ -183,6 +199,8 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
   judgements.set(`${asker.repository} ${asker.account}`, { ...judged, offer: JSON.stringify([asker, made]) })
   const tips = branches(store).flatMap(branch => branch.latest ?? [])
   const wanted = missingContent(store, newSaves(store, [made.head], tips))
+  const named = new Set(wanted.map(([hash]) => hash))
+  for (const hash of lostContent(store)) if (!named.has(hash)) wanted.push([hash, missingParts(store, hash) ?? 0])
   // A branch that is new to the vault gains what lies past the save it starts from.
   const held = latest ?? made.branch.start?.save
   await say({ wanted, behind: newSaves(store, [made.head], held ? [held] : []).length, latest, slices: true })
@@ -206,10 +224,9 @@ function missingContent(store: Store, saves: Save[]): [hash: string, parts: numb
 }
 
 function addMissing(store: Store, before: string, after: string, missing: Map<string, number>): void {
-  const isErased = sql(store, 'select 1 from erased where hash = ?')
   for (const change of compareLists(store, before, after)) {
     const hash = change.after?.hash
-    if (hash === undefined || missing.has(hash) || isErased.get(hash)) continue
+    if (hash === undefined || missing.has(hash) || isNotedErased(store, hash)) continue
     const parts = missingParts(store, hash)
     if (parts !== undefined) missing.set(hash, parts)
   }
@@ -226,7 +243,8 @@ async function lack({ store, frames, response }: Job): Promise<void> {
 
 /** Keeps the content that is still to come, and then moves the branch. */
 async function land({ store, ask, asker, frames, access, response }: Job): Promise<void> {
-  await takeParts(store, frames)
+  const [damaged] = await takeParts(store, frames)
+  if (damaged !== undefined) throw new Error(ARRIVED_DAMAGED + damaged)
   const made = ask.offer!
   const now = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
   // Older saves may have lost content for good; the newest one must be whole, but for what was erased on purpose.
@@ -237,7 +255,11 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
     needSave(store, made.head).files,
     lacking,
   )
-  for (const hash of ask.erased ?? []) lacking.delete(hash)
+  for (const hash of ask.erased ?? []) {
+    lacking.delete(hash)
+    // Else it would count as lost here.
+    if (!hasPiece(store, hash)) noteErased(store, hash, UNSENT)
+  }
   if (lacking.size > 0) {
     const message = 'Failed to store fragments: some of the content did not arrive; push again'
     await send(response, answer({ outcome: 'refused', message }))

@@ -15,7 +15,7 @@ import { isInToolFolder, isToolName } from '../store/guarded-folders.ts'
 import type { Link } from '../store/saves.ts'
 import { openClashes, SIDECARS } from './clashes.ts'
 import type { Copy } from './copy.ts'
-import { leftOut } from './left-out.ts'
+import { type LeftOut, leftOut } from './left-out.ts'
 import { linksNow, workingFiles } from './position.ts'
 import { savedSide } from './text-of-file.ts'
 
@@ -32,8 +32,7 @@ export type ContentRules = {
   ignoredWhole(folder: string): boolean
   /** Folders that other projects fill, and the sides of a clash beside its file. */
   notOurs: Set<string>
-  /** Files of the save that the disk cannot hold. */
-  leftOut: Set<string>
+  leftOut: LeftOut
 }
 
 export function contentRules(copy: Copy, links: Link[] = linksNow(copy)): ContentRules {

@@ -20,6 +20,8 @@ export type Copy = {
   diskNames: DiskNames | undefined
   /** Whether the disk tells which files can be run; known once a run has tried it. */
   keepsMarks?: boolean
+  /** Content that the vault did not have either when this run asked for it. */
+  lost?: Set<string>
   ready?: ReadyFiles
 }
 
@@ -30,7 +32,7 @@ export type Copy = {
 export type ReadyFiles = { folders: Map<string, SeenFolder> }
 
 /** What a copy knows of its working files. A change needs another version. */
-const VERSION = 5
+const VERSION = 6
 const TABLES = `
   create table if not exists staged (path text primary key, hash text, size integer, id text, executable integer, merged integer not null) without rowid;
   create table if not exists changed (path text primary key) without rowid;
@@ -38,7 +40,7 @@ const TABLES = `
   create table if not exists still (folder text primary key, print text not null) without rowid;
   create table if not exists clash (path text primary key, base text, mine text, theirs text, lifted integer not null default 0) without rowid;
   create table if not exists undo (path text primary key, hash text, executable integer, becomes text) without rowid;
-  create table if not exists left_out (path text primary key) without rowid;
+  create table if not exists left_out (path text primary key, shows text) without rowid;
 `
 
 export function openCopy(folder: string, open = openStore): Copy {

@@ -3,14 +3,16 @@ import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { type EngineCopy, engineCopy, kelm, newProject } from '../../test/support/engine.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { closeStore, openStore, type Store, sql } from '../store/database.ts'
-import { keepRows, type Row } from '../store/file-lists.ts'
+import { branchByName, keepBranch } from '../store/branches.ts'
+import { closeStore, openStore, type Store, setFact, sql } from '../store/database.ts'
+import { keepRows, type Row, readRows } from '../store/file-lists.ts'
 import { hashOf } from '../store/hashes.ts'
+import { makeSave, needSave } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
 import { executableAt } from './disk/file-mode.ts'
 
 /** A copy in a folder with somebody's other files. Its store, like that of a bundle, may be anybody's work. */
-async function forged(statement: string, ...values: (string | number | null)[]): Promise<EngineCopy> {
+async function forged(statement: string | Forgery, ...values: (string | number | null)[]): Promise<EngineCopy> {
   const root = join(tempFolder('home'), 'copy')
   mkdirSync(root)
   writeFileSync(join(root, '../precious.txt'), 'precious')
@@ -18,21 +20,41 @@ async function forged(statement: string, ...values: (string | number | null)[]):
   await copy.run('repository', 'create', 'velloran://127.0.0.1:9/project')
   await copy.save('one', { 'evil/a.txt': 'evil' })
   const store = openStore(join(root, '.quarn/store.db'))
-  sql(store, statement).run(...values)
+  if (typeof statement === 'string') sql(store, statement).run(...values)
+  else statement(store)
   closeStore(store)
   return copy
+}
+
+type Forgery = (store: Store) => void
+
+/** Gives a folder another name, in a save that is as good as any: whoever forges a store knows how its hashes are made. */
+function named(name: string): Forgery {
+  return store => {
+    const { latest } = branchByName(store, 'main')!
+    standOn(
+      store,
+      keepRows(
+        store,
+        readRows(store, needSave(store, latest!).files).map(([, ...row]) => [name, ...row]),
+      ),
+    )
+  }
+}
+
+function standOn(store: Store, files: string): void {
+  const main = branchByName(store, 'main')!
+  const { id } = makeSave(store, { parents: [], branch: main.id, files, links: [], metadata: [] })
+  keepBranch(store, { ...main, latest: id })
+  setFact(store, 'save', id)
 }
 
 const UNDO = 'insert into undo values (?, ?, 0, ?)'
 
 test.each([
-  ['writes a file outside', `update list set entries = replace(entries, '"evil"', '".."')`, []],
-  ["writes into the engine's folder", `update list set entries = replace(entries, '"evil"', '".quarn"')`, []],
-  [
-    "writes into the engine's folder by its short name",
-    `update list set entries = replace(entries, '"evil"', '"QUARN~1"')`,
-    [],
-  ],
+  ['writes a file outside', named('..'), []],
+  ["writes into the engine's folder", named('.quarn'), []],
+  ["writes into the engine's folder by its short name", named('QUARN~1'), []],
   ['puts a file back in the settings of a version-control program', UNDO, ['.git/config', hashOf('evil'), null]],
   ['puts a file back outside', UNDO, ['../a.txt', hashOf('evil'), null]],
   ['takes a file back outside', UNDO, ['../precious.txt', null, hashOf('precious')]],
@@ -59,7 +81,7 @@ test('a file list that is none ends a run', async () => {
 test.each(['.git', 'GIT~1', '.git. ', '.g\u200Cit'])(
   'a copy takes no folder %j of a version-control program from others',
   async name => {
-    const copy = await forged(`update list set entries = replace(entries, '"evil"', ?)`, JSON.stringify(name))
+    const copy = await forged(named(name))
     copy.write({ evil: null })
     expect((await kelm(copy.root, ['sync', '1', '--reset'], { env: {} })).status).toBe(0)
     expect(copy.names()).toEqual([])
@@ -80,29 +102,21 @@ test('a copy takes no file by which git would run commands that others wrote', a
 })
 
 test.each([
-  ['in itself', (_: Store, root: string) => root],
-  ['over and over', (store: Store) => manyFolders(store)],
-])('a folder that lies %s is refused', async (_, below) => {
-  const copy = await newProject()
-  await copy.save('one', { 'a.txt': 'a' })
-  const store = openStore(join(copy.root, '.quarn/store.db'))
-  const [root] = sql<{ files: string }>(store, 'select files from save')
-    .all()
-    .map(save => save.files)
-  const rows = ['x', 'y'].map(name => [name, below(store, root!), 1])
-  sql(store, 'update list set entries = ?, size = null, base = null where hash = ?').run(JSON.stringify(rows), root!)
-  closeStore(store)
+  ['deeper than any path', 3000, 1],
+  ['over and over', 40, 10],
+])('a folder that lies %s is refused', async (_, deep, times) => {
+  const copy = await forged(store => standOn(store, foldersIn(store, deep, times)))
   for (const words of [['stage', '.'], ['sync', '1', '--reset'], ['diff']])
     expect((await kelm(copy.root, words, { env: {} })).out).toContain('folders without end')
 })
 
-/** Forty folders in one another, each of them ten times in the one above, with one file at the end. */
-function manyFolders(store: Store): string {
+/** So many folders in one another, each of them so many times in the one above, with one file at the end. */
+function foldersIn(store: Store, deep: number, times: number): string {
   let below = keepRows(store, [['a.txt', hashOf('a'), 1, 'a'.repeat(32)]])
-  for (let depth = 0; depth < 40; depth++)
+  for (let depth = 0; depth < deep; depth++)
     below = keepRows(
       store,
-      Array.from({ length: 10 }, (_, at): Row => [String(at), below, 1]),
+      Array.from({ length: times }, (_, at): Row => [String(at), below, 1]),
     )
   return below
 }

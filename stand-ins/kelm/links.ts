@@ -1,3 +1,4 @@
+import { isErased } from '../store/erased.ts'
 import { missingPieces, takeRecords } from '../store/exchange.ts'
 import { compareLists, EMPTY_LIST, type FileEntry, fileAt, filesBelow, folderAt } from '../store/file-lists.ts'
 import type { Learnt } from '../store/frames.ts'
@@ -7,7 +8,6 @@ import type { Copy } from './copy.ts'
 import { hashOnDisk } from './disk/disk-files.ts'
 import { replaceFiles } from './disk/replace-files.ts'
 import { type Filled, filledLinks, keepFilled, listOf } from './filled-links.ts'
-import { isErased } from './missing-pieces.ts'
 import { Failure } from './output/failure.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
 import { linksNow, positionOf, workingFiles } from './position.ts'
@@ -121,7 +121,7 @@ function* changesIn(copy: Copy, folder: string, before: string, after: string, k
   const rules = contentRules(copy)
   const view = (known?.save && known.view) || ''
   const shown = view === viewText(copy) ? rules.view : viewRules(view)
-  const comes = (path: string, file?: FileEntry) => inView(rules, path) && !(file && isErased(copy, file.hash))
+  const comes = (path: string, file?: FileEntry) => inView(rules, path) && !(file && isErased(copy.store, file.hash))
   for (const change of compareLists(copy.store, before, after, `${folder}/`))
     if (comes(change.path, change.after) && isInView(shown, change.path)) yield change
   if (shown === rules.view) return

@@ -13,7 +13,9 @@ class PiecesNotHere extends Error {
 /** Refuses to go on, before anything has moved, while content that the run needs is not here. */
 export function needPieces(copy: Copy, hashes: Iterable<string | undefined>): void {
   const wanted = JSON.stringify([...new Set(hashes)].filter(hash => hash !== undefined))
-  const missing = sql<{ hash: string }>(copy.store, MISSING).all(wanted)
+  const missing = sql<{ hash: string }>(copy.store, MISSING)
+    .all(wanted)
+    .filter(({ hash }) => !isLost(copy, hash))
   if (missing.length > 0) throw new PiecesNotHere(missing.map(({ hash }) => hash))
 }
 
@@ -23,16 +25,17 @@ const MISSING = `
   where not exists (select 1 from piece where hash = value and part = 0)
     and not exists (select 1 from erased where hash = value)`
 
-/** Whether content was erased from the history, so that no store has it any more. */
-export function isErased(copy: Copy, hash: string): boolean {
-  if (hasPiece(copy.store, hash)) return false
-  return sql(copy.store, 'select 1 from erased where hash = ?').get(hash) !== undefined
+/** Whether the vault has lost content that this copy lacks: its file stays out of the folder, and counts as no deleted one. */
+export function isLost({ store, lost }: Copy, hash: string | undefined): boolean {
+  return hash !== undefined && lost?.has(hash) === true && !hasPiece(store, hash)
 }
 
-/** What a run lacked, when that is why it stopped: a save, content, or content that the disk has damaged. */
-export function missingFrom(error: unknown): { save?: string; pieces?: string[]; damaged?: string } | undefined {
+type Missing = { save?: string; list?: string; pieces?: string[]; damaged?: string }
+
+/** What a run lacked, when that is why it stopped: a save, a file list, content, or content that the disk has damaged. */
+export function missingFrom(error: unknown): Missing | undefined {
   if (error instanceof PiecesNotHere) return { pieces: error.hashes }
   if (error instanceof PieceDamaged) return { damaged: error.hash }
   if (error instanceof SaveNotHere) return { save: error.save }
-  return error instanceof ListNotHere ? { save: error.hash } : undefined
+  return error instanceof ListNotHere ? { list: error.hash } : undefined
 }

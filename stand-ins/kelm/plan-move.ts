@@ -1,5 +1,6 @@
 import type { Stats } from 'node:fs'
-import { compareLists, type FileEntry, fileAt } from '../store/file-lists.ts'
+import { isErased } from '../store/erased.ts'
+import { compareLists, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
 import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
@@ -10,7 +11,6 @@ import { isAsSeen, type SeenFolder, seenFolder } from './disk/seen.ts'
 import type { Replacement } from './disk/write-files.ts'
 import { broughtFiles } from './filled-links.ts'
 import { leftOut } from './left-out.ts'
-import { isErased } from './missing-pieces.ts'
 import { localChanges } from './output/failure.ts'
 
 /** What has to happen on disk for the working files to become another save's. */
@@ -22,13 +22,17 @@ type Edited = { path: string; incoming: number | undefined }
 export function planMove(copy: Copy, rules: ContentRules, from: string, to: string): Plan {
   const changes = []
   for (const change of compareLists(copy.store, from, to)) if (inView(rules, change.path)) changes.push(change)
-  // What the disk could not hold may have room now.
   const planned = new Set(changes.map(change => change.path))
-  for (const path of rules.leftOut) {
-    const file = fileAt(copy.store, to, path)
-    if (file && !planned.has(path) && inView(rules, path)) changes.push({ path, before: file, after: file })
-  }
+  for (const change of leftOutChanges(copy, rules, to)) if (!planned.has(change.path)) changes.push(change)
   return planChanges(copy, changes)
+}
+
+/** What the disk could not hold may have room now, and what the vault had lost may have come. */
+export function leftOutChanges(copy: Copy, rules: ContentRules, files: string): FileChange[] {
+  return [...rules.leftOut.keys()].flatMap(path => {
+    const file = inView(rules, path) ? fileAt(copy.store, files, path) : undefined
+    return file && hasPiece(copy.store, file.hash) ? [{ path, before: file, after: file }] : []
+  })
 }
 
 export function planChanges(
@@ -43,8 +47,9 @@ export function planChanges(
     const looked = fileOnDisk(copy, path)
     const here = looked && lookAt(path, looked)
     // Nobody deleted a file that is missing for want of its text.
-    const isErasedHere = !looked && saved !== undefined && isErased(copy, saved.hash)
-    const before = notHere.has(path) || isErasedHere ? undefined : (saved ?? brought(path, here))
+    const isErasedHere = !looked && saved !== undefined && isErased(copy.store, saved.hash)
+    const known = notHere.has(path) ? atItsPlace(saved, notHere.get(path)) : (saved ?? brought(path, here))
+    const before = isErasedHere ? undefined : known
     const executable = markToBe(copy, looked, before, after)
     if (here === after?.hash && (!looked || executableAt(copy, looked, executable) === executable)) continue
     if (here !== before?.hash && here !== after?.hash) {
@@ -64,6 +69,11 @@ export function planChanges(
   for (const { path, size } of blocked) plan.edited.push({ path, incoming: size })
   if (blocked.length > 0) plan.files = plan.files.filter(file => !blocked.includes(file))
   return plan
+}
+
+/** What a file that is left out has in its place: an older version, or nothing. */
+function atItsPlace(saved: FileEntry | undefined, shows: string | null | undefined): FileEntry | undefined {
+  return saved && shows ? { ...saved, hash: shows } : undefined
 }
 
 /** Whether a file can be run once the other save's is in its place. A mark that the person changed stays. */
@@ -125,7 +135,8 @@ function diskReader(copy: Copy): (path: string, stats: Stats) => string {
  * the other one holds go too when `clean`, and otherwise where they lie in the way.
  */
 export function planReset(copy: Copy, rules: ContentRules, from: string, to: string, clean: boolean): Replacement[] {
-  const all = rules.leftOut.size > 0 ? { ...rules, text: `all of ${rules.text}`, leftOut: new Set<string>() } : rules
+  const all =
+    rules.leftOut.size > 0 ? { ...rules, text: `all of ${rules.text}`, leftOut: new Map<string, null>() } : rules
   const { changes: found, otherProjects } = scan(copy, all, to, [''], LOOK, false)
   const changes = found.filter(({ path }) => !otherProjects.some(folder => path.startsWith(`${folder}/`)))
   const spelled = (path: string) => (copy.diskNames ? path.toLowerCase() : path)

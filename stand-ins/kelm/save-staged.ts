@@ -3,7 +3,8 @@ import { compareLists, editList, type FileEntry } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
 import { makeSave, needSave, type Save } from '../store/saves.ts'
 import type { Copy } from './copy.ts'
-import { fileOnDisk } from './disk/disk-files.ts'
+import { hashOnDisk } from './disk/disk-files.ts'
+import { leftOut } from './left-out.ts'
 import type { Output } from './output/output.ts'
 import { linksNow, mergeParents, positionOf, setPosition, waitingMerge, workingFiles } from './position.ts'
 import { restoredIds } from './restored-ids.ts'
@@ -52,9 +53,11 @@ export function saveStaged(
   })
   setPosition(copy, { ...branch, latest: save.id }, save.id)
   sql(store, 'delete from changed where path in (select path from staged)').run()
+  const left = leftOut(store)
   const forget = sql(store, 'delete from left_out where path = ?')
-  // A merge may have brought files that this disk cannot hold.
-  for (const { path, after } of staged) if (!after || fileOnDisk(copy, path)) forget.run(path)
+  // A merge may have brought files that can't be in the folder.
+  for (const { path, after } of staged)
+    if (left.has(path) && (!after || hashOnDisk(copy, path) === after.hash)) forget.run(path)
   for (const table of ['staged', 'clash']) sql(store, `delete from ${table}`).run()
   for (const name of ['links', 'merge', 'marks']) setFact(store, name, undefined)
   return save

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
 import { fact, openStore, openToRead, setFact } from '../store/database.ts'
+import { renewList } from '../store/file-lists.ts'
 import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { renewFromFolder } from './disk/renew-from-folder.ts'
@@ -90,21 +91,23 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
     } catch (error) {
       const missing = missingFrom(error)
       if (!missing) throw error
-      const { save, damaged, pieces = [] } = missing
-      const address = save ?? damaged ?? pieces[0]!
+      const { save, list, damaged, pieces = [] } = missing
+      const address = save ?? list ?? damaged ?? pieces[0]!
+      const question = `${Object.keys(missing)} ${address}`
       if (damaged && !renewed.has(damaged) && renewFromFolder(copy, damaged)) {
         renewed.add(damaged)
         continue
       }
       const isOnVault = branches(copy.store).some(branch => branch.remote !== undefined)
-      if (damaged && (!isOnVault || asked === address)) {
+      if ((damaged || list) && (!isOnVault || asked === question)) {
         throw new Failure('content that this needs is damaged on this disk, and no vault has it: nothing was changed')
       }
       const lost = new Failure(`Address not found: ${address}-${address.slice(0, 32)}`)
-      if (!isOnline(run) || !remoteUrl(copy) || asked === address) throw lost
-      asked = address
+      if (!isOnline(run) || !remoteUrl(copy) || asked === question) throw lost
+      asked = question
       await withVault(run, copy, async vault => {
         if (save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [save] })
+        else if (list) await renewList(copy.store, list, () => learn(copy, vault, { branches: 'all', have: [] }))
         else if (damaged) await renewPiece(copy, vault, damaged)
         else await bringPieces(run, copy, vault, pieces)
       })

@@ -87,8 +87,9 @@ export function openStore(file: string, tables = '', version = 3): Store {
 function makeTables(database: Database.Database, tables: string): void {
   database.exec(TABLES + tables)
   for (const [table, column, type] of LATER_COLUMNS) {
-    const isThere = database.prepare(`select 1 from pragma_table_info('${table}') where name = '${column}'`).get()
-    if (!isThere) database.exec(`alter table ${table} add column ${column} ${type}`)
+    const columns = database.prepare('select name from pragma_table_info(?)').pluck().all(table)
+    if (columns.length > 0 && !columns.includes(column))
+      database.exec(`alter table ${table} add column ${column} ${type}`)
   }
 }
 
@@ -96,6 +97,7 @@ const LATER_COLUMNS = [
   ['piece', 'size', 'integer'],
   ['list', 'size', 'integer'],
   ['list', 'base', 'text'],
+  ['left_out', 'shows', 'text'],
 ]
 
 /**

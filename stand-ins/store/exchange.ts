@@ -1,5 +1,6 @@
 import { isHash, isId } from '../../src/base/ids.ts'
 import { atomically, type Store, sql } from './database.ts'
+import { isErased } from './erased.ts'
 import {
   EMPTY_LIST,
   type FileList,
@@ -179,7 +180,7 @@ export function* pieceFrames(
 /** A piece as frames, without the `there` parts after the first; it ends with its first part, which makes it whole. */
 export function* partFrames(store: Store, hash: string, there: number): Generator<Buffer> {
   if (!hasPiece(store, hash)) {
-    yield frame({ kind: 'erased', hash })
+    yield goneFrame(store, hash)
     return
   }
   let part = 0
@@ -190,6 +191,10 @@ export function* partFrames(store: Store, hash: string, there: number): Generato
     part++
   }
   if (first) yield keptFrame({ kind: 'piece', hash, part: 0, last: true }, first)
+}
+
+function goneFrame(store: Store, hash: string): Buffer {
+  return frame({ kind: isErased(store, hash) ? 'erased' : 'lost', hash })
 }
 
 /** Parts and slices travel packed as they are kept. */
@@ -224,7 +229,7 @@ export function* sliceFrames(store: Store, hash: string, lacking: Slice[]): Gene
     if (kept) yield keptFrame({ kind: 'slice', hash: slice.hash }, kept)
   }
   const all = slicesOf(store, hash)
-  yield all.length > 0 ? frame({ kind: 'cut', hash }, sliceList(all)) : frame({ kind: 'erased', hash })
+  yield all.length > 0 ? frame({ kind: 'cut', hash }, sliceList(all)) : goneFrame(store, hash)
 }
 
 /** A part of a piece that has arrived; with the `last` one the piece is whole. */
@@ -240,22 +245,24 @@ export function partsIn({ head, bytes }: Frame): Arrived[] {
   })
 }
 
-/** Keeps the content that another store sends, some megabytes at a time; `seen` is told each frame, with the parts in it. */
+/**
+ * Keeps the content that another store sends, some megabytes at a time; `seen` is told each frame, with the parts in it.
+ * Answers what arrived damaged: nothing of that stays, or the next attempt would build on it.
+ */
 export async function takeParts(
   store: Store,
   frames: AsyncIterable<Frame>,
   seen?: (frame: Frame, parts: Arrived[]) => void | Promise<void>,
-): Promise<void> {
+): Promise<string[]> {
+  const damaged: string[] = []
   let waiting: Arrived[] = []
   let slices: (Kept & { hash: string })[] = []
   let load = 0
   const keep = () => {
-    // Thrown only once the rest is kept and the damaged parts are gone, or the next attempt would build on those.
-    const damaged = atomically(store, () => {
+    atomically(store, () => {
       for (const slice of slices) takeSlice(store, slice.hash, slice)
-      return waiting.filter(part => !takePart(store, part))
-    })[0]
-    if (damaged) throw new Error(ARRIVED_DAMAGED + damaged.hash)
+      for (const part of waiting) if (!takePart(store, part)) damaged.push(part.hash)
+    })
     waiting = []
     slices = []
     load = 0
@@ -267,16 +274,19 @@ export async function takeParts(
     if (head.kind === 'slice') slices.push({ hash: head.hash, bytes, size: head.size ?? null })
     load += bytes.length
     if (load > MOST_WAITING || waiting.length >= MOST_PARTS || head.kind === 'cut') keep()
-    if (head.kind === 'cut' && !finishCut(store, head.hash, slicesIn(bytes)))
-      throw new Error(ARRIVED_DAMAGED + head.hash)
+    if (head.kind === 'cut' && !finishCut(store, head.hash, slicesIn(bytes))) damaged.push(head.hash)
     await seen?.(one, parts)
   }
   keep()
+  return damaged
 }
 
 const MOST_WAITING = 16 * 1024 * 1024
 /** Each transaction writes most of what finds the pieces anew, since that is in the order of their hashes. */
 const MOST_PARTS = 20_000
+
+/** What a vault says that lacks file lists of saves which it has. */
+export const HISTORY_DAMAGED = 'a part of this history is damaged, until somebody who has it pushes'
 
 /** What a store says of content that is not what its hash says; the hash follows. */
 export const ARRIVED_DAMAGED = 'content arrived damaged: '

@@ -260,10 +260,26 @@ export const EMPTY_LIST = '4f53cda18c2baa0c0354bb5f9a3ecbe5ed12ab4d8e11ba873c2f1
 const MOST_BASES = 20
 const MOST_BYTES = 512 * 1024 * 1024
 
+/** A list that is not here, or that the disk has damaged. */
 export class ListNotHere extends Error {
   constructor(readonly hash: string) {
     super(`the file list ${hash} is not here`)
   }
+}
+
+/** Has a damaged list brought anew. One that doesn't come stays as it was. */
+export async function renewList(store: Store, hash: string, bring: () => Promise<unknown>): Promise<void> {
+  const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(hash)
+  dropList(store, hash)
+  try {
+    await bring()
+  } finally {
+    if (kept && !hasList(store, hash)) putList(store, hash, kept)
+  }
+}
+
+export function dropList(store: Store, hash: string): void {
+  sql(store, 'delete from list where hash = ?').run(hash)
 }
 
 export function hasList(store: Store, hash: string): boolean {
@@ -279,16 +295,40 @@ export function readRows(store: Store, hash: string, near: Near = () => undefine
   for (let at = hash; rows === undefined; ) {
     rows = at === EMPTY_LIST ? [] : near(at)
     if (rows) break
-    const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(at)
-    if (!kept || edits.length > MOST_BASES) throw new ListNotHere(hash)
-    const read: unknown = JSON.parse(textOf(kept))
-    if (kept.base === null) rows = read as Row[]
-    else {
+    const { text, read, base } = keptList(store, at)
+    if (base === null) {
+      if (hashOf(text) !== at) throw new ListNotHere(at)
+      rows = read as Row[]
+    } else {
       edits.push(read as RowEdits)
-      at = kept.base
+      if (edits.length > MOST_BASES) throw new ListNotHere(at)
+      at = base
     }
   }
-  return edits.length === 0 ? rows : edited(rows, edits.reverse())
+  if (edits.length === 0) return rows
+  const all = edited(rows, edits.reverse())
+  if (hashOf(JSON.stringify(all)) !== hash) throw new ListNotHere(damagedBelow(store, hash))
+  return all
+}
+
+function keptList(store: Store, hash: string): { text: string; read: unknown; base: string | null } {
+  const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(hash)
+  try {
+    if (kept) {
+      const text = textOf(kept)
+      return { text, read: JSON.parse(text), base: kept.base }
+    }
+  } catch {
+    // The disk has damaged it.
+  }
+  throw new ListNotHere(hash)
+}
+
+/** Which of the lists that one is read through is damaged: itself, unless one below it can't be read either. */
+function damagedBelow(store: Store, hash: string): string {
+  const { base } = keptList(store, hash)
+  if (base !== null) readRows(store, base)
+  return hash
 }
 
 function textOf({ entries, size }: Kept): string {
@@ -316,9 +356,12 @@ export function keepRows(store: Store, rows: Row[], base?: string, near?: Near):
   const isBased = base !== undefined && base !== EMPTY_LIST && hasList(store, base) && basesOf(store, base) < MOST_BASES
   const edits = isBased ? editsSince(near?.(base) ?? readRows(store, base), rows) : undefined
   const { bytes, size } = pack(Buffer.from(edits ? JSON.stringify(edits) : text))
-  const keep = sql(store, 'insert into list (hash, entries, size, base) values (?, ?, ?, ?)')
-  keep.run(hash, bytes, size, edits && base !== undefined ? base : null)
+  putList(store, hash, { entries: bytes, size, base: edits && base !== undefined ? base : null })
   return hash
+}
+
+function putList(store: Store, hash: string, { entries, size, base }: Kept): void {
+  sql(store, 'insert into list (hash, entries, size, base) values (?, ?, ?, ?)').run(hash, entries, size, base)
 }
 
 /** Through how many others a list is read, as far as that matters: lists of somebody's making may be based on each other. */

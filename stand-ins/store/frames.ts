@@ -21,6 +21,8 @@ export type FrameHead =
   | { kind: 'cut'; hash: string }
   /** Content that was erased from the history. */
   | { kind: 'erased'; hash: string }
+  /** Content that saves name, and that the other side does not have: nobody has erased it. */
+  | { kind: 'lost'; hash: string }
   /** A question or its answer, as JSON. */
   | { kind: 'answer' }
   /** Ends every answer of the vault: without it, something on the way cut the rest off. */
@@ -122,6 +124,8 @@ export type Ask = {
   offer?: Offer
   /** `pieces`: the asker knows slices. */
   slices?: true
+  /** `pieces`: they did not come, or arrived damaged, so that the vault must look at what it has. */
+  doubted?: true
   /** `land`: content that was erased from the history before it was ever sent. */
   erased?: string[]
 }

@@ -73,6 +73,14 @@ function filesNamed(store: Store, named: (path: string) => boolean): Set<string>
   return found
 }
 
+/** Those of these hashes that some save names. */
+export function namedBySaves(store: Store, hashes: string[]): string[] {
+  const left = new Set(hashes)
+  const found: string[] = []
+  if (left.size > 0) for (const [, { hash }] of everyFile(store)) if (left.delete(hash)) found.push(hash)
+  return found
+}
+
 /** Every file of every save; a folder that many saves share is gone through once. */
 function* everyFile(store: Store): Generator<[path: string, file: FileEntry]> {
   const visited = new Set<string>()

@@ -193,6 +193,14 @@ function isWhole(store: Store, hash: string, first: Kept): boolean {
   }
 }
 
+/** Drops content that is no longer what its hash says; of what is cut, the damaged slices alone. */
+export function dropDamagedPiece(store: Store, hash: string): void {
+  const first = keptPart(store, hash, 0)
+  if (!first) return
+  const isThere = isInSlices(store, hash) ? isCutWhole(store, hash, slicesOf(store, hash)) : isWhole(store, hash, first)
+  if (!isThere) forgetPiece(store, hash)
+}
+
 function putPart(store: Store, hash: string, part: number, { bytes, size }: Kept): void {
   sql(store, 'insert or replace into piece (hash, part, bytes, size) values (?, ?, ?, ?)').run(hash, part, bytes, size)
 }
@@ -212,19 +220,20 @@ export function dropPieces(store: Store, hashes: string[]): void {
 export function readPiece(store: Store, hash: string, start = 0, end = Number.POSITIVE_INFINITY): Buffer | undefined {
   if (!hasPiece(store, hash)) return undefined
   const found: Buffer[] = []
-  for (const [at, bytes] of bytesOfPiece(store, hash, start, end)) {
+  for (const [at, bytes, name] of bytesOfPiece(store, hash, start, end)) {
+    if (name !== undefined && hashOf(bytes) !== name) throw new PieceDamaged(hash)
     const part = bytes.subarray(Math.max(0, start - at), Math.max(0, end - at))
     if (part.length > 0) found.push(part)
   }
   return found.length === 1 ? found[0] : Buffer.concat(found)
 }
 
-/** The bytes of a piece as they are kept, those that touch on a range, each with where they begin. */
+/** The bytes of a piece as they are kept, those that touch on a range: where they begin, and the hash that they must have. */
 function bytesOfPiece(store: Store, hash: string, start = 0, end = Number.POSITIVE_INFINITY): Iterable<Placed> {
   return (isInSlices(store, hash) ? bytesInSlices : bytesInParts)(store, hash, start, end)
 }
 
-type Placed = [at: number, bytes: Buffer]
+type Placed = [at: number, bytes: Buffer, name?: string]
 
 function* bytesInSlices(store: Store, hash: string, start: number, end: number): Generator<Placed> {
   let at = 0
@@ -233,7 +242,7 @@ function* bytesInSlices(store: Store, hash: string, start: number, end: number):
     if (at + slice.length > start) {
       const bytes = readSlice(store, slice)
       if (!bytes) throw new PieceDamaged(hash)
-      yield [at, bytes]
+      yield [at, bytes, slice.hash]
     }
     at += slice.length
   }
@@ -243,8 +252,9 @@ function* bytesInParts(store: Store, hash: string, start: number, end: number): 
   for (let part = Math.floor(start / PART_BYTES); part * PART_BYTES < end; part++) {
     const kept = keptPart(store, hash, part)
     if (!kept) return
-    yield [part * PART_BYTES, unpackPart(hash, kept)]
-    if (isOnePart(kept)) return
+    const isAll = isOnePart(kept)
+    yield [part * PART_BYTES, unpackPart(hash, kept), part === 0 && isAll ? hash : undefined]
+    if (isAll) return
   }
 }
 

@@ -86,6 +86,6 @@ test('slices that are not the content that they are said to be are not taken for
   const forged = [...sliceFrames(from, hash!, [])].map(one =>
     Buffer.from(one.toString('latin1').replace(hash!, other!), 'latin1'),
   )
-  await expect(takeParts(to, received([...frames, ...forged]))).rejects.toThrow(other)
+  expect(await takeParts(to, received([...frames, ...forged]))).toEqual([other])
   expect(hasPiece(to, other!)).toBe(false)
 })

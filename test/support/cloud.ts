@@ -29,6 +29,8 @@ export type TestCloud = {
   /** Points a process at this cloud. */
   env: Record<string, string>
   origin: string
+  /** The folder that it keeps everything in. */
+  data: string
   /** Makes an account; its `env` signs a process in. A second call gives another credential of the same account. */
   account(name: string): { name: string; email: string; credential: string; env: Record<string, string> }
   /** Makes a team, or adds to it; members are e-mail addresses with a badge, as in "ann@example.com:admin". */
@@ -122,6 +124,7 @@ export async function startCloud(): Promise<TestCloud> {
     get origin() {
       return cloud.origin
     },
+    data,
     account(name) {
       const email = `${name.toLowerCase()}@example.com`
       const credential = change(state => newCredential(state, makeAccount(state, name, email).id))

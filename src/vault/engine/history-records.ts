@@ -55,9 +55,11 @@ export type PositionRecord = {
   newestHere?: string
   /** How many saves the branch here is ahead by, when the vault itself was heard. */
   ahead?: number
-  /** Files of the copy's save that are not in the folder, as its disk can't hold them. */
-  leftOut: string[]
+  leftOut: LeftOutFile[]
 }
+
+/** A file of the copy's save that is not in the folder: its disk can't hold it, or the cloud has lost what it held. */
+export type LeftOutFile = { path: string; isLost: boolean }
 
 export type BranchEntry = {
   name: string

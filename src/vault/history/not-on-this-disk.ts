@@ -1,11 +1,11 @@
 import { plainLine } from '../../base/plain-text.ts'
 import { firstFew } from '../../base/texts.ts'
+import type { LeftOutFile } from '../engine/history-records.ts'
 import { leftOutHere } from './position.ts'
 
-/** Names the files of a project that this disk has no such names for, or takes for others that differ in capitals alone. */
+/** Names the files of a project's save that can't be in the folder. */
 export async function notOnThisDisk(root: string): Promise<string> {
-  const paths = await leftOutHere(root)
-  return paths.length === 0 ? '' : leftOutWords(paths.map(plainLine))
+  return notHereWords(await leftOutHere(root))
 }
 
 /** Does what may bring files here, and tells which of them came with a save and can't be in the folder. */
@@ -13,10 +13,17 @@ export async function tellingLeftOut<Done extends object>(
   root: string,
   work: () => Promise<Done>,
 ): Promise<Done & { leftOut?: string }> {
-  const before = new Set(await leftOutHere(root))
+  const before = new Set((await leftOutHere(root)).map(({ path }) => path))
   const done = await work()
-  const came = (await leftOutHere(root)).filter(path => !before.has(path))
-  return came.length > 0 ? { ...done, leftOut: leftOutWords(came.map(plainLine)) } : done
+  const came = (await leftOutHere(root)).filter(({ path }) => !before.has(path))
+  return came.length > 0 ? { ...done, leftOut: notHereWords(came) } : done
+}
+
+export function notHereWords(files: readonly LeftOutFile[]): string {
+  const named = (isLost: boolean) => files.filter(file => file.isLost === isLost).map(({ path }) => plainLine(path))
+  const [unfit, lost] = [named(false), named(true)]
+  const lostWords = `the cloud has lost this text, until somebody who has it sends again: ${firstFew(lost)}`
+  return [...(unfit.length > 0 ? [leftOutWords(unfit)] : []), ...(lost.length > 0 ? [lostWords] : [])].join('; ')
 }
 
 export function leftOutWords(names: readonly string[]): string {

@@ -2,7 +2,7 @@ import { resolve } from 'node:path'
 import { isId } from '../../base/ids.ts'
 import { isRecent } from '../../base/times.ts'
 import { currentMemo, forgetHistory, positionEpoch, positionMemo } from '../engine/copy-memos.ts'
-import type { Position, PositionRecord } from '../engine/history-records.ts'
+import type { LeftOutFile, Position, PositionRecord } from '../engine/history-records.ts'
 import { type KelmOptions, kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
 import { hasDot } from '../engine/vault-paths.ts'
@@ -21,10 +21,10 @@ export async function readPosition(folder: string): Promise<Position | null> {
 }
 
 /**
- * Files of the copy's save that are not in the folder, as its disk can't hold them: saves come from systems that allow other
- * names, or tell them apart by letter case. Nothing counts them as deleted.
+ * Files of the copy's save that are not in the folder: saves come from systems that allow other names, or tell them apart by
+ * letter case, and the cloud's disk may lose a text. Nothing counts them as deleted.
  */
-export async function leftOutHere(folder: string): Promise<string[]> {
+export async function leftOutHere(folder: string): Promise<LeftOutFile[]> {
   return (await readRecord(folder)).leftOut
 }
 
@@ -87,7 +87,7 @@ export async function positionRecord(root: string, options: KelmOptions = {}): P
     position: text('revision') === '' ? null : positionOf(status, text, save),
     newestHere: save('revisionLocal'),
     ahead: heard && typeof status.isLocalAhead === 'number' ? status.isLocalAhead : undefined,
-    leftOut: kelmRows<{ path: string }>(run.out, 'fileLeftOut').map(({ path }) => path),
+    leftOut: kelmRows<LeftOutFile>(run.out, 'fileLeftOut').map(({ path, isLost }) => ({ path, isLost })),
   }
 }
 

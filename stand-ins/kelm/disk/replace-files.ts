@@ -6,8 +6,8 @@ import { savedPlace } from '../../../src/base/stored-path.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'
 import { hasPiece, PieceDamaged } from '../../store/pieces.ts'
 import { type Copy, tryLockCopy } from '../copy.ts'
-import { noteLeftOut } from '../left-out.ts'
-import { missingFrom, needPieces } from '../missing-pieces.ts'
+import { type LeftOut, noteLeftOut } from '../left-out.ts'
+import { isLost, missingFrom, needPieces } from '../missing-pieces.ts'
 import { asFailure } from '../output/failure.ts'
 import { workingFiles } from '../position.ts'
 import { entryAt, hashOnDisk } from './disk-files.ts'
@@ -33,17 +33,18 @@ type Replacing = {
  */
 export function replaceFiles(
   copy: Copy,
-  files: Replacement[],
+  asked: Replacement[],
   state: () => void,
   { view, becomes = workingFiles(copy), tell }: Replacing = {},
 ): string[] {
   const { store, ready } = copy
   // What lies ready came with its content.
-  const others = ready ? files.filter(({ path }) => !isReady(ready, path)) : files
+  const others = ready ? asked.filter(({ path }) => !isReady(ready, path)) : asked
   needPieces(
     copy,
     others.map(file => file.hash),
   )
+  const [files, lost] = withoutLost(copy, asked)
   const oldView = view === undefined ? undefined : readView(copy)
   // In a folder that somebody sent, a link there would lead what is set aside anywhere.
   dropAside(copy)
@@ -62,18 +63,28 @@ export function replaceFiles(
       if (view !== undefined) setFact(store, 'view', view)
       noteLeftOut(
         copy,
-        files.map(file => file.path),
-        left,
+        asked.map(file => file.path),
+        new Map([...left.map(path => [path, null] as const), ...lost]),
       )
       for (const [folder, records] of seen) keepSeen(store, folder, records)
       forgetUndo(copy)
     })
     dropAside(copy)
-    return left
+    return [...left, ...lost.keys()]
   } catch (error) {
     undo(copy)
     throw missingFrom(error) ? error : asFailure(error)
   }
+}
+
+/** What the vault has lost leaves the older version where it is; but an edit in its place stays one. */
+function withoutLost(copy: Copy, asked: Replacement[]): [files: Replacement[], lost: LeftOut] {
+  const lost = asked.filter(({ hash }) => isLost(copy, hash))
+  if (lost.length === 0) return [asked, new Map()]
+  return [
+    asked.filter(file => !lost.includes(file)),
+    new Map(lost.map(({ path, looked, was }) => [path, (looked && was?.hash) || null])),
+  ]
 }
 
 /**

@@ -132,7 +132,17 @@ function scanPath(scanner: Scanner, files: string, path: string): void {
   const seen = found.seen.get(folder) ?? seenFolder(copy.store, folder)
   const after = lookAt(scanner, path, stats, seen, seen, before)
   found.seen.set(folder, seen)
-  if (after && isChanged(before, after)) found.changes.push({ path, before, after })
+  noteFile(scanner, path, before, after)
+}
+
+function noteFile(
+  { rules, found }: Scanner,
+  path: string,
+  before: FileEntry | undefined,
+  after: DiskFile | undefined,
+): void {
+  if (after && isChanged(before, after) && rules.leftOut.get(path) !== after.hash)
+    found.changes.push({ path, before, after })
 }
 
 /** What some external and network drives keep of a file that was deleted while a program has it open; it goes by itself. */
@@ -152,7 +162,7 @@ function loseFolder(rules: ContentRules, found: Scan, files: Iterable<[string, F
 }
 
 function loseFile(rules: ContentRules, found: Scan, path: string, before: FileEntry): void {
-  if (inView(rules, path) && !rules.leftOut.has(path)) found.changes.push({ path, before, after: undefined })
+  if (inView(rules, path) && rules.leftOut.get(path) !== null) found.changes.push({ path, before, after: undefined })
 }
 
 function scanWholeFolder(scanner: Scanner, folder: string, files: string | undefined, view: ViewState): void {
@@ -241,7 +251,7 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
       continue
     }
     const after = lookAt(scanner, path, stats, seen, now, before)
-    if (after && isChanged(before, after)) found.changes.push({ path, before, after })
+    noteFile(scanner, path, before, after)
     if (now.get(name) !== seen.get(name)) fresh = true
   }
   if (isStill) return

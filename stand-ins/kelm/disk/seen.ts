@@ -11,9 +11,12 @@ type SeenFile = [name: string, size: number, modified: number, changed: number, 
 
 export function seenFolder(store: Store, folder: string): SeenFolder {
   const row = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)
-  const seen: SeenFolder = new Map()
-  if (row) for (const file of JSON.parse(row.files) as SeenFile[]) seen.set(file[0], file)
-  return seen
+  try {
+    return new Map(row && (JSON.parse(row.files) as SeenFile[]).map(file => [file[0], file]))
+  } catch {
+    // The disk has damaged the record: the folder's files are read anew.
+    return new Map()
+  }
 }
 
 export function keepSeen(store: Store, folder: string, seen: SeenFolder): void {

@@ -1,7 +1,9 @@
 import { type Branch, branchById, dropBranch, keepBranch } from '../../store/branches.ts'
 import { atomically, fact, setFact, sql } from '../../store/database.ts'
+import { isErased } from '../../store/erased.ts'
 import {
   ARRIVED_DAMAGED,
+  HISTORY_DAMAGED,
   partFrames,
   recordFrames,
   sliceFrames,
@@ -14,7 +16,6 @@ import { getSave, NO_SAVE, needSave } from '../../store/saves.ts'
 import { bytesOf, type Slice, slicesIn, slicesOf } from '../../store/slices.ts'
 import type { Copy } from '../copy.ts'
 import { renewFromFolder } from '../disk/renew-from-folder.ts'
-import { isErased } from '../missing-pieces.ts'
 import { Failure } from '../output/failure.ts'
 import { sizeWords } from '../output/size-words.ts'
 import type { Run } from '../run.ts'
@@ -70,9 +71,13 @@ async function offerSaves(copy: Copy, vault: Connection, offer: Offer): Promise<
   let have = rows.map(row => row.remote)
   for (;;) {
     const ask = { repository: copy.repository, offer, have }
-    const answer = await onlyAnswer<Offered>(askVault(vault, 'offer', ask, recordFrames(store, [offer.head], have)))
+    const asked = onlyAnswer<Offered>(askVault(vault, 'offer', ask, recordFrames(store, [offer.head], have)))
+    const answer = await asked.catch(error => {
+      if (have.length > 0 && faultIn(error).includes(HISTORY_DAMAGED)) return { lost: have }
+      throw error
+    })
     if (!('lost' in answer)) return answer
-    // A vault that was made anew does not have what this copy once sent.
+    // A vault that was made anew, or is damaged, does not have what this copy once sent.
     const { lost } = answer
     have = have.filter(id => !lost.includes(id))
   }
@@ -93,14 +98,18 @@ async function landWhole(
   try {
     return await land(run, copy, vault, offer, wanted, hash => damaged.get(hash) === 'lost')
   } catch (error) {
-    const why = error instanceof VaultRefused && error.why.kind === 'other' ? error.why.message : ''
-    const hash = why.split(ARRIVED_DAMAGED)[1]
+    const hash = faultIn(error).split(ARRIVED_DAMAGED)[1]
     if (hash === undefined || damaged.has(hash)) throw error
     const now = renewFromFolder(copy, hash) ? 'renewed' : 'lost'
     const again = await offerSaves(copy, vault, offer)
     if ('message' in again) throw new Failure(again.message)
     return landWhole(run, copy, vault, offer, again, new Map(damaged).set(hash, now))
   }
+}
+
+/** What the vault said of a fault of its own. */
+function faultIn(error: unknown): string {
+  return error instanceof VaultRefused && error.why.kind === 'other' ? error.why.message : ''
 }
 
 async function land(
@@ -136,7 +145,7 @@ async function land(
       }
     }
   }
-  const erased = wanted.flatMap(([hash]) => (isErased(copy, hash) ? hash : []))
+  const erased = wanted.flatMap(([hash]) => (isErased(copy.store, hash) ? hash : []))
   const ask = { repository: copy.repository, offer, erased }
   const answers = askVault(vault, 'land', ask, content())
   const answer = answerIn<PushAnswer>(await answers.next())

@@ -4,12 +4,12 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, describe, expect, test } from 'vitest'
 import { PROOF_PATH } from '../../../src/base/server-proof.ts'
 import { startCloud, type TestCloud } from '../../../test/support/cloud.ts'
 import { type EngineCopy, engineCopy, kelm, newProject, recordsOf, vaultToken } from '../../../test/support/engine.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { closeStore, openStore } from '../../store/database.ts'
+import { closeStore, openStore, type Store } from '../../store/database.ts'
 
 let cloud: TestCloud
 let ann: string
@@ -136,6 +136,79 @@ async function breakingLine(bytes: number): Promise<string> {
   await once(server, 'listening')
   return `velloran://127.0.0.1:${(server.address() as AddressInfo).port}`
 }
+
+/** As a disk rots: one letter of what a statement finds, or of the index that leads there, becomes another. */
+const DAMAGES: [what: string, (store: Store) => void][] = [
+  ['a folder’s list', store => rot(store, 'list', 'entries', 'plans')],
+  ['a text', store => rot(store, 'piece', 'bytes', 'the plans')],
+  ['a slice of a film', store => rot(store, 'slice', 'bytes')],
+  ['the index of the lists', store => rotIndex(store, 'list')],
+  ['the index of the texts', store => rotIndex(store, 'piece')],
+]
+
+function rot({ database }: Store, table: string, column: string, word?: string): void {
+  const rows = database.prepare(`select rowid as row, ${column} as bytes from ${table}`).all()
+  const changed = (rows as { row: number; bytes: Buffer }[]).filter(({ bytes }) => {
+    const at = word === undefined ? bytes.length >> 1 : bytes.indexOf(word)
+    if (at >= 0) bytes[at] = bytes[at]! ^ 1
+    return at >= 0
+  })
+  expect(changed.length).toBeGreaterThan(0)
+  for (const { row, bytes } of changed)
+    database.prepare(`update ${table} set ${column} = ? where rowid = ?`).run(bytes, row)
+}
+
+/** Every hash that the index has is another one: what the table holds is found no more. */
+function rotIndex({ file, database }: Store, table: string): void {
+  database.pragma('wal_checkpoint(truncate)')
+  const [{ rootpage }] = database
+    .prepare(`select rootpage from sqlite_schema where name = 'sqlite_autoindex_${table}_1'`)
+    .all() as [{ rootpage: number }]
+  const bytes = readFileSync(file)
+  const page = bytes.subarray((rootpage - 1) * 8192, rootpage * 8192)
+  const hashes = [...page.toString('latin1').matchAll(/[0-9a-f]{64}/g)]
+  expect(hashes.length).toBeGreaterThan(0)
+  for (const { index } of hashes) page.write('e', index + 63)
+  writeFileSync(file, bytes)
+}
+
+describe.each(['a copy', 'the vault'])('on the disk of %s', where => {
+  test.each(DAMAGES)('%s rots, and nobody’s folder changes', async (_, damage) => {
+    const film = Array.from({ length: 400_000 }, (_, at) => `film ${at}`).join(' ')
+    const files = { 'd/plans.txt': 'the plans', 'd/notes.txt': 'notes', 'film.bin': film, 'a.txt': 'a' }
+    const { mine, theirs, id, annToken, bobToken } = await shared(files)
+    const file = where === 'a copy' ? join(theirs.root, '.quarn/store.db') : join(cloud.data, 'vault', `${id}.db`)
+    await cloud.kill()
+    const store = openStore(file)
+    damage(store)
+    closeStore(store)
+    await cloud.start()
+    // Each run is a process of its own: one that goes on has lists at hand.
+    const run = (root: string, ...words: string[]) => kelm(root, words, { token: bobToken, env: {} })
+    const folder = tempFolder('late')
+    const clone = async (name: string) => {
+      await run(folder, 'clone', `${cloud.env.VELLORAN_VAULT_URL}/${id}`, name)
+      return engineCopy(join(folder, name))
+    }
+    const edits = { 'd/notes.txt': 'more notes', 'b.txt': 'b' }
+    for (const copy of [theirs, await clone('early')]) {
+      copy.write(edits)
+      await run(copy.root, 'stage', ...Object.keys(edits))
+      for (const words of [['commit', 'more'], ['push', '--fast-forward-merge'], ['sync']])
+        await run(copy.root, ...words)
+    }
+    await mine.online(annToken, 'push')
+    for (const copy of [mine, theirs, await clone('late')]) {
+      await run(copy.root, 'sync')
+      const texts = Object.entries({ ...files, ...edits })
+      expect(texts.filter(([path, text]) => copy.read(path) !== text)).toEqual([])
+      expect([copy.names(), copy.names('d')]).toEqual([
+        ['a.txt', 'b.txt', 'd', 'film.bin'],
+        ['notes.txt', 'plans.txt'],
+      ])
+    }
+  })
+})
 
 test('content that the disk has damaged comes anew from the vault', async () => {
   const { theirs, bobToken } = await shared({ 'a.txt': 'first' })

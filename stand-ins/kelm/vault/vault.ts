@@ -1,5 +1,6 @@
 import { branches, keepBranch } from '../../store/branches.ts'
-import { atomically, sql } from '../../store/database.ts'
+import { atomically } from '../../store/database.ts'
+import { noteErased } from '../../store/erased.ts'
 import {
   type Arrived,
   missingPieces,
@@ -68,13 +69,13 @@ export async function talk<T>(run: Run, address: string, work: Talk<T>, patience
 export async function learn(
   copy: Copy,
   vault: Connection,
-  wanted: Pick<Ask, 'branches' | 'saves'>,
+  wanted: Pick<Ask, 'branches' | 'saves' | 'have'>,
   heard?: (learnt: Learnt) => void,
 ): Promise<Learnt> {
   const { store } = copy
   const tips = new Set(branches(store).flatMap(({ latest, remote }) => [latest, remote]))
   const have = [...tips].filter(id => id !== undefined && getSave(store, id)) as string[]
-  const question: Ask = { repository: copy.repository, ...wanted, have }
+  const question: Ask = { repository: copy.repository, have, ...wanted }
   const frames = askVault(vault, 'learn', question)
   const learnt = answerIn<Learnt>(await frames.next())
   heard?.(learnt)
@@ -114,15 +115,18 @@ export async function bringPieces(
   await bring(run, copy, vault, { repository, pieces, slices: true })
 }
 
-/** Brings all content of a file list to a new copy, which has none; `arrived` is given it on the way. */
+/**
+ * Brings all content of a file list to a new copy, which has none; `arrived` is given it on the way. Answers whether all of
+ * it came whole at once.
+ */
 export async function bringContent(
   run: Run,
   copy: Copy,
   vault: Connection,
   files: string,
   arrived?: (parts: Arrived[]) => Promise<void>,
-): Promise<void> {
-  await bring(run, copy, vault, { repository: copy.repository, content: files, slices: true }, arrived)
+): Promise<boolean> {
+  return bring(run, copy, vault, { repository: copy.repository, content: files, slices: true }, arrived)
 }
 
 async function bring(
@@ -131,7 +135,7 @@ async function bring(
   vault: Connection,
   ask: Ask,
   arrived?: (parts: Arrived[]) => Promise<void>,
-): Promise<void> {
+): Promise<boolean> {
   const frames = askVault(vault, 'pieces', ask)
   const coming = answerIn<Coming>(await frames.next())
   const total = sizeWords(coming.bytes)
@@ -139,10 +143,12 @@ async function bring(
   let done = 0
   let told = 0
   const large: Frame[] = []
+  const doubted: string[] = []
   const take = (one: Frame, parts: Arrived[]) => {
     const { head } = one
+    if (head.kind === 'lost') doubted.push(head.hash)
     if (head.kind === 'slices') large.push(one)
-    if (head.kind === 'erased') noteErased(copy, head.hash)
+    if (head.kind === 'erased') noteErased(copy.store, head.hash)
     if (head.kind === 'slice') bytes += head.size ?? one.bytes.length
     bytes += parts.reduce((sum, part) => sum + (part.size ?? part.bytes.length), 0)
     done += head.kind === 'erased' || head.kind === 'cut' ? 1 : parts.filter(part => part.last).length
@@ -152,12 +158,24 @@ async function bring(
     }
     return arrived?.(parts)
   }
-  await takeParts(copy.store, frames, take)
-  if (large.length === 0) return
-  const lacking = await slicesToCome(copy.store, large)
-  for (const { head, bytes: list } of large)
-    if (head.kind === 'slices') bytes += bytesOf(slicesIn(list)) - bytesOf(lacking.get(head.hash)!)
-  await takeParts(copy.store, askSlices(vault, ask.repository!, lacking), take)
+  doubted.push(...(await takeParts(copy.store, frames, take)))
+  if (large.length > 0) {
+    const lacking = await slicesToCome(copy.store, large)
+    for (const { head, bytes: list } of large)
+      if (head.kind === 'slices') bytes += bytesOf(slicesIn(list)) - bytesOf(lacking.get(head.hash)!)
+    doubted.push(...(await takeParts(copy.store, askSlices(vault, ask.repository!, lacking), take)))
+  }
+  if (doubted.length === 0) return true
+  const { repository } = ask
+  if (ask.doubted) copy.lost = new Set([...(copy.lost ?? []), ...doubted])
+  else
+    await bring(run, copy, vault, {
+      repository,
+      pieces: missingPieces(copy.store, doubted),
+      slices: true,
+      doubted: true,
+    })
+  return false
 }
 
 function askSlices(vault: Connection, repository: string, lacking: Map<string, Slice[]>): AsyncGenerator<Frame> {
@@ -179,9 +197,4 @@ export async function renewPiece({ store, repository }: Copy, vault: Connection,
   dropDamaged(store, slicesOf(store, hash))
   forgetPiece(store, hash)
   await takeParts(store, askSlices(vault, repository, await slicesToCome(store, large)))
-}
-
-/** Content that the vault has erased stays away here too; files that held it are left out. */
-function noteErased({ store }: Copy, hash: string): void {
-  sql(store, `insert or ignore into erased values (?, '', '')`).run(hash)
 }

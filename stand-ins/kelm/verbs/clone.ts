@@ -57,9 +57,10 @@ export async function clone(run: Run): Promise<void> {
 async function bringFiles(run: Run, copy: Copy, vault: Connection, { files }: Save): Promise<void> {
   const writers = await writersOf(copy, files)
   try {
-    await bringContent(run, copy, vault, files, writers?.write)
+    // The threads have written damaged content, too.
+    const isWhole = await bringContent(run, copy, vault, files, writers?.write)
     const ready = await writers?.ready()
-    if (ready) copy.ready = ready
+    if (ready && isWhole) copy.ready = ready
   } finally {
     writers?.end()
   }

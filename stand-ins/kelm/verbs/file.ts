@@ -1,6 +1,7 @@
 import { existsSync, rmSync } from 'node:fs'
 import { resolve } from 'node:path'
 import { isHash } from '../../../src/base/ids.ts'
+import { isErased } from '../../store/erased.ts'
 import { EMPTY_LIST, type FileEntry, fileAt, folderAt, placeOf } from '../../store/file-lists.ts'
 import { isOwnName } from '../../store/guarded-folders.ts'
 import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
@@ -11,7 +12,7 @@ import type { Copy } from '../copy.ts'
 import { entryAt, hashOnDisk } from '../disk/disk-files.ts'
 import { replaceFiles } from '../disk/replace-files.ts'
 import { findSave } from '../find-save.ts'
-import { isErased, needPieces } from '../missing-pieces.ts'
+import { needPieces } from '../missing-pieces.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { Failure } from '../output/failure.ts'
 import { positionOf, workingFiles } from '../position.ts'
@@ -132,10 +133,11 @@ function write(run: Run, copy: Copy): void {
   const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
   const file = fileAt(copy.store, files, path)
   if (!file) throw new Failure('file not found in that save')
-  if (isErased(copy, file.hash)) throw new Failure(`the content of ${path} was erased from the history`)
+  if (isErased(copy.store, file.hash)) throw new Failure(`the content of ${path} was erased from the history`)
   needPieces(copy, [file.hash])
   if (existsSync(output)) rmSync(output)
-  writePiece(copy.store, file.hash, output, file.executable ? 0o777 : 0o666)
+  if (!writePiece(copy.store, file.hash, output, file.executable ? 0o777 : 0o666))
+    throw new Failure(`the vault has lost what ${path} held`)
 }
 
 /** The pieces that make up a file of the working save: the slices of a large one, and any other as a whole. */

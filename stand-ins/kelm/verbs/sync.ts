@@ -1,6 +1,7 @@
 import { type Branch, branches } from '../../store/branches.ts'
 import type { Learnt } from '../../store/frames.ts'
 import { holds, NO_SAVE, needSave, type Save } from '../../store/saves.ts'
+import { bringLeftOut } from '../bring-left-out.ts'
 import type { Copy } from '../copy.ts'
 import type { Replacement } from '../disk/write-files.ts'
 import { findSave } from '../find-save.ts'
@@ -34,6 +35,7 @@ export async function sync(run: Run): Promise<void> {
       return flags.has('--forward-changes') ? forward(run, copy) : follow(run, copy)
     })
     await changing(run, copy, () => bringIntoView(copy, isOnline(run)))
+    await bringLeftOut(run, copy)
     const linksMoved = await fillLinks(run, copy)
     tellLeftOut(run.out, copy)
     run.out.line(linksMoved && done.startsWith(ALREADY) ? 'Calculating deltas of links' : done)

@@ -1,0 +1,46 @@
+import { fact, type Store, setFact } from '../store/database.ts'
+import { isNotedErased } from '../store/erased.ts'
+import { HISTORY_DAMAGED } from '../store/exchange.ts'
+import { dropList, ListNotHere } from '../store/file-lists.ts'
+import { namedBySaves } from '../store/obliterate.ts'
+import { dropDamagedPiece, hasPiece, PieceDamaged } from '../store/pieces.ts'
+
+/**
+ * What the vault's disk has damaged or lost. Nobody has erased it, and others have it still, so it is asked for when
+ * somebody pushes. Answers what to tell whoever met it.
+ */
+export function noteDamage(store: Store, error: unknown): unknown {
+  if (error instanceof PieceDamaged) checkContent(store, [error.hash])
+  if (!(error instanceof ListNotHere)) return error
+  dropList(store, error.hash)
+  setFact(store, 'damaged', 'history')
+  return new Error(HISTORY_DAMAGED)
+}
+
+/** Whether a part of the saves' file lists is lost here. */
+export function isHistoryDamaged(store: Store): boolean {
+  return fact(store, 'damaged') !== undefined
+}
+
+export function noteHistorySent(store: Store): void {
+  if (isHistoryDamaged(store)) setFact(store, 'damaged', undefined)
+}
+
+/** Looks at content that somebody did not get whole, and notes what of it is lost. */
+export function checkContent(store: Store, hashes: string[]): void {
+  for (const hash of hashes) dropDamagedPiece(store, hash)
+  const known = lostContent(store)
+  const gone = hashes.filter(hash => isLost(store, hash) && !known.includes(hash))
+  // By its hash alone, somebody could have others send what is in no save.
+  const lost = [...known, ...namedBySaves(store, gone)]
+  setFact(store, 'lost', lost.length > 0 ? JSON.stringify(lost) : undefined)
+}
+
+export function lostContent(store: Store): string[] {
+  const noted = JSON.parse(fact(store, 'lost') ?? '[]') as string[]
+  return noted.filter(hash => isLost(store, hash))
+}
+
+function isLost(store: Store, hash: string): boolean {
+  return !hasPiece(store, hash) && !isNotedErased(store, hash)
+}
