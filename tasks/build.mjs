@@ -88,6 +88,7 @@ const PROGRAMS = [
     out: 'dist/pictures/program',
     entries: { 'decoder-process': 'src/media/pictures/decoder-process.ts' },
   },
+  { name: 'hotkeys', out: 'dist/hotkeys/program', entries: { 'hotkeys-agent': 'src/app/hotkeys-agent.ts' } },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
   { name: 'vornide', out: 'dist/stand-ins/vornide', entries: { vornide: 'stand-ins/vornide/vornide.ts' } },
   { name: 'velloran', out: 'dist/velloran/program', entries: { main: 'src/main/main.ts' } },

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { agentCommands, shortcutLine } from './command-shortcuts.ts'
+import { shortcutLine } from './command-shortcuts.ts'
 
 const command = '"C:\\a b\\x.exe" "one; two"'
 test.each([
@@ -10,10 +10,4 @@ test.each([
   [{ command: '  ' }, 'C:\\', undefined, undefined],
 ])('a shortcut like %j in %s with the terminal %s', (more, folder, terminal, line) => {
   expect(shortcutLine({ id: 'x', command, ...more }, folder, terminal)).toBe(line)
-})
-
-test('the path of the agent stands in quotes that nothing in it ends', () => {
-  const { joinLogin, start } = agentCommands('C:\\O’Brien\\$(x) a.exe')
-  expect(joinLogin.args).toContain('"C:\\O’Brien\\$(x) a.exe"')
-  expect(start.args.at(-1)).toContain(`CommandLine = '"C:\\O’’Brien\\$(x) a.exe"' }`)
 })

@@ -9,9 +9,9 @@ import { shortcutsHandlers } from '../handlers/shortcuts.ts'
 import { ensureDataDirs, resetForTests as forgetPaths } from '../install/base-data-folder.ts'
 import { setDesktopPlatform } from '../install/desktop-platform.ts'
 import { identity } from '../install/install-identity.ts'
-import { ensureSummonShortcut } from './command-shortcuts.ts'
 import { launcherShortcuts, shortcutCaptured, shortcutPressedAt, shortcutStatusChanged } from './global-shortcuts.ts'
 import { changeSettings, resetForTests } from './settings.ts'
+import { ensureSummonShortcut } from './summon-shortcut.ts'
 
 const OPEN = 'CommandOrControl+Shift+Space'
 const [PICK, SHOT, SNIP] = ['E', 'A', 'S'].map(key => `CommandOrControl+Shift+${key}`) as [string, string, string]
@@ -159,8 +159,7 @@ test('the agent gets the keys that open Velloran once, and where there is an age
   expect([...ours.keys()]).toEqual([OPEN, PICK, SHOT, SNIP])
   const resourcesPath = tempFolder('resources')
   mkdirSync(join(resourcesPath, 'velloran'))
-  for (const name of [identity().engineExe, identity().hotkeysExe])
-    writeFileSync(join(resourcesPath, 'velloran', name), '')
+  writeFileSync(join(resourcesPath, 'velloran', identity().hotkeysExe), '')
   setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath })
   shortcuts.renew()
   setDesktopPlatform(undefined)

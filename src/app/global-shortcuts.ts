@@ -2,8 +2,9 @@ import { eventList } from '../base/event-list.ts'
 import type { ColorsPreview } from '../channels/capture.ts'
 import type { Shortcuts } from '../desktop/desktop.ts'
 import type { Capture } from '../hdr-capture/capture-screen.ts'
-import { isSummonTheAgents, readAdvancedShortcutStatus } from './command-shortcuts.ts'
+import { readAdvancedShortcutStatus } from './command-shortcuts.ts'
 import { appSettings, type CaptureVerb } from './settings.ts'
+import { isSummonTheAgents } from './summon-shortcut.ts'
 
 const TRIES = 6
 const FIRST_WAIT_MS = 1000

@@ -1,5 +1,4 @@
 import {
-  ensureHotkeysAgent,
   newCommands,
   readAdvancedShortcutStatus,
   readAdvancedShortcuts,
@@ -12,6 +11,7 @@ import {
   shortcutCaptured,
   shortcutStatusChanged,
 } from '../app/global-shortcuts.ts'
+import { ensureHotkeysAgent } from '../app/keep-hotkeys-agent.ts'
 import { visibleText } from '../base/plain-text.ts'
 import type { shortcutCaptureChannels, shortcutsChannels } from '../channels/shortcuts.ts'
 import type { HandlersOf } from '../channels/table.ts'

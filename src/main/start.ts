@@ -1,16 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { bootBounded, bootStep, inOrder, msSinceBoot } from '../app/boot-steps.ts'
-import {
-  advancedShortcutsDir,
-  ensureHotkeysAgent,
-  ensureSummonShortcut,
-  keepHotkeysAgent,
-} from '../app/command-shortcuts.ts'
+import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
+import { ensureHotkeysAgent, keepHotkeysAgent } from '../app/keep-hotkeys-agent.ts'
 import { rendererLog } from '../app/logs.ts'
 import { openExternal } from '../app/open-in-browser.ts'
 import { resetAfterVersionChange, updatedFrom } from '../app/self-update.ts'
 import { loadSettings } from '../app/settings.ts'
 import { ownWords } from '../app/start-program.ts'
+import { ensureSummonShortcut } from '../app/summon-shortcut.ts'
 import { noteUiBootSucceeded } from '../app/ui-launch.ts'
 import { startUiUpdateLoop } from '../app/ui-update.ts'
 import { paced } from '../base/pace.ts'
