@@ -42,3 +42,16 @@ test('the run that was shown is approved and no other, also on a branch called "
   const needed = runs.map(({ branch_name, current }) => [branch_name, ((current as Json).approval as Json).needed])
   expect(Object.fromEntries(needed)).toEqual({ default: false, main: true })
 })
+
+test('a machine that was only entered carries out the one run that somebody names', async () => {
+  const eve = cloud.account('Eve')
+  const echo = 'on: { manual: {} }\nruns-on: team\nsteps: [{ run: "echo done" }]\n'
+  const { id } = await publish(eve, { '.velloran/actions/build.yml': echo, '.velloran/actions/other.yml': echo })
+  const eves = atTerminal('Eve', eve.env)
+  for (const name of ['build', 'other']) await eves.quarn(`actions ${id} run ${name}`)
+  expect(await eves.refused(`runner run ${id} build`)).toContain("needs the person's yes")
+  await eves.quarn(`runner start ${id} --no-listen --enroll ${cloud.enroll(eve.email)}`)
+  await eves.quarn(`runner run ${id} build`)
+  expect(await eves.refused(`runner run ${id} build`)).toContain('no run of build waits')
+  expect(await eves.quarn(`runs ${id}`)).toMatch(/offered +other.*\n.* ok +build/)
+})

@@ -2,13 +2,14 @@ import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
-import { advise, answer, count, refuseCall, shown } from '../answer.ts'
+import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { filledLeftOutWords } from '../left-out-words.ts'
 import { someOption, wholeNumber } from '../option-values.ts'
 import { drawProgress } from '../progress.ts'
 import { inProject } from '../project-named.ts'
+import { intentOf, type Placing } from './push.ts'
 
-type Options = {
+type Options = Placing & {
   output?: string
   branches?: string[]
   since?: number
@@ -40,9 +41,11 @@ const ACTIONS: Record<string, (words: string[], options: Options) => Promise<voi
       ...branches.map(({ name, head, revision }) => `  ${shown(name)}  #${head}  ${String(revision).slice(0, 12)}`),
     ])
   },
-  async clone([file], { into, name }) {
+  async clone([file], { into, name, ...placing }) {
     if (!file) return refuseCall('which bundle?')
-    const made = await bundleClone(file, { ...(into && { into: resolve(into) }), name })
+    const intent = await intentOf(placing)
+    if (typeof intent === 'string') return refuse(intent)
+    const made = await bundleClone(file, { ...(into && { into: resolve(into) }), name, intent })
     answer(made, done => `${shown(done.name)} is a project now: ${shown(done.path)}, ${count(done.saves, 'save')}`)
   },
 }
@@ -57,6 +60,9 @@ export function bundle(command: Command): void {
     .option('--split <size>', 'with create: in parts of this size, as in 700MB')
     .option('--into <folder>', 'with clone: the new project')
     .option('--name <name>', 'with clone: what it is called')
+    .option('--team <team>', 'with clone: the team it goes to once you send it')
+    .option('--public', 'with clone: anyone with its link may open it then')
+    .option('--region <code>', 'with clone: where it is kept then')
     .addHelpText(
       'after',
       `

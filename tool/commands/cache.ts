@@ -1,13 +1,22 @@
 import type { Command } from 'commander'
 import { fmtSize, formatBytes } from '../../src/base/sizes.ts'
-import { cacheLimits, dropPartialDownload, partialDownloads } from '../../src/vault/index.ts'
-import { answer, count, shown } from '../answer.ts'
+import { cacheLimits, dropPartialDownload, partialDownloads, warmHistory } from '../../src/vault/index.ts'
+import { answer, count, refuseCall, shown } from '../answer.ts'
+import { wholeNumber } from '../option-values.ts'
+import { type Asked, inProject, projectPaths } from '../project-named.ts'
+
+type Options = { drop?: string; warm?: string; saves?: number }
 
 export function cache(command: Command): void {
   command
+    .argument('[project]')
     .option('--drop <folder>', 'delete what is set aside there, or ALL of it')
-    .addHelpText('after', '\nExample:\n  quarn cache --drop ALL')
-    .action(async ({ drop }: { drop?: string }) => {
+    .option('--warm <file>', 'keep old versions of this file at hand, so that a look at them is quick')
+    .option('--saves <count>', 'with --warm: as the so many newest saves have it, else 25', wholeNumber)
+    .addHelpText('after', '\nExamples:\n  quarn cache --drop ALL\n  quarn cache plans --warm notes.txt')
+    .action(async (project: string | undefined, { drop, warm, saves }: Options) => {
+      if (warm !== undefined) return inProject([project], asked => keepAtHand(asked, warm, saves))
+      if (project !== undefined) return refuseCall('a project goes with --warm')
       if (drop !== undefined) {
         answer(await dropPartialDownload(drop), ({ dropped }) => {
           return `${fmtSize(dropped.reduce((sum, { bytes }) => sum + bytes, 0))} freed`
@@ -25,4 +34,13 @@ export function cache(command: Command): void {
         `old versions of files: ${formatBytes(limits.usedBytes)} of at most ${formatBytes(limits.shadowBytes)}`,
       ])
     })
+}
+
+async function keepAtHand(asked: Asked, file: string, depth: number | undefined): Promise<void> {
+  const [relPath] = projectPaths(asked, [file])
+  const kept = await warmHistory(asked.root, { ...(relPath && { relPath }), ...(depth && { depth }) })
+  answer(kept, ({ warmed, stopped }) => [
+    `${count(warmed, 'old version')} of ${shown(file)} more at hand`,
+    stopped === 'budget' ? 'no more fit: old versions may take no more of this disk' : undefined,
+  ])
 }

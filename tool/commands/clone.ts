@@ -17,6 +17,7 @@ type Options = {
   all?: true
   folders?: string[]
   files?: string[]
+  view?: string
   yes?: true
 }
 
@@ -33,10 +34,11 @@ export function clone(command: Command): void {
     .option('--all', 'with every file; else only its history and file list come, and `quarn pull` brings files')
     .option('--folders <a,b>', 'with these folders', someOption)
     .option('--files <x,y>', 'with these files', someOption)
+    .option('--view <file>', 'with a link: without what the rules in this file leave out')
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn clone plans --into ~/second --all')
     .action(async (project: string, options: Options) => {
-      const { into, folders, files, yes } = options
+      const { into, folders, files, view, yes } = options
       const parent = into === undefined ? undefined : resolve(into)
       const isLink = project.includes('://')
       if (isLink && (options.branch || options.at)) {
@@ -44,13 +46,16 @@ export function clone(command: Command): void {
           'a link is copied as it stands on main: --branch and --at go with the name of a project of yours',
         )
       }
+      if (view !== undefined && (!isLink || options.all || folders || files)) {
+        return refuseCall('--view goes with a link, in place of --all, --folders and --files')
+      }
       // What is refused never gets that far.
       const endWait = onTransfers(() => {
         endWait()
         advise(beforeWords(options))
       })
       const cloned = await (isLink
-        ? addFromLink(project, parent, options.all ? (yes ? { force: true } : { take: 'all' }) : {})
+        ? addFromLink(project, parent, takenByLink(options))
         : installFromVault(project, parent, {
             further: into !== undefined,
             branch: options.branch,
@@ -86,13 +91,18 @@ export function clone(command: Command): void {
     })
 }
 
+function takenByLink({ all, view, yes }: Options) {
+  if (view !== undefined) return { view: resolve(view) }
+  return all ? (yes ? { force: true } : { take: 'all' as const }) : {}
+}
+
 async function copyWords(path: string): Promise<(string | undefined)[]> {
   return [await notOnThisDisk(path), clashesOpenWords(path, path)]
 }
 
 /** What somebody may not expect who knows other tools of this kind. */
-function beforeWords({ into, all, folders, files }: Options): string[] {
-  const isBare = !(all || folders || files)
+function beforeWords({ into, all, folders, files, view }: Options): string[] {
+  const isBare = !(all || folders || files || view)
   return [
     ...(into === undefined ? [`it goes into ${shown(managedRoot())}: --into <folder> chooses another one`] : []),
     ...(isBare ? ['it comes without its files: --all brings them too'] : []),

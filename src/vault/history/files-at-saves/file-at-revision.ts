@@ -100,6 +100,7 @@ export async function warmHistory(
   options: { depth?: number; relPath?: string; signal?: { cancelled?: boolean } } = {},
 ): Promise<Warmed> {
   const depth = Math.max(1, Math.min(MOST_SAVES, Math.trunc(options.depth ?? warmingDepth()) || 1))
+  const path = options.relPath ?? 'README.md'
   let rows: SaveRow[]
   try {
     rows = (await getHistoryWindowQuiet(root, 'all', depth)).rows.slice(0, depth)
@@ -115,9 +116,9 @@ export async function warmHistory(
       }
       const row = rows.shift()
       if (!row) return
-      if (isShadowed(root, row.signature)) answer.skipped++
+      if (isShadowed(root, path, row.signature)) answer.skipped++
       else if (shadowUse() >= shadowBudget()) answer.stopped = 'budget'
-      else if ((await fileAtRevisionQuiet(root, options.relPath ?? 'README.md', row.signature)).ok) answer.warmed++
+      else if ((await fileAtRevisionQuiet(root, path, row.signature)).ok) answer.warmed++
       else answer.skipped++
     }
   }

@@ -41,6 +41,7 @@ test('warming writes a file once for each save that holds it', async () => {
   copy.save('two', { 'README.md': 'two' })
   expect(await warmHistory(copy.root)).toEqual({ ok: true, warmed: 2, skipped: 1 })
   expect(await warmHistory(copy.root, { depth: 2 })).toEqual({ ok: true, warmed: 0, skipped: 2 })
+  expect(await warmHistory(copy.root, { relPath: 'a.txt' })).toMatchObject({ warmed: 3 })
   expect(await warmHistory(copy.root, { signal: { cancelled: true } })).toMatchObject({ stopped: 'cancelled' })
   expect(existsSync(shadowRoot())).toBe(true)
 })

@@ -53,8 +53,8 @@ function drop(folder: string): void {
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
 }
 
-export function isShadowed(root: string, save: string): boolean {
-  return existsSync(shadowFolder(root, save))
+export function isShadowed(root: string, path: string, save: string): boolean {
+  return existsSync(shadowPlace(shadowFolder(root, save), path))
 }
 
 /** Notes that a folder was used just now. */
