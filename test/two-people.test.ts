@@ -74,7 +74,7 @@ test('two people change one file: both versions are kept, shown, viewed three wa
   expect(listed.open).toMatchObject([
     { path: 'a.txt', here: 'kept', savedSince: 0, kept: { label: 'ann' }, versions: [{ label: 'bob', at: ASIDE }] },
   ])
-  const stays = { ok: false, error: 'settle the two versions of a.txt first (`quarn resolve`)' }
+  const stays = { ok: false, error: 'settle the two versions of a.txt first (`quarn resolve kept|other|both a.txt`)' }
   expect(await ann.does(root => ignorePath(root, 'a.txt'))).toEqual(stays)
 
   // What Bob goes on writing is his version's, and travels as such.

@@ -72,8 +72,12 @@ export function joinCloud(invitation: string): { key: string; keep(): void } | u
   return { key, keep: () => writePrivate(joinedFile(), lines.join('')) }
 }
 
-/** Goes back to the cloud on this machine. */
-export const leaveCloud = (): void => rmSync(joinedFile(), { force: true })
+/** Goes back to the cloud on this machine. Answers whether it was another one that this person was invited to. */
+export function leaveCloud(): boolean {
+  const wasInvited = existsSync(joinedFile())
+  rmSync(joinedFile(), { force: true })
+  return wasInvited
+}
 
 /** The first cloud that listens here chooses the address for all that follow. */
 async function settleAddress(): Promise<void> {

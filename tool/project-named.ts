@@ -48,6 +48,17 @@ export async function inProjectAt(words: string[], work: (asked: Asked) => Promi
   await onlyWhenThere(projectFor(words, process.cwd(), true), work)
 }
 
+/** The same for a command whose last word says what becomes of the project. Where only the project is named, it asks for that. */
+export async function inProjectButLast(
+  words: string[],
+  question: (project: string) => string,
+  work: (asked: Asked, last: string) => Promise<void>,
+): Promise<void> {
+  const alone = words.length === 1 ? onlyProject(words) : undefined
+  if (typeof alone === 'object' && alone.named) return refuseCall(question(shellWord(words[0]!)))
+  await inProject(words.slice(0, -1), asked => work(asked, words.at(-1)!))
+}
+
 /** The project when the words name it and nothing else, or why not. */
 export function onlyProject(words: string[], here = process.cwd()): Asked | string {
   const found = projectFor(words, here)
@@ -82,7 +93,7 @@ function missingWords({ path, name, vaultAt }: ProjectRecord): string | undefine
   }
   if (hasDot(path)) return undefined
   if (vaultAt)
-    return `${shown(path)} holds no history now. ${drive}; else, after ${forget}, \`quarn clone ${shellWord(name)}\` brings it back`
+    return `${shown(path)} holds no history now. ${drive}; else, after ${forget}, \`quarn clone ${shellWord(name)} --all\` brings it back`
   return `${shown(path)} holds no history now. ${drive}; else \`quarn init ${shellWord(path)}\` begins a new one`
 }
 

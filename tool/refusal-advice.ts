@@ -35,7 +35,7 @@ export function wayOn(error: string): string {
   if (roots)
     return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
-    return '  a project that you were invited to needs the `export` lines of its invitation in each terminal\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
+    return '  a project that you were invited to: `quarn auth join`, with the key of your invitation\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'
   if (/could not answer; try again|quarn auth login/.test(error)) return ''
   const signsIn = currentShareCredential() === '' ? SIGN_IN : SIGN_IN_AGAIN
@@ -76,6 +76,8 @@ export function waysOn(
   const project = shellWord(name)
   const ways = [
     code === REMOTE_GONE && (error === KEPT_OFF_WORDS ? notOnItHow(name) : remoteGoneHow(name, cloudDeletedUntil)),
+    // Whoever cut it short asks the same command again.
+    code === 'over_limit' && `  ${overLimitWords()}`,
     // Who has no sign-in at all hears of it with every refusal.
     code === SIGNED_OUT && currentShareCredential() !== '' && signedOutAdvice(name),
     code === 'rung_too_low' && rung === null && notOnItHow(name),
@@ -94,6 +96,12 @@ export function waysOn(
     (error.startsWith(SAVE_FIRST) || error.includes('staged state')) && `  quarn commit ${project}`,
   ]
   return ways.flatMap(lines => lines || [])
+}
+
+/** How the vault's "yes" and "only" are said to the command that was asked for. */
+function overLimitWords(): string {
+  const part = wordsAsked()[0] === 'clone' ? '--folders <a,b>' : '--only <folder>'
+  return `--yes takes all, ${part} a part`
 }
 
 /** What was to be sent is sent after the sign-in; anything else is asked for again. */

@@ -156,7 +156,7 @@ const DONE_OTHERWISE: Record<string, string> = {
   share: TO_OTHERS,
   invite: TO_OTHERS,
   mv: 'move the file as you always do, and `quarn commit` saves that. `quarn move <project> <folder>` is for whole projects',
-  rm: 'delete the file as you always do, and `quarn commit` saves that. `quarn ignore <file>` keeps it here and shares it no more; `quarn delete <project>` is for whole projects',
+  rm: 'delete the file as you always do, and `quarn commit` saves that. `quarn ignore <file>` keeps it here and shares it no more; `quarn delete <project> --local` removes a whole project from this computer',
 }
 
 /** Tells once what became of pushes that the vault took to merge later. Beside the answer, which scripts read. */

@@ -28,8 +28,11 @@ Example:
         answer(await accountOf(), account => `signed in as ${shown(account.name)} <${shown(account.email)}>`)
       } else if (action === 'logout') {
         signOut()
-        leaveCloud()
-        answer({ ok: true }, () => 'signed out on this computer')
+        const wasInvited = leaveCloud()
+        answer({ ok: true }, () => [
+          'signed out on this computer',
+          wasInvited ? '`quarn auth join`, with the key of your invitation, signs you in again' : undefined,
+        ])
       } else refuseCall(`login, join, logout or status? Not ${shown(action)}`)
     })
 }

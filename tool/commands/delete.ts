@@ -36,7 +36,7 @@ async function deleteHere({ root, project: { name, remoteGoneAt } }: Asked, yes?
   const said = deleted.ok ? deleted : { ...deleted, error: deleted.error.replace(/\bforce (to|if)\b/, 'say --yes $1') }
   answer(said, ({ cloudName }) => [
     `${shown(root)} is deleted`,
-    cloudName && !remoteGoneAt ? `\`quarn clone ${shareLink(cloudName)}\` brings it back` : undefined,
+    cloudName && !remoteGoneAt ? `\`quarn clone ${shareLink(cloudName)} --all\` brings it back` : undefined,
   ])
 }
 

@@ -31,7 +31,7 @@ export function diff(command: Command): void {
     .option('--to <save>', 'to this save; else to the files as they are now')
     .option('--names', 'only which files differ')
     .option('--blocks', 'the changes one by one, with the ids that `quarn add <file> --blocks <ids>` takes')
-    .addHelpText('after', '\nExample:\n  quarn diff notes.txt --from 12 --to 15')
+    .addHelpText('after', '\nExample:\n  quarn diff notes.txt --from 1 --to 2')
     .action((words: string[], options: Options) =>
       inProjectAt(words, async asked => {
         const typed = projectPaths(asked, asked.rest).filter(path => path !== '.')

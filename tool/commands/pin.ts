@@ -16,7 +16,7 @@ export function pin(command: Command): void {
     .option('--remove', 'take the pin off; without a save, every pin of yours')
     .addHelpText(
       'after',
-      '\nPins are on this computer only.\n\nExamples:\n  quarn pin                      lists them\n  quarn pin 12 --note "the last good one"',
+      '\nPins are on this computer only.\n\nExamples:\n  quarn pin                      lists them\n  quarn pin 1 --note "the last good one"',
     )
     .action((words: string[], options: Options) =>
       inProjectWith(words, async ({ root, rest }) => {

@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { renameProject } from '../../src/vault/index.ts'
 import { givenName } from '../../src/vault/projects/project-names.ts'
 import { answer, shown } from '../answer.ts'
-import { inProject } from '../project-named.ts'
+import { inProjectButLast } from '../project-named.ts'
 
 export function rename(command: Command): void {
   command
@@ -10,9 +10,15 @@ export function rename(command: Command): void {
     .argument('<words...>')
     .addHelpText('after', '\nExample:\n  quarn rename plans "Pump station"')
     .action((words: string[]) =>
-      inProject(words.slice(0, -1), async ({ root, project }) => {
-        const name = words.at(-1)!
-        answer(await renameProject(root, name), () => `${shown(project.name)} is called ${shown(givenName(name))} now`)
-      }),
+      inProjectButLast(
+        words,
+        project => `what is it to be called? quarn rename ${project} <name>`,
+        async ({ root, project }, name) => {
+          answer(
+            await renameProject(root, name),
+            () => `${shown(project.name)} is called ${shown(givenName(name))} now`,
+          )
+        },
+      ),
     )
 }

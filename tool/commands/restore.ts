@@ -46,10 +46,10 @@ comes back.
 
 Examples:
   quarn restore drawings              the file or folder as it was at the last save
-  quarn restore plans notes.txt 12    as it was at save 12
+  quarn restore plans notes.txt 1     as it was at save 1
   quarn restore notes.txt tuesday     as it was at the end of that day, or at "2027-01-31 14:05"
   quarn restore notes.txt draft       as it is on the branch draft
-  quarn restore plans --save 12       the whole project`,
+  quarn restore plans --save 1        the whole project`,
     )
     .action((words: string[], { save, reset }: Options) =>
       inProjectAt(words, async asked => {

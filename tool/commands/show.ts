@@ -46,7 +46,7 @@ export function show(command: Command): void {
     .option('-o, --output <file>', 'write it there; else to the terminal')
     .addHelpText(
       'after',
-      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet. In place of a save\ngoes a branch, or a time such as yesterday or 2027-01-31.\n\nExamples:\n  quarn show notes.txt 12 -o notes-then.txt\n  quarn show plans drawings\n  quarn show 12           all files as of save 12',
+      '\nWith a folder, or without a path, it lists the files, also of a copy that holds none yet. In place of a save\ngoes a branch, or a time such as yesterday or 2027-01-31.\n\nExamples:\n  quarn show notes.txt 1 -o notes-then.txt\n  quarn show plans drawings\n  quarn show 1            all files as of save 1',
     )
     .action((words: string[], { output }: { output?: string }) => {
       if (words[0]?.includes('://')) return tellFilesOfLink(words[0], words[1])

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { existsSync, mkdirSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { type Command, Option } from 'commander'
 import { nameOfAuthor } from '../../src/base/author-line.ts'
 import { endTogether } from '../../src/base/end-together.ts'
@@ -11,6 +11,7 @@ import { plainLine } from '../../src/base/plain-text.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { userName } from '../../src/base/user-name.ts'
 import { identity } from '../../src/install/install-identity.ts'
+import { LOCAL_CLOUD } from '../../src/install/local-cloud-address.ts'
 import { realPlace } from '../../src/install/path-key.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
 import { NO_WINDOW } from '../../src/main/without-window.ts'
@@ -120,7 +121,9 @@ async function runApplication(words: string[]): Promise<number> {
 
 async function untilStopped(): Promise<void> {
   forgetCaller()
-  const tool = isDevelopmentBuild() ? (process.platform === 'win32' ? 'bin/quarn.cmd' : 'bin/quarn') : 'quarn'
+  // In a checkout, no other folder knows it by its name.
+  const file = process.platform === 'win32' ? 'quarn.cmd' : 'quarn'
+  const tool = isDevelopmentBuild() ? shellWord(join(dirname(LOCAL_CLOUD), file)) : 'quarn'
   // The background service hears the projects' news for every process; without one this process does.
   linkToService(autostartScript())
   await resumeProjects({ all: true })

@@ -53,7 +53,7 @@ export function tag(command: Command): void {
     .option('--parent-colour <word=colour>', 'the same for a word that others are filed under')
     .addHelpText(
       'after',
-      '\nExamples:\n  quarn tag notes.txt                     tells its words\n  quarn tag "docs/*.md" -a draft,urgent\n  quarn tag notes.txt --set status:done\n  quarn tag --save 12 -a released',
+      '\nExamples:\n  quarn tag notes.txt                     tells its words\n  quarn tag "docs/*.md" -a draft,urgent\n  quarn tag notes.txt --set status:done\n  quarn tag --save 1 -a released',
     )
     .action((words: string[], options: Options) => inProjectAt(words, asked => work(asked, options)))
 }

@@ -30,7 +30,7 @@ function ourMcpEntry(): { command: string; args: string[] } {
 function mcpServerFault(): string | undefined {
   const { command } = ourMcpEntry()
   if (isThere(command)) return undefined
-  return `the MCP server is not on this computer (${command}): install the Velloran application first`
+  return `Velloran has no MCP server on this computer yet (${command})`
 }
 
 /** Whether an agent that has this command finds its program. Windows looks for ours in the folder of our tools. */

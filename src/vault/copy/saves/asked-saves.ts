@@ -221,7 +221,7 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
   const { outcome } = cycle
   if (outcome === 'refused') {
     const { deleting, of } = cycle
-    return { ok: false, code: 'mass_delete', deleting, of, error: massDeleteWords(deleting, of) }
+    return { ok: false, code: 'mass_delete', deleting, of, error: massDeleteWords(root, deleting, of) }
   }
   if (outcome === 'failed') return { ok: false, error: cycle.error }
   if (outcome === 'clash' || (outcome === 'saved' && cycle.clash)) return { ok: false, error: cycle.clash!.words }

@@ -54,7 +54,7 @@ function lockRefused(root: string): (error: Error) => CycleOutcome {
   return ({ message }) => {
     const outcome = failed(`could not save: ${message}`)
     const project = runtime.get(root)
-    if (project) noteOutcome(project, outcome)
+    if (project) noteOutcome(root, project, outcome)
     return outcome
   }
 }

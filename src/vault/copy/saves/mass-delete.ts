@@ -3,6 +3,7 @@ import { entriesRead, lstatAt } from '../../../base/files-and-folders.ts'
 import { type StageRun, unstageAll } from '../../engine/stage.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverShareLines } from '../../never-share/never-share-list.ts'
+import { isPublished } from '../../projects/projects-file.ts'
 import { ignoreTest, type PathTest } from '../../rules/never-share-rules.ts'
 import { KELM_DIR, QUARN_DIR } from '../../rules/own-folders.ts'
 import { compileViewLines, stepView, VIEW_START, type ViewRule, type ViewState } from '../../rules/view-matcher.ts'
@@ -70,7 +71,7 @@ function countFiles(root: string, folder: string, depth: number, rules: Rules, s
 }
 
 /** The refusal in words for the person. */
-export function massDeleteWords(deleting: number, of: number | null): string {
+export function massDeleteWords(root: string, deleting: number, of: number | null): string {
   const ofThese = of ? ` of the ${of.toLocaleString('en-US')} the last save holds here` : ''
-  return `this save would delete ${deleting.toLocaleString('en-US')} files${ofThese}, so nothing was saved: if you meant it, save again saying yes (the app asks; \`quarn commit --yes\`, the MCP's yes); if not, every one is still in this copy's last save and in the cloud, and \`quarn restore <project> <path>\` puts a file or a folder back`
+  return `this save would delete ${deleting.toLocaleString('en-US')} files${ofThese}, so nothing was saved: if you meant it, save again saying yes (the app asks; \`quarn commit --yes\`, the MCP's yes); if not, every one is still in this copy's last save${isPublished(root) ? ' and in the cloud' : ''}, and \`quarn restore <project> <path>\` puts a file or a folder back`
 }

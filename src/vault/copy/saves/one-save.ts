@@ -112,7 +112,7 @@ export async function versionCycleHeld(root: string, project: ProjectRuntime, to
 
   forgetHeldBack(root)
   const outcome = await save().catch((error: Error) => failed(`could not save: ${error.message}`))
-  noteOutcome(project, outcome)
+  noteOutcome(root, project, outcome)
   if (isAllSaved(outcome)) nothingWaits(root)
   if (isAllSaved(outcome) && !toSave.names?.length && !namedPaths) noteReadWhole(root)
   if (outcome.outcome !== 'nothing') tellTreeChanged(root)
@@ -271,7 +271,7 @@ export function isAllSaved(cycle: CycleOutcome): boolean {
 }
 
 /** Leaves what a cycle came to in the project's runtime record, for whoever shows the project. */
-export function noteOutcome(project: ProjectRuntime, cycle: CycleOutcome): void {
+export function noteOutcome(root: string, project: ProjectRuntime, cycle: CycleOutcome): void {
   const { outcome } = cycle
   const isSaved = outcome === 'saved'
   project.lastSave = isSaved ? cycle.save : undefined
@@ -281,7 +281,7 @@ export function noteOutcome(project: ProjectRuntime, cycle: CycleOutcome): void 
   if (isSaved && !cycle.clash) notePush(project, cycle.notSent)
   if (isAllSaved(cycle)) noteStatus(project, 'ready', project.pushPending ? project.detail : undefined)
   else if (outcome === 'failed') noteStatus(project, 'error', cycle.error)
-  else if (outcome === 'refused') noteStatus(project, 'error', massDeleteWords(cycle.deleting, cycle.of))
+  else if (outcome === 'refused') noteStatus(project, 'error', massDeleteWords(root, cycle.deleting, cycle.of))
 }
 
 function notePush(project: ProjectRuntime, notSent: string | undefined): void {

@@ -1,3 +1,4 @@
+import { shellWord } from '../../../base/shell-word.ts'
 import { refreshIncoming } from '../../history/incoming.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { howItStands } from './how-it-stands.ts'
@@ -24,7 +25,8 @@ export async function unsettledWords(
   if (older && !mayBeOlder) return `this copy is on an older save, #${older.on}: get the newest first (\`quarn pull\`)`
   const isMeant = (clash: string) => paths.some(path => clash === path || clash.startsWith(`${path}/`))
   const clash = clashes.find(isMeant)
-  if (clash !== undefined) return `settle the two versions of ${clash} first (\`quarn resolve\`)`
+  if (clash !== undefined)
+    return `settle the two versions of ${clash} first (\`quarn resolve kept|other|both ${shellWord(clash)}\`)`
   if (!needsNewest || !isPublished(root)) return undefined
   const { ok, ...told } = await refreshIncoming(root)
   const isBehind = 'incoming' in told && told.incoming.length > 0

@@ -69,7 +69,7 @@ const UNREACHABLE_PUSH =
 const NOTHING_TO_SEND = 'The vault cannot be reached from this machine right now, and there was nothing to send.'
 const VAULT_BUSY_PUSH = 'The vault could not take this push just now. Your saves are kept here; try again shortly.'
 const MAIN_PROTECTED_WORDS =
-  'main is protected on this project: only the people and badges it names push or merge there. Your saves stay here; put them on a branch of your own (`quarn branch <project> new <name>`, then push), and someone who may push main merges it.'
+  'main is protected on this project: only the people and badges it names push or merge there. Your saves stay here; put them on a branch of your own (`quarn branch <project> new <name>`, `quarn branch <project> switch <name>`, then push), and someone who may push main merges it.'
 const KEY_ONLY_READS =
   'This key can read this project but not push to it: it was made without project:write. Your saves stay on this machine; push with a key that has project:write.'
 const BADGE_ONLY_READS =

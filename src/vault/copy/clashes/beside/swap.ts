@@ -113,9 +113,11 @@ async function swap(root: string, path: string, { to, beside, all }: SwapOptions
   }
   const version = versionNamed(entry, to)
   if (version?.at) return showVersion(root, path, version.at, shown)
+  if (to === undefined) return { ok: false, error: `no other version of ${path} to swap in` }
+  const isKept = to.toLowerCase() === entry.kept.by
   return {
     ok: false,
-    error: to === undefined ? `no other version of ${path} to swap in` : `no version of ${path} by ${to}`,
+    error: `no version of ${path} by ${to}${isKept ? ' was set aside: theirs is the kept one (--to kept)' : ''}`,
   }
 }
 
