@@ -13,7 +13,7 @@ import {
   texts,
   textsIfList,
 } from './marks.ts'
-import { changes, looks, push } from './table.ts'
+import { asks, changes, looks, push } from './table.ts'
 
 /** Which paths are in view, in the order of the page's list. */
 const viewEntries: Mark<{ path: string; inView: boolean }[]> = sent =>
@@ -32,7 +32,7 @@ export const branchesChannels = {
   vaultCurrentBranch: looks('vault:current-branch', [project]),
   vaultDeleteBranch: changes('vault:delete-branch', [project, textOrEmpty]),
   vaultGetPaths: changes('vault:get-paths', [project, paths, options({ yes: flag })]),
-  vaultObliterate: changes('vault:obliterate', [project, texts]),
+  vaultObliterate: asks('vault:obliterate', [project, texts]),
   vaultPruneOutOfView: changes('vault:prune-out-of-view', [project, early(flag)]),
   vaultPushTo: changes('vault:push-to', [
     project,

@@ -9,7 +9,7 @@ export const projectsChannels = {
   vaultCreateProject: asks('vault:create-project', [textOrEmpty, textOrEmpty]),
   vaultCreateSubproject: changes('vault:create-subproject', [project, text]),
   vaultDefaultHome: looks('vault:default-home', [textOrEmpty]),
-  vaultDropPartialDownload: changes('vault:drop-partial-download', [textOrEmpty]),
+  vaultDropPartialDownload: asks('vault:drop-partial-download', [textOrEmpty]),
   vaultOpenFolder: looks('vault:open-folder', [textOrEmpty]),
   vaultOpened: changes('vault:opened', [project]),
   vaultPartialDownloads: looks('vault:partial-downloads', []),

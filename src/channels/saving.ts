@@ -51,7 +51,7 @@ export const savingChannels = {
   vaultSaveNow: changes('vault:save-now', [project, textUnlessNull, options({ all: flag, yes: flag })]),
   vaultSetAutoPush: changes('vault:set-autopush', [project, flag]),
   vaultSetAutoVersion: changes('vault:set-auto-version', [project, flag]),
-  vaultSetIgnoreRules: changes('vault:set-ignore-rules', [project, lines]),
+  vaultSetIgnoreRules: asks('vault:set-ignore-rules', [project, lines]),
   vaultSettle: changes('vault:settle', [
     project,
     texts,

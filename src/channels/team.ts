@@ -20,7 +20,7 @@ import {
   texts,
   textsIfList,
 } from './marks.ts'
-import { changes, looks, push } from './table.ts'
+import { asks, changes, looks, push } from './table.ts'
 
 /** A thread as the board names it. */
 const place: Mark<ThreadTarget['place']> = sent => {
@@ -124,12 +124,7 @@ export const teamChannels = {
     teamTarget,
     filled(options({ ...reading, ...from }), {}),
   ]),
-  vaultTeamThreadRemove: changes('vault:team-thread-remove', [
-    text,
-    teamThread,
-    textOrEmpty,
-    filled(options(from), {}),
-  ]),
+  vaultTeamThreadRemove: asks('vault:team-thread-remove', [text, teamThread, textOrEmpty, filled(options(from), {})]),
   vaultTeamThreadWrite: changes('vault:team-thread-write', [
     text,
     teamThread,
@@ -143,7 +138,7 @@ export const teamChannels = {
   vaultThreadDelete: changes('vault:thread-delete', [project, thread, filled(filledText, null)]),
   vaultThreadPin: changes('vault:thread-pin', [project, thread, textOrEmpty, early(flag)]),
   vaultThreadRead: looks('vault:thread-read', [project, thread, options(reading)]),
-  vaultThreadRemove: changes('vault:thread-remove', [project, thread, textOrEmpty]),
+  vaultThreadRemove: asks('vault:thread-remove', [project, thread, textOrEmpty]),
   vaultThreadWrite: changes('vault:thread-write', [
     project,
     thread,

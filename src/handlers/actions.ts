@@ -1,3 +1,5 @@
+import { plainLine } from '../base/plain-text.ts'
+import type { Question } from '../base/question.ts'
 import { refused } from '../base/refused.ts'
 import type { actionsChannels } from '../channels/actions.ts'
 import { type HandlersOf, NOT_ALLOWED } from '../channels/table.ts'
@@ -44,13 +46,29 @@ export const actionsHandlers = (onUiAsk: (tell: (question: { id: string; ask: Ui
     vaultTeamRunnerSwitch: (team, on, options) => switchRunner({ team }, on, options),
 
     vaultActionSecrets: actionSecrets,
-    vaultActionSecretSet: actionSecretSet,
-    vaultActionSecretUnset: actionSecretUnset,
+    vaultActionSecretSet: (place, name, value) => ({
+      question: aboutSecret(
+        'Give actions the secret',
+        name,
+        'What they have under this name now is gone then.',
+        'Set it',
+      ),
+      act: () => actionSecretSet(place, name, value),
+    }),
+    vaultActionSecretUnset: (place, name) => ({
+      question: aboutSecret('Delete the secret', name, 'Nobody can read it again.', 'Delete'),
+      act: () => actionSecretUnset(place, name),
+    }),
 
     vaultEngineLink: serviceLinkState,
     onUiAsk,
     uiDone: (id, answer) => void uiAnswer(id, answer).catch(() => {}),
   }) satisfies HandlersOf<typeof actionsChannels>
+
+function aboutSecret(verb: string, name: string, loss: string, yes: string): Question {
+  const detail = `${loss} If you did not just ask for this, choose Cancel.`
+  return { text: `${verb} ${plainLine(name)}?`, detail, yes }
+}
 
 async function onceSeen(folder: string, asked: () => ReturnType<typeof askToStart>) {
   const refusal = notAProject(folder)

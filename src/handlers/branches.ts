@@ -1,3 +1,6 @@
+import { basename } from 'node:path'
+import { plainLine } from '../base/plain-text.ts'
+import { firstFew } from '../base/texts.ts'
 import type { branchesChannels } from '../channels/branches.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
@@ -26,6 +29,8 @@ import {
   viewRulesOf,
 } from '../vault/index.ts'
 
+const ERASED_SHOWN = 10
+
 export const branchesHandlers = {
   vaultBranches: project => branchesOf(project),
   vaultCurrentBranch: currentBranchOf,
@@ -47,7 +52,12 @@ export const branchesHandlers = {
   vaultRestore: restoreVersion,
   vaultRestoreAsSave: restoreAsSave,
   vaultRestoreFile: (project, file, save) => restoreFile(project, file, save, { savesFirst: true }),
-  vaultObliterate: obliterateFile,
+  vaultObliterate: (project, paths) => {
+    const what = firstFew(paths.map(plainLine), ERASED_SHOWN)
+    const text = `Erase ${what} from every save of ${plainLine(basename(project))}?`
+    const detail = 'Nobody gets it back, here or from the cloud. If you did not just ask for this, choose Cancel.'
+    return { question: { text, detail, yes: 'Erase for good' }, act: () => obliterateFile(project, paths) }
+  },
   vaultCacheLimits: cacheLimits,
   vaultSetCacheLimits: setCacheLimits,
   onVaultSwitchProgress: onSwitchProgress,

@@ -5,6 +5,7 @@ import { ownFolders, withOwnFolders } from '../app/first-start-folders.ts'
 import { showInFileManager } from '../app/open-file.ts'
 import { LONGEST_PATH } from '../base/file-names.ts'
 import { freeName, isFolder } from '../base/files-and-folders.ts'
+import { plainLine } from '../base/plain-text.ts'
 import type { Question } from '../base/question.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
@@ -100,7 +101,12 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultAddLink: addProjectLink,
     vaultRemoveLink: removeProjectLink,
     vaultPartialDownloads: partialDownloads,
-    vaultDropPartialDownload: dropPartialDownload,
+    vaultDropPartialDownload: path => {
+      const what =
+        path.trim().toLowerCase() === 'all' ? 'all unfinished downloads' : `the unfinished download ${plainLine(path)}`
+      const detail = 'What came so far has to come once more. If you did not just ask for this, choose Cancel.'
+      return { question: { text: `Delete ${what}?`, detail, yes: 'Delete' }, act: () => dropPartialDownload(path) }
+    },
   }) satisfies HandlersOf<typeof projectsChannels>
 
 /** The path itself, or the nearest folder above it that exists. */

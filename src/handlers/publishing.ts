@@ -1,9 +1,9 @@
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { isMailAddress } from '../base/mail-address.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import type { publishingChannels } from '../channels/publishing.ts'
-import type { HandlersOf } from '../channels/table.ts'
+import type { Deed, HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { currentShareCredential } from '../vault/cloud/credential.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
@@ -28,12 +28,14 @@ import {
   repoIdOf,
   republishFresh,
   restoreFromVault,
+  runnerTeamShown,
   saveFolder,
   setHome,
   setVisibility,
   takeDownload,
   uninstallLocal,
 } from '../vault/index.ts'
+import { cleanIntent } from '../vault/publishing/team-and-region.ts'
 import { CANCELED, caught, unasked, withState } from './wrap-handlers.ts'
 
 /** So soon the page shows what it knows of somebody's access, whatever the cloud does. */
@@ -42,13 +44,25 @@ const RUNG_MS = 4000
 export const publishingHandlers = {
   vaultPublishHosted: (project, place) =>
     currentShareCredential() === ''
-      ? { ...refused('Sign in to publish a link that works anywhere.'), needsSignIn: true }
-      : publishToHosted(project, inRegion(place)),
-  vaultRepublishFresh: (project, place) => republishFresh(project, inRegion(place)),
+      ? unasked(() => ({ ...refused('Sign in to publish a link that works anywhere.'), needsSignIn: true }))
+      : lettingIn(project, place, () => publishToHosted(project, inRegion(place))),
+  vaultRepublishFresh: (project, place) => lettingIn(project, place, () => republishFresh(project, inRegion(place))),
   vaultSetVisibility: (project, visibility) =>
-    visibility ? setVisibility(project, visibility) : refused('private or public'),
-  vaultSetHome: withState('set', setHome),
-  vaultProtect: projectProtect,
+    lettingIn(project, { publicLink: visibility === 'public' }, () =>
+      visibility ? setVisibility(project, visibility) : refused('private or public'),
+    ),
+  // It holds for the next publish, which whoever is let in by it sees.
+  vaultSetHome: (project, home) =>
+    lettingIn(project, cleanIntent(home) ?? {}, () => withState('set', setHome)(project, home)),
+  vaultProtect: async (project, change) => {
+    const act = () => projectProtect(project, change)
+    const now = change && (await projectProtect(project))
+    // Whoever closes main takes nothing from it.
+    if (!change || (now?.ok && !now.protected && change !== 'off')) return unasked(act)
+    const whom = change === 'off' ? 'everybody on it' : plainLine([change.people, change.badges].flat().join(', '))
+    const text = `Let ${whom || 'nobody else'} change the main branch of ${plainLine(basename(project))}?`
+    return { question: { text, detail: `It is protected now. ${UNLESS_ASKED}`, yes: 'Let them' }, act }
+  },
   vaultPeople: projectPeople,
   vaultInviteHere: inviteHere,
   vaultMyRung: caught(project => myRung(project, { timeoutMs: RUNG_MS })),
@@ -87,6 +101,24 @@ export const publishingHandlers = {
   },
   onPublishProgress,
 } satisfies HandlersOf<typeof publishingChannels>
+
+const UNLESS_ASKED = 'If you did not just ask for this, choose Cancel.'
+
+/** Opens a project to a team that the page names, or to everybody who has its link. */
+async function lettingIn<Done>(
+  project: string,
+  { team, publicLink }: { team?: string | undefined; publicLink?: boolean | undefined },
+  act: () => Done,
+): Promise<Deed<Done>> {
+  const whom = [
+    ...(team ? [`the team ${await runnerTeamShown(team)}`] : []),
+    ...(publicLink ? ['everybody who has its link'] : []),
+  ]
+  if (whom.length === 0) return unasked(act)
+  const text = `Let ${whom.join(' and ')} look into ${plainLine(basename(project))}?`
+  const detail = `They see all its files, at earlier versions, too. ${UNLESS_ASKED}`
+  return { question: { text, detail, yes: 'Let them look' }, act }
+}
 
 /** A region that there is none of is left out, and the usual one counts. */
 function inRegion<Place extends { region?: string }>({ region, ...place }: Place) {

@@ -1,5 +1,9 @@
 import { guardedDeed } from '../app/ask-before-changing.ts'
 import { showInFileManager } from '../app/open-file.ts'
+import { plainLine } from '../base/plain-text.ts'
+import type { Question } from '../base/question.ts'
+import { refused } from '../base/refused.ts'
+import { firstFew } from '../base/texts.ts'
 import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
@@ -40,10 +44,14 @@ import {
   unstagePaths,
   whoAmI,
 } from '../vault/index.ts'
+import { agreedRules, letThrough } from '../vault/never-share/agreed-rules.ts'
 import { goneRulesWords, newRulesWords } from '../vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../vault/never-share/never-share-list.ts'
 import type { PushVerdict } from '../vault/projects/push-records.ts'
-import { caught, inProject, withState } from './wrap-handlers.ts'
+import { rulesOfText } from '../vault/rules/never-share-rules.ts'
+import { caught, notAProject, unasked, withState } from './wrap-handlers.ts'
+
+const FILES_SHOWN = 20
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   ({
@@ -96,7 +104,13 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     },
     vaultThree: resolveThree,
     vaultIgnoreRules: ignoreRulesOf,
-    vaultSetIgnoreRules: inProject(setIgnoreRules),
+    vaultSetIgnoreRules: async (project, lines) => {
+      const refusal = notAProject(project)
+      if (refusal) return unasked(() => refused(refusal))
+      const before = agreedRules(project) ?? neverShareLines(project) ?? []
+      const files = await letThrough(project, before, rulesOfText(lines.join('\n')))
+      return { question: files.length > 0 ? toShare(files) : undefined, act: () => setIgnoreRules(project, lines) }
+    },
     vaultPresets: () => ({ ok: true, ignores: ignorePresets() }),
     vaultSuggestIgnore: caught(async folder => ({ ok: true, preset: await suggestIgnorePreset(folder) })),
     vaultWhoAmI: whoAmI,
@@ -105,6 +119,11 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
     onPushVerdict: (tell: (told: { path: string } & PushVerdict) => void) =>
       onPushVerdict((path, verdict) => tell({ path, ...verdict })),
   }) satisfies HandlersOf<typeof savingChannels>
+
+function toShare(files: string[]): Question {
+  const detail = `${firstFew(files.map(plainLine), FILES_SHOWN)}\n\nThe next save takes them along, and whoever opens the project gets them. If you did not just ask for this, choose Cancel.`
+  return { text: 'Share files that were never shared before?', detail, yes: 'Share them' }
+}
 
 /** What is staged, and of files staged in part how many of their blocks. */
 async function staged(project: string) {

@@ -1,3 +1,5 @@
+import { plainText } from '../base/plain-text.ts'
+import type { Question } from '../base/question.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { teamChannels } from '../channels/team.ts'
 import {
@@ -43,6 +45,7 @@ import {
   threadRemove,
   threadWrite,
 } from '../vault/index.ts'
+import { unasked } from './wrap-handlers.ts'
 
 /** The page speaks for the person before it, even where the application was started by an agent. */
 const person = true
@@ -72,7 +75,14 @@ export const teamHandlers = {
   vaultThreadClock: (project, target, clock, options) => threadClock(project, target, clock, { ...options, person }),
   vaultThreadDelete: (project, target, entry) => threadDelete(project, target, entry, { person }),
   vaultThreadPin: (project, target, entry, pin) => threadPin(project, target, entry, pin, { person }),
-  vaultThreadRemove: (project, target, entry) => threadRemove(project, target, entry, { person }),
+  vaultThreadRemove: async (project, target, entry) => {
+    const kept = await projectThreadsKept(project)
+    const act = () => threadRemove(project, target, entry, { person })
+    // One that the cloud never took only lies here.
+    return kept.ok && kept.unsent.some(({ id }) => id === entry)
+      ? unasked(act)
+      : { question: toErase(kept, entry), act }
+  },
 
   vaultTeamBoard: boardOfTeam,
   vaultTeamRules: (team, rule) => (rule ? setTeamRules(team, rule) : teamRules(team, { fresh: true })),
@@ -86,8 +96,10 @@ export const teamHandlers = {
     teamThreadDelete(team, target, entry, { ...options, person }),
   vaultTeamThreadPin: (team, target, entry, pin, options) =>
     teamThreadPin(team, target, entry, pin, { ...options, person }),
-  vaultTeamThreadRemove: (team, target, entry, options) =>
-    teamThreadRemove(team, target, entry, { ...options, person }),
+  vaultTeamThreadRemove: async (team, target, entry, options) => ({
+    question: toErase(await teamThreadsKept(team, options), entry),
+    act: () => teamThreadRemove(team, target, entry, { ...options, person }),
+  }),
 
   vaultClaims: project => projectClaims(project, { person }),
   vaultClaim: (project, ticket, release) => projectClaim(project, ticket, { release, person }),
@@ -101,3 +113,11 @@ export const teamHandlers = {
   },
   onPinsChanged,
 } satisfies HandlersOf<typeof teamChannels>
+
+/** Shows the post, where this computer has it. */
+function toErase(kept: Awaited<ReturnType<typeof teamThreadsKept>>, entry: string): Question {
+  const posts = kept.ok ? kept.threads.flatMap(({ entries }) => entries) : []
+  const said = posts.find(({ id }) => id === entry)?.text
+  const detail = 'Nobody can read it again. If you did not just ask for this, choose Cancel.'
+  return { text: 'Erase this post for good?', detail: said ? `${plainText(said)}\n\n${detail}` : detail, yes: 'Erase' }
+}

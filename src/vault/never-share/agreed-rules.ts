@@ -76,12 +76,12 @@ function dropGone(folder: string): void {
   }
 }
 
-/** Holds what these rules kept out and the ones now let through. */
-async function keepClosed(root: string, before: readonly string[], now: readonly string[]): Promise<void> {
+/** What lies here that these rules kept out and the ones now let through; a folder ends with a slash. */
+export async function letThrough(root: string, before: readonly string[], now: readonly string[]): Promise<string[]> {
   const isOpened =
     before.some(rule => !rule.startsWith('!') && !now.includes(rule)) ||
     now.some(rule => rule.startsWith('!') && !before.includes(rule))
-  if (!isOpened) return
+  if (!isOpened) return []
   const keptOut = ignoreTest(before, { locked: locksFor(before) })
   const keepsOut = neverSharedByName(root, now)
   const opened: string[] = []
@@ -91,6 +91,11 @@ async function keepClosed(root: string, before: readonly string[], now: readonly
     return keptOut(path, isFolder)
   }
   await inSteps(filesByFolder(root, '', skip), () => {})
+  return opened
+}
+
+async function keepClosed(root: string, before: readonly string[], now: readonly string[]): Promise<void> {
+  const opened = await letThrough(root, before, now)
   const [first] = opened
   if (first === undefined) return
   keepUnshared(root, opened)
