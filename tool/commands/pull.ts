@@ -8,7 +8,7 @@ import { goneBackTold } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import { vaultTipOf } from '../../src/vault/downloads/download-weight.ts'
 import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { saveSignature } from '../../src/vault/history/save-named.ts'
-import { copyHolds, getFiles, syncNow, takeDownload } from '../../src/vault/index.ts'
+import { copyHolds, getFiles, syncNow, takeDownload, vaultPosition } from '../../src/vault/index.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
@@ -75,6 +75,7 @@ async function takeDown(asked: Asked, request: TakeRequest, yes?: true): Promise
 async function sync(asked: Asked, revision: string | undefined, { changed, only, yes }: Options): Promise<void> {
   // Part of a save names its save: without one, the newest in the cloud is meant.
   const from = revision ?? (only && (await vaultTipOf(asked.root))) ?? undefined
+  const before = revision ? await vaultPosition(asked.root) : null
   const pulled = await syncNow(asked.root, { revision: from, changed, only, yes })
   const strange = pulled.ok && only && from ? await notInSave(asked.root, only, from, pulled.taken) : []
   const strangeWords = strange.length > 0 && `not in that save: ${strange.map(shown).join(', ')}`
@@ -86,7 +87,8 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   if (pulled.ok) advise(await notOnThisDisk(asked.root))
   if (pulled.ok) await tellOfMissingFiles(asked)
   if (pulled.ok && pulled.changed) await tellOfFilled(asked.root)
-  if (pulled.ok && revision && !pulled.taken) advise(await goneBackTold(asked.root, asked.project.name))
+  if (pulled.ok && revision && !pulled.taken)
+    advise(await goneBackTold(asked.root, asked.project.name, before?.branchName))
 }
 
 function pulledWords({ changed, taken, erased, noRoom }: PullResult, revision?: string): string {

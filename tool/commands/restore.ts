@@ -196,12 +196,13 @@ function outsideWords({ project }: Asked, outside: string[] = []): string | unde
 }
 
 async function moveTo(asked: Asked, signature: string): Promise<void> {
+  const before = await vaultPosition(asked.root)
   const moved = await restoreVersion(asked.root, signature)
   answer(moved, () => 'the files are as at that save now')
   if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
   if (moved.ok) {
     advise([moved.aside, keptWords(moved)])
-    advise(await goneBackTold(asked.root, asked.project.name))
+    advise(await goneBackTold(asked.root, asked.project.name, before?.branchName))
   }
   adviseOn(moved, asked)
 }

@@ -105,6 +105,25 @@ test('a file changed on both sides is left to the person, or kept side by side b
   expect(mine.read(paths['a.txt']!.versions[0]!.at)).toBe('theirs')
 })
 
+test.each([['sync'], ['sync', '--reset']])(
+  '%s to a save of another branch brings nothing of it into this one',
+  async (...how) => {
+    const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': 'a' })
+    await mine.run('branch', 'create', 'side')
+    await mine.run('branch', 'switch', 'side')
+    const side = await mine.save('on the side', { 'b.txt': 'b' })
+    await mine.online(annToken, 'push')
+    await mine.run('branch', 'switch', 'main')
+    await mine.run(...how, side)
+    expect(mine.names()).toEqual(['a.txt', 'b.txt'])
+    await mine.save('after a look', { 'c.txt': 'c' })
+    await mine.online(annToken, 'push')
+    await mine.online(annToken, 'branch', 'push', 'main')
+    await theirs.online(bobToken, 'sync')
+    expect(theirs.names()).toEqual(['a.txt'])
+  },
+)
+
 test('what is not here is named offline, and fetched by an online run', async () => {
   const { mine, theirs, annToken, bobToken } = await shared({ 'a.txt': 'first' })
   await mine.save('two', { 'a.txt': 'second', 'late.txt': 'late' })

@@ -134,24 +134,30 @@ function reset(run: Run, copy: Copy, named: string | undefined): string {
 
 function goTo(run: Run, copy: Copy, save: Save | undefined, edits: Edits): string {
   const position = positionOf(copy)
-  let branch = save ? branchFor(copy, save) : position.branch
-  // The branch grows to a save that holds its newest one; any other leaves it as it is.
-  if (save && branch.latest !== save.id && (branch.latest === undefined || holds(copy.store, save.id, branch.latest))) {
-    branch = { ...branch, latest: save.id }
-  }
+  const on = save ? branchFor(copy, save) : position.branch
+  const branch = save && growsTo(copy, on, save) ? { ...on, latest: save.id } : on
   const isThere = save?.id === position.save?.id && branch.id === position.branch.id
   if (isThere && branch.latest === position.branch.latest) return `${ALREADY} ${branch.name}`
   moveCopy(copy, branch, save, edits, tellProgress(run.out))
   return isThere ? `${ALREADY} ${branch.name}` : movedTo(save)
 }
 
-/** The branch on which a copy stands on this save: its own when that can hold it, else one that does. */
+/**
+ * A branch grows to a save of its own that holds its newest one. Whoever only looks at another branch's save would bring
+ * that branch into this one, for everybody.
+ */
+function growsTo({ store }: Copy, { id, latest, remote }: Branch, save: Save): boolean {
+  if (latest === undefined) return true
+  const isOwn = save.branch === id || holds(store, remote, save.id)
+  return isOwn && latest !== save.id && holds(store, save.id, latest)
+}
+
+/** The branch on which a copy stands on this save: its own when that has it, else one that does. */
 function branchFor(copy: Copy, save: Save): Branch {
   const { store } = copy
   const { branch } = positionOf(copy)
   const isOurs = (one: Branch) => holds(store, one.latest, save.id) || holds(store, one.remote, save.id)
-  const grows = branch.latest === undefined || holds(store, save.id, branch.latest)
-  if (isOurs(branch) || save.branch === branch.id || grows) return branch
+  if (isOurs(branch) || save.branch === branch.id || branch.latest === undefined) return branch
   const others = branches(store).filter(one => !one.gone)
   return others.find(isOurs) ?? others.find(one => one.id === save.branch) ?? branch
 }

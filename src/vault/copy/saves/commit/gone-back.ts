@@ -35,10 +35,17 @@ export async function goneBack(root: string): Promise<GoneBack | null> {
   return length > 0 ? { on: position.revisionNumber, files: length } : null
 }
 
-/** What the next save would take back, for whoever just went to an earlier one: it may be made while nobody looks. */
-export async function goneBackTold(root: string, name: string): Promise<string | undefined> {
-  const back = await goneBack(root)
-  return back ? goneBackWords(name, back) : undefined
+/**
+ * For whoever just went to an earlier save, from the branch that is named: which branch has it, when that is another one, and
+ * what the next save would take back. That may be made while nobody looks.
+ */
+export async function goneBackTold(root: string, name: string, from?: string): Promise<(string | undefined)[]> {
+  const [back, position] = [await goneBack(root), await readPosition(root)]
+  const [branch, home] = [position?.branchName, from && `quarn branch ${shellWord(name)} switch ${shellWord(from)}`]
+  return [
+    home && branch && branch !== from ? `on ${branch} now, which has that save (\`${home}\` goes back)` : undefined,
+    back ? goneBackWords(name, back) : undefined,
+  ]
 }
 
 export function goneBackWords(name: string, { on, files }: GoneBack): string {
