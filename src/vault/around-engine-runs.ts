@@ -13,6 +13,7 @@ import { noteObeyed, saveBefore } from './history/files-programs-obey.ts'
 import { renewNeverShare } from './history/never-share-of-save.ts'
 import { forgetFollowing, markSynced } from './history/synced-mark.ts'
 import { heedAgreedRules } from './never-share/agreed-rules.ts'
+import { guardHistory } from './never-share/guard-history.ts'
 import { keepingHome, keepNeverShare } from './never-share/keep-never-share.ts'
 import { neverShareLines } from './never-share/never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from './never-share/nothing-preset.ts'
@@ -100,7 +101,10 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
   {
     name: 'own history',
     concerns: ({ verb, sub }) => verb === 'clone' || (verb === 'repository' && /^(create|rekey)$/.test(sub)),
-    succeeded: run => markOwnHistory(run.copy),
+    succeeded: ({ copy }) => {
+      markOwnHistory(copy)
+      guardHistory(copy)
+    },
   },
   { name: 'tags', concerns: onlineRun('sync', 'clone', 'push'), succeeded: tagsAfterTransfer },
   {

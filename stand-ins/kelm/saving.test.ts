@@ -1,5 +1,15 @@
 import { spawnSync } from 'node:child_process'
-import { chmodSync, closeSync, mkdirSync, openSync, renameSync, symlinkSync, writeFileSync, writeSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  mkdirSync,
+  openSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+  writeSync,
+} from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, test } from 'vitest'
@@ -52,6 +62,23 @@ test('a file keeps its id and its history when it moves', async () => {
   expect((await history('old.txt')).map(row => row.revisionNumber)).toEqual([2, 1])
   expect(await history('never.txt')).toEqual([])
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a file that its person closed to others is closed when it comes back',
+  async () => {
+    const copy = await newProject()
+    copy.write({ 'diary.txt': 'one', 'open.txt': 'one' })
+    chmodSync(join(copy.root, 'diary.txt'), 0o600)
+    const first = await copy.save('one')
+    await copy.save('two', { 'diary.txt': null, 'open.txt': null })
+    await copy.run('sync', first, '--reset')
+    const modeOf = (name: string) => statSync(join(copy.root, name)).mode & 0o777
+    expect(modeOf('diary.txt')).toBe(0o600)
+    expect(modeOf('open.txt')).not.toBe(0o600)
+    await copy.run('file', 'write', '--path', 'diary.txt', '--output', join(copy.root, '.quarn/read'))
+    expect(modeOf('.quarn/read')).toBe(0o600)
+  },
+)
 
 test('what an external drive keeps of a deleted file that is open still is no new one', async () => {
   const copy = await newProject()

@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { replaceFile } from '../../base/replace-file.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { heedAgreedRules } from './agreed-rules.ts'
+import { guardHistory } from './guard-history.ts'
 import { locksByName } from './is-never-shared.ts'
 import { putBackMovingRules } from './keep-never-share.ts'
 import { neverShareLines, textOrEmpty } from './never-share-list.ts'
@@ -20,7 +21,7 @@ export const LOCK_END = '# velloran: end'
  */
 export async function lockEssentials(root: string): Promise<void> {
   if (!existsSync(join(root, QUARN_DIR))) return
-  hideFromGit(root)
+  guardHistory(root)
   putBackMovingRules(root)
   await heedAgreedRules(root)
   const file = join(root, QUARN_DIR, 'ignore')
@@ -33,12 +34,6 @@ export async function lockEssentials(root: string): Promise<void> {
   ]
   const body = lockedBody(text, locked)
   if (body !== text) replaceFile(file, body)
-}
-
-/** In a folder that Git keeps, too, `git checkout` and `git stash` would put an older history in place of this one. */
-function hideFromGit(root: string): void {
-  const file = join(root, QUARN_DIR, '.gitignore')
-  if (!existsSync(file)) replaceFile(file, '*\n', { flush: false })
 }
 
 /** The ignore file's text with one fresh lock block at its end; everything outside the block stays. */

@@ -6,6 +6,7 @@ import { hashOf } from '../../store/hashes.ts'
 import { measureFile } from '../../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from '../content-rules.ts'
 import { type Copy, DOT } from '../copy.ts'
+import { type ClosedFiles, closedFiles, keepClosedFiles, noteAccess } from './closed-files.ts'
 import { entryAt, isFolderOfOurs, isOtherProject } from './disk-files.ts'
 import { savedName } from './disk-names.ts'
 import { type FileLook, isFile, lookIn } from './file-looks.ts'
@@ -44,6 +45,7 @@ type Scan = {
   /** To be kept by whoever may write to the store. */
   seen: Map<string, SeenFolder>
   still: Map<string, string | undefined>
+  closed: ClosedFiles
 }
 
 /**
@@ -59,15 +61,26 @@ export function scan(
   reader: Reader = LOOK,
   linksHide = true,
 ): Scan {
-  const found: Scan = { changes: [], unsavable: [], otherProjects: [], seen: new Map(), still: new Map() }
+  const found = nothingFound(copy)
   const scanner: Scanner = { copy, rules, rulesHash: hashOf(rules.text), reader, found, linksHide }
   for (const path of paths) scanPath(scanner, files, path)
   return found
 }
 
+function nothingFound(copy: Copy): Scan {
+  return {
+    changes: [],
+    unsavable: [],
+    otherProjects: [],
+    seen: new Map(),
+    still: new Map(),
+    closed: closedFiles(copy),
+  }
+}
+
 /** Compares a folder that another project fills with what that project has there. */
 export function scanFilled(copy: Copy, rules: ContentRules, folder: string, files: string): Scan {
-  const found: Scan = { changes: [], unsavable: [], otherProjects: [], seen: new Map(), still: new Map() }
+  const found = nothingFound(copy)
   const scanner = { copy, rules, rulesHash: hashOf(rules.text), reader: LOOK, found, linksHide: true }
   scanWholeFolder(scanner, folder, files, VIEW_START)
   return found
@@ -76,6 +89,7 @@ export function scanFilled(copy: Copy, rules: ContentRules, folder: string, file
 export function keepScan(copy: Copy, found: Scan): void {
   for (const [folder, seen] of found.seen) keepSeen(copy.store, folder, seen)
   for (const [folder, print] of found.still) keepStill(copy.store, folder, print)
+  keepClosedFiles(copy, found.closed)
 }
 
 type Scanner = {
@@ -310,6 +324,7 @@ function lookAt(
     now.set(name, known)
     return { hash: known[4], size: stats.size, executable }
   }
+  noteAccess(scanner.found.closed, path, stats.mode)
   try {
     const { hash, size } = scanner.reader.read(`${scanner.copy.folder}/${path}`, stats.size)
     const record = size === stats.size ? seenNow(name, stats, hash) : undefined

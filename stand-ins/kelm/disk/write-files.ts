@@ -21,6 +21,7 @@ import { isFresh } from '../../store/fresh.ts'
 import { hasPiece, writePiece } from '../../store/pieces.ts'
 import type { Copy } from '../copy.ts'
 import { Failure, localChanges } from '../output/failure.ts'
+import { accessOf, closedFiles } from './closed-files.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk-files.ts'
 import { inPlaceOf, noteRemoved, noteWritten, respell } from './disk-names.ts'
 import { isGitHead } from './git-head.ts'
@@ -121,6 +122,7 @@ function writeAll(
   const { isPlaced, seen: placed } = ready ? placeReady(copy, ready, coming) : NONE_READY
   for (const [folder, records] of placed) seen.set(folder, records)
   dropReady(copy)
+  const closed = closedFiles(copy)
   const made = new Set<string>()
   const written: { path: string; hash: string; madeAt: number }[] = []
   const left: string[] = []
@@ -131,7 +133,7 @@ function writeAll(
     }
     const incoming = join(scratch, String(index))
     // Content erased from the history leaves its file out.
-    if (!writePiece(copy.store, file.hash!, incoming, file.executable ? 0o777 : 0o666)) continue
+    if (!writePiece(copy.store, file.hash!, incoming, accessOf(closed, file.path, file.executable))) continue
     if (isGitHead(file.path, incoming)) {
       left.push(file.path)
       continue

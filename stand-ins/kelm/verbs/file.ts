@@ -9,6 +9,7 @@ import { writePiece } from '../../store/pieces.ts'
 import { line, metadataOf, needSave, type Save } from '../../store/saves.ts'
 import { slicesOf } from '../../store/slices.ts'
 import type { Copy } from '../copy.ts'
+import { accessOf, closedFiles } from '../disk/closed-files.ts'
 import { entryAt, hashOnDisk } from '../disk/disk-files.ts'
 import { replaceFiles } from '../disk/replace-files.ts'
 import { findSave } from '../find-save.ts'
@@ -136,7 +137,7 @@ function write(run: Run, copy: Copy): void {
   if (isErased(copy.store, file.hash)) throw new Failure(`the content of ${path} was erased from the history`)
   needPieces(copy, [file.hash])
   if (existsSync(output)) rmSync(output)
-  if (!writePiece(copy.store, file.hash, output, file.executable ? 0o777 : 0o666))
+  if (!writePiece(copy.store, file.hash, output, accessOf(closedFiles(copy), path, file.executable)))
     throw new Failure(`the vault has lost what ${path} held`)
 }
 

@@ -1,0 +1,28 @@
+import { chmodSync, existsSync, lstatSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { replaceFile } from '../../base/replace-file.ts'
+import { QUARN_DIR } from '../rules/own-folders.ts'
+
+/** Keeps a copy's history from Git and from other users of this computer. */
+export function guardHistory(root: string): void {
+  try {
+    hideFromGit(root)
+    if (process.platform !== 'win32') closeToOthers(root)
+  } catch {
+    // It is somebody else's, or lies on a drive without such rights.
+  }
+}
+
+/** In a folder that Git keeps, too, `git checkout` and `git stash` would put an older history in place of this one. */
+function hideFromGit(root: string): void {
+  const file = join(root, QUARN_DIR, '.gitignore')
+  if (!existsSync(file)) replaceFile(file, '*\n', { flush: false })
+}
+
+/** It also holds files that nobody else may read in the folder itself. Who may write there works on the project, too. */
+function closeToOthers(root: string): void {
+  const folder = join(root, QUARN_DIR)
+  const found = lstatSync(folder)
+  if (!found.isDirectory() || (found.mode & 0o007) === 0 || (statSync(root).mode & 0o002) !== 0) return
+  chmodSync(folder, found.mode & 0o7770)
+}
