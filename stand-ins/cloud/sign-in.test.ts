@@ -94,6 +94,19 @@ test('a password, and the second factor behind it, can be guessed ten times an h
   expect(await signIn('the right one')).toEqual([401, undefined])
 })
 
+test("another page in the person's browser uses up none of the tries", async () => {
+  const { state, origin } = await openCloud()
+  setPassword(state, makeAccount(state, 'Ann', 'ann@example.com').id, 'the right one')
+  const post = async (password: string, from?: string) => {
+    const headers = { 'content-type': 'text/plain', ...(from && { origin: from }) }
+    const body = JSON.stringify({ email: 'ann@example.com', password })
+    return (await fetch(`${origin}/api/sign-in/password`, { method: 'POST', headers, body })).status
+  }
+  for (const from of ['https://elsewhere.example', 'null', 'http://127.0.0.1:1'])
+    for (let wrong = 0; wrong < 10; wrong++) expect(await post('wrong', from)).toBe(403)
+  expect([await post('the right one'), await post('the right one', origin)]).toEqual([200, 200])
+})
+
 test.each([
   ['sign in', byCode],
   ['new password', (cloud: Cloud, email: string, code: string) => resetPassword(cloud, email, code, 'a new one')],

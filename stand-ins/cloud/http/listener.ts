@@ -31,6 +31,9 @@ async function serve(cloud: Cloud, find: FindRoute, request: IncomingMessage, re
   if (!url) return send(request, response, refuse(400, 'bad_request', 'that is not an address'))
   if (!isOwnHost(request)) return send(request, response, refuse(421, 'other_host', 'this cloud serves this computer'))
   const { method = 'GET', headers } = request
+  if (method !== 'GET' && !isOwnPage(headers)) {
+    return send(request, response, refuse(403, 'other_page', 'another page may only look at this cloud'))
+  }
   const { pathname: path, searchParams: query } = url
   if (path.startsWith(PROOF_PATH)) {
     return send(request, response, { status: 200, bytes: ownProof(cloud.state, path.slice(PROOF_PATH.length)) })
@@ -195,4 +198,9 @@ function decoded(groups: Record<string, string>): Record<string, string> | undef
  */
 export function isOwnHost({ headers }: Pick<IncomingMessage, 'headers'>): boolean {
   return /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i.test(headers.host ?? '')
+}
+
+/** Programs name no page. Any other one in the person's browser could use up the tries of their sign-in. */
+function isOwnPage({ origin, host }: IncomingMessage['headers']): boolean {
+  return origin === undefined || origin === `http://${host}`
 }

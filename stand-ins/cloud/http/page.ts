@@ -6,7 +6,8 @@ export function page(status: number, title: string, body: string): Answer {
     'content-type': 'text/html; charset=utf-8',
     'content-security-policy': "default-src 'none'; img-src 'self'; style-src 'unsafe-inline'; frame-ancestors 'none'",
     'x-content-type-options': 'nosniff',
-    'referrer-policy': 'no-referrer',
+    // What its forms send tells then whose page it was.
+    'referrer-policy': 'same-origin',
   }
   const bytes = `<!doctype html><html lang="en"><meta charset="utf-8">
 <meta name="viewport" content="width=device-width"><title>${escaped(title)}</title>
