@@ -63,10 +63,10 @@ test('a step ends with its runner, however that ends', async () => {
   await vi.waitUntil(() => !processAlive(Number(readFileSync(file, 'utf8'))), 120_000)
 })
 
-test.each(['', 'setsid '])(
-  'what a step leaves running by "%ssleep" neither holds the run nor outlives it',
-  async own => {
-    const step = start(`${own}sleep 600 & echo $! > pid`)
+test.each(['sleep 600', 'setsid sleep 600', 'sleep 600 >/dev/null 2>&1'])(
+  'what a step leaves running by "%s &" neither holds the run nor outlives it',
+  async program => {
+    const step = start(`${program} & echo $! > pid`)
     expect(await step.ended).toBe(0)
     await vi.waitUntil(() => !processAlive(Number(readFileSync(join(folder, 'pid'), 'utf8'))), 120_000)
   },
