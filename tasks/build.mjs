@@ -27,7 +27,9 @@ const AS_THEY_ARE = ['', '.html', '.md', '.bcmap', '.pfb', '.ttf', '.wasm', '.ic
 const REQUIRE = `import { createRequire as __createRequire } from 'node:module';const require = __createRequire(import.meta.url);`
 
 const VERSION = JSON.parse(readFileSync(join(HOUSE, 'package.json'), 'utf8')).version
-const DEFINES = { __VERSION__: JSON.stringify(VERSION), __BUILD_STAMP__: JSON.stringify('development') }
+/** With "release" the programs talk to the maker's own servers alone, wherever they lie. */
+const STAMP = process.env.VELLORAN_BUILD_STAMP || 'development'
+const DEFINES = { __VERSION__: JSON.stringify(VERSION), __BUILD_STAMP__: JSON.stringify(STAMP) }
 
 /** What is started thousands of times for moments only starts soonest as one short file of the older module form. */
 const QUICK_START = {

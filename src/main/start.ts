@@ -39,6 +39,7 @@ import type { Opened } from './open-once.ts'
 import { registerChannels } from './page-handlers.ts'
 import { appPages } from './page-source.ts'
 import { endInOrder } from './quit.ts'
+import { restartWhenRebuilt } from './restart-when-rebuilt.ts'
 import { newRun, type Run } from './run.ts'
 import { shareCliScript } from './where-installed.ts'
 import { endWithoutWindow } from './without-window.ts'
@@ -100,7 +101,16 @@ function whenReady(run: Run): void {
     ['tray', ({ desktop }) => createTray(desktop)],
     ['login item', ({ desktop, install }) => setLoginItem(desktop, install.isPackaged)],
     ['search begun', findFiles],
+    ['own builds watched', ({ isDev, ...run }) => isDev && followBuilds(run)],
   ])
+}
+
+function followBuilds({ install, desktop }: Pick<Run, 'install' | 'desktop'>): void {
+  restartWhenRebuilt(install.applicationFolder, () => {
+    console.log('[main] built anew: starting again')
+    desktop.relaunch()
+    desktop.exit(0)
+  })
 }
 
 /** What this process was started with. */
