@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs'
+import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, expect, test, vi } from 'vitest'
 import { startCloud } from './support/cloud.ts'
@@ -89,6 +89,17 @@ test.concurrent('the service pushes for whoever asks, also after somebody else a
   } finally {
     await shared.quarn('service stop')
   }
+})
+
+test('the service follows each save of other processes, however soon they come', async () => {
+  await ann.quarn('service start')
+  const saves: string[] = []
+  for (const text of ['quick', 'quicker']) {
+    writeAt(join(ann.home, 'plans', 'b.txt'), text)
+    saves.push(JSON.parse(await ann.quarn(`commit plans -m ${text} --json`)).signature)
+  }
+  const indexed = () => readFileSync(join(ann.home, 'plans', '.quarn', 'velloran-pieces-at'), 'utf8').trim()
+  await vi.waitFor(() => expect(indexed()).toBe(saves[1]), 20_000)
 })
 
 test('what keeps a push here is told at once, and not taken for a silent cloud', async () => {

@@ -18,11 +18,7 @@ export const onCopyMovedElsewhere = movedElsewhere.on
 /** Another process moved a copy's history: what is remembered of it here is brought up to date, or dropped. */
 export async function onCopyMoved(path: string, what = ''): Promise<void> {
   const copy = watchedAt(path) ?? resolve(path)
-  if (what !== 'stage') {
-    const kept = what === 'commit' ? wholeHistories(copy) : new Map<string, HistoryMemo>()
-    forgetHistory(copy)
-    if (kept.size > 0) await takeNewSave(copy, kept)
-  }
+  await forgetMoved(copy, what)
   void refreshVersionCount(copy).catch(() => {})
   const { incoming = [], incomingBusy } = runtime.get(copy) ?? {}
   // What waited on the vault may be here now.
@@ -30,6 +26,14 @@ export async function onCopyMoved(path: string, what = ''): Promise<void> {
     void refreshIncomingOnceFree(copy).catch(() => {})
   tellTreeChanged(copy)
   movedElsewhere.tell(copy, what)
+}
+
+/** Drops what is remembered of a copy that another process moved; what a new save leaves true of its history stays. */
+export async function forgetMoved(copy: string, what: string): Promise<void> {
+  if (what === 'stage') return
+  const kept = what === 'commit' ? wholeHistories(copy) : new Map<string, HistoryMemo>()
+  forgetHistory(copy)
+  if (kept.size > 0) await takeNewSave(copy, kept)
 }
 
 function wholeHistories(root: string): Map<string, HistoryMemo> {

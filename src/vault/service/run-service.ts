@@ -3,6 +3,7 @@ import { existsSync, rmSync } from 'node:fs'
 import { createServer, type Server } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { homedir } from 'node:os'
+import { resolve } from 'node:path'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { messageOf } from '../../base/texts.ts'
 import { pathKey } from '../../install/path-key.ts'
@@ -22,6 +23,7 @@ import { becomeServiceProcess } from '../service-calls/service-process.ts'
 import { releaseStartLock, takeStartLock } from '../service-calls/service-start-lock.ts'
 import { serviceClaim } from '../team/claims.ts'
 import { holdBoardBell, myTeamIds, releaseBoardBell } from './board-bells.ts'
+import { forgetMoved } from './changed-elsewhere.ts'
 import { commandCalls } from './command-calls.ts'
 import { projectAround, projectScan, serviceProjects, subprojectLists } from './heard-projects.ts'
 import { agentsHeard } from './hook-calls.ts'
@@ -78,7 +80,10 @@ function vaultSide(): Omit<ServiceHost, 'say'> {
     releaseTeam: team => releaseBoardBell(team, TEAMS_HOLDER),
     push: servicePush,
     stamp: engineStamp,
-    moved: keepPieceIndex,
+    moved(copy, what) {
+      void forgetMoved(resolve(copy), what).catch(() => {})
+      keepPieceIndex(copy)
+    },
     onMoved: onMovedByService,
     ...serviceHooks(process.argv[1] ?? null),
     claim: serviceClaim,
