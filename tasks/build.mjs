@@ -90,6 +90,8 @@ const PROGRAMS = [
     out: 'dist/pictures/program',
     entries: { 'decoder-process': 'src/media/pictures/decoder-process.ts' },
   },
+  // For AI agents' tools, which load it as a module.
+  { name: 'search', out: 'dist/search/program', entries: { 'find-files': 'src/vornide/find-files.ts' } },
   { name: 'hotkeys', out: 'dist/hotkeys/program', entries: { 'hotkeys-agent': 'src/app/hotkeys-agent.ts' } },
   { name: 'cloud', out: 'dist/stand-ins/cloud', entries: { cloud: 'stand-ins/cloud/cloud.ts' } },
   { name: 'vornide', out: 'dist/stand-ins/vornide', entries: { vornide: 'stand-ins/vornide/vornide.ts' } },

@@ -98,7 +98,7 @@ export function ensureQuarnCli(engine: string, run = runHidden): void {
     const copy = join(bin, 'quarn.exe')
     const isCopied = copyNewer(source, copy, replaceRunning)
     // An earlier version's, which Windows would start first in some shells.
-    rmSync(join(bin, 'quarn.cmd'), { force: true })
+    tryToRemove(join(bin, 'quarn.cmd'))
     addToPath(bin, run)
     console.log(`[Vornide] quarn CLI ready on PATH: ${copy}${isCopied ? ' (copied)' : ''}`)
   } catch (error) {
@@ -141,10 +141,13 @@ function replaceRunning(from: string, to: string): void {
     if (isThere) renameSync(old, to)
     throw error
   }
-  for (const { name } of entriesOf(dirname(to)))
-    try {
-      if (name.endsWith('.old')) rmSync(join(dirname(to), name))
-    } catch {}
+  for (const { name } of entriesOf(dirname(to))) if (name.endsWith('.old')) tryToRemove(join(dirname(to), name))
+}
+
+function tryToRemove(file: string): void {
+  try {
+    rmSync(file, { force: true })
+  } catch {}
 }
 
 function commandFolder(): string {

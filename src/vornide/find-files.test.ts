@@ -2,9 +2,11 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node
 import { tmpdir, userInfo } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, onTestFinished, test, vi } from 'vitest'
+import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { loadProjects, saveProjects } from '../vault/projects/projects-file.ts'
-import { findFilesOS, findFilesOSRaw, searchPosix } from './find-files.ts'
+import type * as FindFiles from './find-files.ts'
+import { findFilesOSRaw, searchPosix } from './find-files.ts'
 import {
   resetForTests as forgetLinux,
   refreshUserFileIndex,
@@ -142,7 +144,8 @@ describe.runIf(process.platform === 'linux')('finding files on Linux', () => {
     setMaintainOwnIndex(false)
     vi.stubEnv('PATH', withFindAlone())
     make('docs/closed/inner-note.txt')
-    expect(await findFilesOS({ query: 'inner-note' })).toMatch(
+    const asAgentsLoadIt = (await import(join(HOUSE, 'dist/search/program/find-files.js'))) as typeof FindFiles
+    expect(await asAgentsLoadIt.findFilesOS({ query: 'inner-note' })).toMatch(
       /^Found 1 file:\n.*inner-note\.txt {2}\(0B\)\n\nNo file index found/,
     )
   })

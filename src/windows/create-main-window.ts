@@ -224,7 +224,7 @@ function rebuildLater(needs: MainWindowNeeds, window: Window): void {
 /** Tells other programs, on Windows, where to find the main window. */
 function writeHandleFile(folder: string, window: Window): void {
   try {
-    const handle = window.handle()
+    const handle = process.platform === 'win32' && window.handle()
     if (!handle) return
     mkdirSync(folder, { recursive: true })
     writeFileSync(join(folder, HANDLE_FILE), `${handleNumber(handle)}:${process.pid}:${SUMMON_PROTOCOL}`)

@@ -212,7 +212,11 @@ function factsOf({ version, applicationFolder, resourcesFolder }: DesktopSetting
       return process.platform === 'darwin' && app.getLoginItemSettings().wasOpenedAtLogin
     },
     processes() {
-      return app.getAppMetrics().map(({ pid, memory }) => ({ id: pid, bytes: memory.workingSetSize * 1024 }))
+      // Whoever looks at a page with its tools measures it without them.
+      const pages = electron().webContents.getAllWebContents()
+      const tools = new Set(pages.map(page => page.devToolsWebContents?.getOSProcessId()))
+      const own = app.getAppMetrics().filter(({ pid }) => !tools.has(pid))
+      return own.map(({ pid, memory }) => ({ id: pid, bytes: memory.workingSetSize * 1024 }))
     },
     folder: name => app.getPath(name === 'application data' ? 'appData' : name),
   }
