@@ -45,7 +45,7 @@ test('has every member that pages know', () => {
   const { api, window } = opened()
   expect(Object.keys(window)).toHaveLength(9)
   expect(Object.keys(api)).toHaveLength(298)
-  expect([api.vault, api.mpv, api.updater].map(group => Object.keys(group).length)).toEqual([20, 7, 6])
+  expect([api.vault, api.mpv, api.updater].map(group => Object.keys(group).length)).toEqual([22, 7, 6])
 })
 
 test('the page that says "connecting" waits for nothing', () => {

@@ -4,10 +4,10 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { closesLibraries, newLibrary, openWith } from '../../test/support/capture-library.ts'
 import { smallDisk } from '../../test/support/small-disk.ts'
 import {
+  binBlob,
   blobPathFor,
   blobsTotalBytes,
   countBlobsAnew,
-  deleteBlob,
   gcOrphanedBlobs,
   getBlob,
   putBlob,
@@ -49,7 +49,7 @@ test('damaged images and those of another key are refused, and stay', () => {
 })
 
 test.each(['short-1', 'with.dots', '../../../x', 'with space', 'x'.repeat(129)])('no file is ever named %s', uuid => {
-  for (const step of [() => putBlob(uuid, Buffer.alloc(1)), () => getBlob(uuid), () => deleteBlob(uuid)])
+  for (const step of [() => putBlob(uuid, Buffer.alloc(1)), () => getBlob(uuid), () => binBlob(uuid)])
     expect(step).toThrow(`refusing unsafe uuid: ${uuid}`)
 })
 
@@ -62,8 +62,8 @@ test('the files are counted as they come and go, and what a cut-off write left i
   expect(await blobsTotalBytes()).toBe(128 + 5 + 38)
   expect(existsSync(join(blobsDir, 'cut-off-1.bin.tmp'))).toBe(false)
   putBlob('before-1', Buffer.alloc(50))
-  deleteBlob('during-1')
-  deleteBlob('during-1')
+  binBlob('during-1')
+  binBlob('during-1')
   expect(await blobsTotalBytes()).toBe(78 + 5)
   putBlob('orphan-1', Buffer.alloc(2))
   expect(await gcOrphanedBlobs(uuid => uuid === 'before-1')).toEqual({ removed: 1, bytes: 30 })

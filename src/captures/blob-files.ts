@@ -1,9 +1,10 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
-import { mkdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
+import { entriesOf, statAt } from '../base/files-and-folders.ts'
 import { inSteps } from '../base/pause.ts'
-import { replaceFile } from '../base/replace-file.ts'
+import { renameOver, replaceFile } from '../base/replace-file.ts'
 import { vaultPaths } from './database.ts'
 import { getOrCreateMasterKey } from './library-key.ts'
 
@@ -62,13 +63,39 @@ function readIfThere(file: string): Buffer | undefined {
   }
 }
 
-/** Answers how many bytes that gives back. */
-export function deleteBlob(uuid: string): number {
+/** Puts an image into the bin. Answers by how many bytes the library is smaller. */
+export function binBlob(uuid: string): number {
   const file = blobPathFor(uuid)
-  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0
-  rmSync(file, { force: true })
+  const size = statSync(file, { throwIfNoEntry: false })?.size
+  if (size !== undefined) {
+    const { binDir } = vaultPaths()
+    mkdirSync(binDir, { recursive: true })
+    // Its time there tells how long it has been in the bin.
+    utimesSync(file, new Date(), new Date())
+    renameOver(file, join(binDir, uuid + END))
+  }
   note(uuid + END, undefined)
-  return size
+  return size ?? 0
+}
+
+export function bringBackBlob(uuid: string): void {
+  const [file, binned] = [blobPathFor(uuid), join(vaultPaths().binDir, uuid + END)]
+  if (existsSync(file) || !existsSync(binned)) return
+  ensureBlobsDir()
+  renameOver(binned, file)
+  note(uuid + END, statSync(file).size)
+}
+
+/** The images in the bin, as far as they lie there since before a time. */
+export function binnedBlobs(before = Number.POSITIVE_INFINITY): string[] {
+  const { binDir } = vaultPaths()
+  const isOld = (name: string) => (statAt(join(binDir, name))?.mtimeMs ?? 0) < before
+  const names = entriesOf(binDir).map(({ name }) => name)
+  return names.filter(name => name.endsWith(END) && isOld(name)).map(name => name.slice(0, -END.length))
+}
+
+export function deleteBinnedBlob(uuid: string): void {
+  rmSync(join(vaultPaths().binDir, uuid + END), { force: true })
 }
 
 export async function blobsTotalBytes(): Promise<number> {
@@ -84,7 +111,7 @@ export async function gcOrphanedBlobs(isLive: (uuid: string) => boolean): Promis
     const uuid = name.slice(0, -END.length)
     if (!name.endsWith(END) || isLive(uuid)) return
     try {
-      gone.bytes += deleteBlob(uuid)
+      gone.bytes += binBlob(uuid)
       gone.removed++
     } catch {}
   })

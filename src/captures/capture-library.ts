@@ -4,7 +4,7 @@ import { eventList } from '../base/event-list.ts'
 import { paced } from '../base/pace.ts'
 import { onVornideReady } from '../vornide/service/phases.ts'
 import { isStoredNow } from './blob-files.ts'
-import { hasImage } from './captures.ts'
+import { dropOldBinned, hasImage } from './captures.ts'
 import { closeVault, openVault, vaultPaths } from './database.ts'
 import { forgetCachedKey, initVaultKey } from './library-key.ts'
 import type { CaptureCaps } from './size-limit.ts'
@@ -72,8 +72,9 @@ async function open(reason: string, caps: () => CaptureCaps): Promise<void> {
 
 async function firstPass(caps: () => CaptureCaps): Promise<void> {
   const now = caps()
-  if (now.blobCapBytes < 0 && now.dbCapBytes < 0) return
   try {
+    dropOldBinned()
+    if (now.blobCapBytes < 0 && now.dbCapBytes < 0) return
     const result = await runEviction(now, uuid => hasImage(uuid) || isStoredNow(uuid))
     if (result.deleted === 0) return
     const { deleted, freedBytes, reason } = result

@@ -1,9 +1,12 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { closesLibraries, newLibrary, openWith } from '../../test/support/capture-library.ts'
-import { getBlob, putBlob } from './blob-files.ts'
+import { binBlob, getBlob, putBlob } from './blob-files.ts'
 import {
+  bringBackCaptures,
   bulkDeleteCaptures,
+  countBinned,
+  dropOldBinned,
   getCaptureByUuid,
   getCaptureDateMarkers,
   insertCapture,
@@ -11,7 +14,7 @@ import {
   togglePinCapture,
   updateCapture,
 } from './captures.ts'
-import { getStorageStats } from './size-limit.ts'
+import { getStorageStats, runEviction } from './size-limit.ts'
 
 let dbFile: string
 closesLibraries()
@@ -73,6 +76,30 @@ test('captures go with their images, and a pin comes and goes', async () => {
   expect(['capture-1', 'capture-2', 'capture-3'].map(uuid => getBlob(uuid)?.length)).toEqual([undefined, 5, 5])
   expect(await getStorageStats()).toMatchObject({ totalEntries: 1, byType: { 'capture:snap': 1 }, blobBytes: 2 * 33 })
   expect(bulkDeleteCaptures([])).toBe(0)
+})
+
+test('what was deleted can be brought back for a week, with its image, whichever way it went', async () => {
+  const uuids = ['capture-1', 'capture-2', 'capture-3', 'capture-4']
+  for (const [n, uuid] of uuids.entries()) {
+    putBlob(uuid, Buffer.from('image'))
+    insertCapture(uuid, { type: 'snap', label: uuid, createdAt: n, blobPath: `${uuid}.bin` })
+  }
+  bulkDeleteCaptures(['capture-1'])
+  binBlob('capture-2')
+  // The limit was set so low that all goes.
+  await runEviction({ blobCapBytes: 0, dbCapBytes: -1, policy: 'evict' })
+  expect([getBlob('capture-4'), await getStorageStats()]).toMatchObject([null, { totalEntries: 0, blobBytes: 0 }])
+  expect(countBinned()).toBe(4)
+  bringBackCaptures()
+  expect(uuids.map(uuid => [getCaptureByUuid(uuid)?.label, getBlob(uuid)?.toString()])).toEqual(
+    uuids.map(uuid => [uuid, 'image']),
+  )
+  expect(countBinned()).toBe(0)
+  bulkDeleteCaptures(['capture-1'])
+  vi.setSystemTime(Date.now() + 8 * 24 * 3_600_000)
+  dropOldBinned()
+  expect(countBinned()).toBe(0)
+  vi.useRealTimers()
 })
 
 test('days are those of the calendar here, also when the clocks change', () => {

@@ -1,5 +1,5 @@
 import { localTime } from '../base/times.ts'
-import { deleteBlob } from './blob-files.ts'
+import { binBlob, binnedBlobs, bringBackBlob, deleteBinnedBlob } from './blob-files.ts'
 import { getDb } from './database.ts'
 
 /** A picture of the screen or a colour, as the page keeps it. */
@@ -111,12 +111,42 @@ function settable(fields: CaptureFields): [column: string, value: unknown][] {
   })
 }
 
-/** Removes captures with their image files, and answers how many there were. */
+/** Puts captures into the bin with their image files, and answers how many there were. */
 export function bulkDeleteCaptures(uuids: string[]): number {
+  const keep = getDb().prepare('insert into binned select *, ? from captures where uuid = ?')
   const remove = getDb().prepare('delete from captures where uuid = ? returning uuid, blob_path as blobPath')
-  const gone = getDb().transaction(() => uuids.flatMap(uuid => remove.all(uuid)))() as Capture[]
-  for (const { uuid, blobPath } of gone) if (blobPath) deleteBlob(uuid)
+  const gone = getDb().transaction(() =>
+    uuids.flatMap(uuid => {
+      keep.run(Date.now(), uuid)
+      return remove.all(uuid)
+    }),
+  )() as Capture[]
+  for (const { uuid, blobPath } of gone) if (blobPath) binBlob(uuid)
   return gone.length
+}
+
+/** Whatever a page deletes can be brought back for a week. */
+const BIN_MS = 7 * 24 * 3_600_000
+
+/** How many captures lie in the bin, or have their image there. */
+export function countBinned(): number {
+  const rows = getDb().prepare('select uuid from binned').pluck().all() as string[]
+  return new Set([...rows, ...binnedBlobs().filter(hasImage)]).size
+}
+
+/** Empties the bin back into the library. */
+export function bringBackCaptures(): void {
+  const columns = `id, uuid, ${Object.values(COLUMNS)}`
+  getDb().transaction(() => {
+    getDb().exec(`insert or ignore into captures (${columns}) select ${columns} from binned; delete from binned`)
+  })()
+  for (const uuid of binnedBlobs().filter(hasImage)) bringBackBlob(uuid)
+}
+
+export function dropOldBinned(): void {
+  const before = Date.now() - BIN_MS
+  getDb().prepare('delete from binned where binned_at < ?').run(before)
+  for (const uuid of binnedBlobs(before)) deleteBinnedBlob(uuid)
 }
 
 /** Answers whether it is pinned now. */

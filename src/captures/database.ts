@@ -31,6 +31,11 @@ const MIGRATIONS = [
       create index if not exists idx_captures_type_created on captures (type, created_at);
       create index if not exists idx_captures_pinned_created on captures (pinned, created_at);`,
   },
+  {
+    version: 2,
+    description: 'What was deleted lately',
+    sql: 'create table if not exists binned as select *, 0 as binned_at from captures where 0;',
+  },
 ]
 
 let database: Database.Database | undefined
@@ -80,9 +85,10 @@ export function closeVault(): void {
 }
 
 /** Where the library lies, on Windows the same for everybody on the computer. */
-export function vaultPaths(): { vaultDir: string; blobsDir: string; dbFile: string } {
+export function vaultPaths(): { vaultDir: string; blobsDir: string; binDir: string; dbFile: string } {
   const vaultDir = own ?? `C:\\ProgramData\\${identity().knowledgeData}\\vault`
-  return { vaultDir, blobsDir: join(vaultDir, 'blobs'), dbFile: join(vaultDir, 'vault.db') }
+  const at = (name: string) => join(vaultDir, name)
+  return { vaultDir, blobsDir: at('blobs'), binDir: at('bin'), dbFile: at('vault.db') }
 }
 
 export function setVaultDirForTests(folder: string | undefined): void {

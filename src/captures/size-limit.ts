@@ -1,8 +1,8 @@
 import { eventList } from '../base/event-list.ts'
 import { pause } from '../base/pause.ts'
 import { formatBytes } from '../base/sizes.ts'
-import { blobsTotalBytes, countBlobsAnew, deleteBlob, gcOrphanedBlobs, putBlob } from './blob-files.ts'
-import { hasImage } from './captures.ts'
+import { binBlob, blobsTotalBytes, countBlobsAnew, gcOrphanedBlobs, putBlob } from './blob-files.ts'
+import { bulkDeleteCaptures, hasImage } from './captures.ts'
 import { getDb, getDbFileBytes } from './database.ts'
 
 const PICKS_KEPT_MS = 7 * 24 * 60 * 60 * 1000
@@ -97,25 +97,23 @@ async function keepCaps(
 }
 
 function pruneOldPicks(removed: Removed): void {
-  const old = `delete from captures where type = 'pick' and pinned = 0 and created_at < ?`
-  const { changes } = getDb()
-    .prepare(old)
-    .run(Date.now() - PICKS_KEPT_MS)
-  removed.deleted += changes
-  if (changes > 0) removed.notes.push(`pruned ${changes} old picks`)
+  const old = getDb()
+    .prepare(`select uuid from captures where type = 'pick' and pinned = 0 and created_at < ?`)
+    .pluck()
+    .all(Date.now() - PICKS_KEPT_MS) as string[]
+  const pruned = bulkDeleteCaptures(old)
+  removed.deleted += pruned
+  if (pruned > 0) removed.notes.push(`pruned ${pruned} old picks`)
 }
 
 async function evictOldest(removed: Removed, capBytes: number): Promise<void> {
   while (overBy(await blobsTotalBytes(), capBytes) > 0) {
     const oldest = getDb()
-      .prepare(
-        `delete from captures where id = (
-           select id from captures where pinned = 0 and blob_path is not null order by created_at limit 1
-         ) returning uuid, type`,
-      )
+      .prepare(`select uuid, type from captures where pinned = 0 and blob_path is not null order by created_at limit 1`)
       .get() as { uuid: string; type: string } | undefined
     if (!oldest) return
-    removed.freedBytes += deleteBlob(oldest.uuid)
+    removed.freedBytes += binBlob(oldest.uuid)
+    bulkDeleteCaptures([oldest.uuid])
     removed.deleted++
     removed.notes.push(`evicted capture ${oldest.uuid} (${oldest.type})`)
     await pause()

@@ -31,6 +31,9 @@ export const captureLibraryChannels = {
   blobsPut: changes('vault:blobs:put', [text, bytes]),
   blobsGet: looks('vault:blobs:get', [text]),
   blobsDelete: changes('vault:blobs:delete', [text]),
+  /** What was deleted within a week, or had to go. */
+  countDeleted: looks('vault:captures:count-deleted', []),
+  bringBackDeleted: changes('vault:captures:bring-back-deleted', []),
   stats: looks('vault:stats', []),
   runEviction: changes('vault:run-eviction', []),
   lock: changes('vault:lock', []),

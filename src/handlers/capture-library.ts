@@ -1,9 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { appSettings } from '../app/settings.ts'
-import { countBlobsAnew, deleteBlob, getBlob } from '../captures/blob-files.ts'
+import { binBlob, countBlobsAnew, getBlob } from '../captures/blob-files.ts'
 import { evicted, libraryOpened } from '../captures/capture-library.ts'
 import {
+  bringBackCaptures,
   bulkDeleteCaptures,
+  countBinned,
   getCaptureByUuid,
   getCaptureDateMarkers,
   insertCapture,
@@ -40,7 +42,9 @@ export const captureLibraryHandlers = ({ shell, facts }: Pick<Desktop, 'shell' |
       return storeImage(uuid, image, vaultCaps())
     }),
     blobsGet: opened(getBlob),
-    blobsDelete: opened(uuid => void deleteBlob(uuid)),
+    blobsDelete: opened(uuid => void binBlob(uuid)),
+    countDeleted: orEmpty(0, countBinned),
+    bringBackDeleted: opened(bringBackCaptures),
     stats: opened(() => countBlobsAnew().then(getStorageStats)),
     runEviction: opened(() => runEviction(vaultCaps())),
     lock: opened(closeVault),

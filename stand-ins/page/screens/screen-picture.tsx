@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
+import { count } from '../counts-and-sizes.ts'
 import { dayOrClock } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { ColoursInPicture } from '../parts/colours-in-picture.tsx'
@@ -12,12 +13,14 @@ import { entriesOf } from '../state/files.ts'
 import { projects } from '../state/projects.ts'
 import {
   addressOf,
+  bringBackDeleted,
   type Capture,
   captures,
   copied,
   copyCaptures,
   copyPicture,
   deleteCapture,
+  deleted,
   elsewhere,
   fileNameOf,
   keepWithinLimit,
@@ -148,7 +151,7 @@ function Where({ to }: { to: Target }) {
 /** The pictures and colours of this computer. */
 function TakenBefore() {
   useEffect(() => void refreshCaptures().catch(() => {}), [])
-  if (captures.value.length === 0) return null
+  if (captures.value.length + deleted.value === 0) return null
   const shown = taken.value?.id
   return (
     <footer class="time film">
@@ -162,6 +165,10 @@ function TakenBefore() {
           class="up"
           items={() => [
             shown !== undefined && { label: 'Delete this picture', act: () => void deleteCapture(shown) },
+            deleted.value > 0 && {
+              label: `Bring back ${count(deleted.value, 'deleted one')}`,
+              act: () => void bringBackDeleted(),
+            },
             { label: 'Save copies of all of them', act: () => void copyCaptures() },
             tooMuch.value !== undefined && { label: 'Always delete the oldest', act: () => void keepWithinLimit() },
           ]}

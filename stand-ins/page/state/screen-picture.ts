@@ -136,8 +136,21 @@ export const captures = signal<Capture[]>([])
 /** How much they take, once that is more than they may. */
 export const tooMuch = signal<string | undefined>()
 
+/** How many were deleted lately, and can come back. */
+export const deleted = signal(0)
+
 export async function refreshCaptures(): Promise<void> {
-  captures.value = (await velloran.vault.capturesPaginate({ limit: CAPTURES_MOST })).items
+  const [{ items }, gone] = await Promise.all([
+    velloran.vault.capturesPaginate({ limit: CAPTURES_MOST }),
+    velloran.vault.countDeleted(),
+  ])
+  captures.value = items
+  deleted.value = gone
+}
+
+export async function bringBackDeleted(): Promise<void> {
+  await velloran.vault.bringBackDeleted()
+  await refreshCaptures()
 }
 
 export async function keepPicture(address: string, picture: HTMLCanvasElement): Promise<void> {
