@@ -273,7 +273,7 @@ describe('what is asked', () => {
   test('without a service nothing waits long, and off Windows nothing is tried', async () => {
     setSurroundings({ platform: 'linux' })
     expect(await getHobnarlStatus()).toEqual({ state: 'not_ready', fileCount: 0, ngramCount: 0 })
-    await expect(findInFiles('needle')).rejects.toThrow('Vornide not ready')
+    for (const text of ['needle', 'one || two']) await expect(findInFiles(text)).rejects.toThrow('Vornide not ready')
     expect(await getAccessConfig()).toBeNull()
   })
 })
@@ -306,18 +306,27 @@ describe('searching in files', () => {
     await expect.poll(() => vornide.asked('find_in_files').map(({ query }) => query)).toEqual(['two', 'NEEDLES'])
   })
 
-  test('rows of an older search never come under a newer one', async () => {
+  test.each(['while that runs', 'before the connection is there'])(
+    'rows of an older search never come under one begun %s',
+    async when => {
+      await ready()
+      const early = '{"partial":true,"results":[]}\n{"skipped":true}'
+      await vornide.force({ late: { find_in_files: 500 }, instead: { find_in_files: early } })
+      const [older, newer] = [vi.fn(), vi.fn()]
+      const first = findInFiles('needle', {}, older)
+      if (when === 'while that runs') await expect.poll(() => vornide.asked('find_in_files')).toHaveLength(1)
+      const second = findInFiles('one', {}, newer)
+      expect((await first).superseded).toBe(true)
+      expect(older).toHaveBeenCalledTimes(1)
+      expect((await second).results).toHaveLength(1)
+      expect(newer).not.toHaveBeenCalled()
+    },
+  )
+
+  test('a text that could not be looked for costs only its own rows', async () => {
     await ready()
-    const early = '{"partial":true,"results":[]}\n{"skipped":true}'
-    await vornide.force({ late: { find_in_files: 500 }, instead: { find_in_files: early } })
-    const [older, newer] = [vi.fn(), vi.fn()]
-    const first = findInFiles('needle', {}, older)
-    await expect.poll(() => vornide.asked('find_in_files')).toHaveLength(1)
-    const second = findInFiles('one', {}, newer)
-    expect((await first).superseded).toBe(true)
-    expect(older).toHaveBeenCalledTimes(1)
-    expect((await second).results).toHaveLength(1)
-    expect(newer).not.toHaveBeenCalled()
+    await vornide.force({ instead: { find_in_files: '{"error":"the index is busy"}' } })
+    expect((await findInFiles('two || one')).results).toHaveLength(1)
   })
 
   test('its own connection is left alone after three failures, and the other one does', async () => {

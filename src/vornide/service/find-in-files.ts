@@ -50,9 +50,11 @@ export async function findInFiles(
 
   const sum: FindInFilesResult = { queryTimeMs: 0, totalCandidates: 0, totalVerified: 0, results: [] }
   const taken = new Set<string>()
+  const failures: Error[] = []
   for (const branch of branches) {
     const found = await runSingleBranch(branch, options).catch((error: Error) => {
       console.log(`[HN] branch "${branch}" failed: ${error.message}`)
+      failures.push(error)
     })
     if (found?.superseded) return { ...sum, superseded: true }
     if (!found) continue
@@ -65,6 +67,8 @@ export async function findInFiles(
       taken.add(key)
     }
   }
+  // Nobody is to take that for a search that found nothing.
+  if (failures.length > 0 && failures.length === branches.length) throw failures[0]!
   if (options.limit) sum.results = sum.results.slice(0, options.limit)
   return sum
 }
@@ -95,12 +99,8 @@ async function runSingleBranch(
 /** Nothing when this connection failed, now or so often that it is left alone for the rest of the run. */
 async function onContentPipe(request: Request, onPartial?: PartialSink): Promise<Answer | undefined> {
   if (hnFailCount >= MOST_FAILURES || surroundings().platform !== 'win32') return undefined
-  // With nobody else waiting, rows that come early can only be those of this search.
-  const progressive = onPartial !== undefined && !hnPipe?.waiting
-  if (progressive)
-    hnPartialCallback = line => onPartial({ queryTimeMs: Number(line.queryTimeMs) || 0, results: rowsOf(line) })
   try {
-    const answer = await hnSend(progressive ? { ...request, progressive } : request)
+    const answer = await hnSend(request, onPartial)
     hnFailCount = 0
     return answer
   } catch {
@@ -145,12 +145,17 @@ let hnSendId = 0
 let hnPartialCallback: (line: Answer) => void = () => {}
 
 /** Asks on the connection for searches in files, which may take long and tell rows before they end. */
-async function hnSend(request: Request, limitMs = 30_000): Promise<Answer> {
+async function hnSend(asked: Request, onPartial?: PartialSink, limitMs = 30_000): Promise<Answer> {
   const number = ++hnSendId
-  const label = `"${request.query ?? '?'}"`
+  const label = `"${asked.query ?? '?'}"`
   if (!hnPipe?.live) await connectHnPipe()
   const pipe = hnPipe
   if (!pipe?.live) throw new Error('Hobnarl pipe not ready')
+  // With nobody else waiting, rows that come early can only be those of this search.
+  const progressive = onPartial !== undefined && pipe.waiting === 0
+  const request = progressive ? { ...asked, progressive } : asked
+  if (progressive)
+    hnPartialCallback = line => onPartial({ queryTimeMs: Number(line.queryTimeMs) || 0, results: rowsOf(line) })
   if (number === 1 || number % 10 === 0) void tellState(pipe)
   console.debug(`[HN-pipe] #${number} SEND ${label} (${JSON.stringify(request).length}B)`)
   const begun = performance.now()
