@@ -71,7 +71,9 @@ test('nobody changes the link of a project that is closed to them', async () => 
     // His own engine would not add it.
     expect(await copy.online(await token(ann), 'link', ...change)).toMatchObject(DONE)
     await copy.save('other links', { 'a.txt': 'his again' })
-    expect((await copy.online(await token(ben), 'push')).out).toContain('closed to you')
+    // The vault has his saves once it was asked.
+    for (const _ of ['at first', 'once more'])
+      expect((await copy.online(await token(ben), 'push')).out).toContain('closed to you')
   }
 })
 

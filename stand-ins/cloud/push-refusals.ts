@@ -18,7 +18,7 @@ import { readToken } from './scoped-tokens.ts'
 import { type Asker, branchOnVault, vaultChanges, vaultSave } from './vault-push.ts'
 import type { PushAsked, PushJudgement, VaultAccess } from './vault-types.ts'
 
-/** Why the vault does not take an offered push, whose saves are here; else what its judgement was. */
+/** Why the vault does not take an offered push, whose new `saves` are here; else what its judgement was. */
 export async function refusalOf(
   store: Store,
   asker: Asker,

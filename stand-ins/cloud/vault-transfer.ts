@@ -187,23 +187,32 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
     await say({ lost })
     return
   }
-  const saves = await takeRecords(store, frames)
+  await takeRecords(store, frames)
   noteHistorySent(store)
   const made = ask.offer!
   const latest = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
-  const judged = await refusalOf(store, asker, made, saves, access)
+  const gained = savesGained(store, made.head)
+  const judged = await refusalOf(store, asker, made, gained, access)
   if ('refusal' in judged) {
     await say({ outcome: 'refused', message: judged.refusal, latest })
     return
   }
   judgements.set(`${asker.repository} ${asker.account}`, { ...judged, offer: JSON.stringify([asker, made]) })
-  const tips = branches(store).flatMap(branch => branch.latest ?? [])
-  const wanted = missingContent(store, newSaves(store, [made.head], tips))
+  const wanted = missingContent(store, gained)
   const named = new Set(wanted.map(([hash]) => hash))
   for (const hash of lostContent(store)) if (!named.has(hash)) wanted.push([hash, missingParts(store, hash) ?? 0])
   // A branch that is new to the vault gains what lies past the save it starts from.
   const held = latest ?? made.branch.start?.save
   await say({ wanted, behind: newSaves(store, [made.head], held ? [held] : []).length, latest, slices: true })
+}
+
+/**
+ * What no branch has yet. An offer that was refused has left its saves here, and they are judged again with the next one;
+ * what a branch has was judged when it came.
+ */
+function savesGained(store: Store, head: string): Save[] {
+  const tips = branches(store).flatMap(branch => branch.latest ?? [])
+  return newSaves(store, [head], tips)
 }
 
 /**
@@ -270,7 +279,7 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
   judgements.delete(key)
   let judged: Judged | undefined = last
   if (!judged || last?.offer !== JSON.stringify([asker, made]) || judged.before !== now) {
-    const again = await refusalOf(store, asker, made, [], access)
+    const again = await refusalOf(store, asker, made, savesGained(store, made.head), access)
     if ('refusal' in again) {
       await send(response, answer({ outcome: 'refused', message: again.refusal }))
       return

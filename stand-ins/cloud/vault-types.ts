@@ -48,7 +48,7 @@ export type PushAsked = {
   /** The vault's newest save of the branch, and the one that the push brings. */
   before: string | undefined
   head: string
-  /** The saves that the vault lacked, oldest first. */
+  /** The saves that no branch of the vault has yet, oldest first. */
   saves: VaultSave[]
   /** What the push changes against `before` (against nothing for a first push). */
   changes: VaultChange[]
