@@ -61,6 +61,8 @@ export async function stillUnsharedWords(root: string, name: string): Promise<st
 export async function tellingOfRules<T>(root: string, work: () => Promise<T>): Promise<T> {
   const before = neverShareLines(root)
   const done = await work()
+  // A copy that was deleted takes its list along.
+  if (!existsSync(root)) return done
   const dropped = droppedNeverShare(root, before)
   if (dropped.length > 0) advise(`no longer on the never-share list: ${dropped.map(shown).join(', ')}`)
   advise(newRulesWords(root, before))

@@ -36,12 +36,13 @@ export async function refusalOf(
   if (before === undefined && !offer.unchecked && !(await startsWell(store, asker, offer, access))) {
     return { refusal: 'the save it starts from is not on that branch of the vault' }
   }
-  if (before !== undefined && holds(store, before, offer.head)) return { judgement: { take: true }, before }
-  const behind = before !== undefined && !holds(store, offer.head, before)
+  const isHeld = before !== undefined && holds(store, before, offer.head)
+  if (isHeld && !known?.gone) return { judgement: { take: true }, before }
+  const behind = before !== undefined && !isHeld && !holds(store, offer.head, before)
   const merged = behind ? mergeSaves(store, needSave(store, before), needSave(store, offer.head)).merged : undefined
   // A file against a folder is left for a person, as a clash is.
   const clashes = (merged?.clashes.map(clash => clash.path) ?? []).concat(merged?.blocked ?? [])
-  const back = erasedComingBack(store, before, offer)
+  const back = isHeld ? [] : erasedComingBack(store, before, offer)
   const { bringBack } = offer
   const isWanted = (path: string) => bringBack === true || bringBack.includes(path)
   const unwanted = back.filter(({ path, hash }) => !isWanted(path) && isErasedForAll(store, hash))
@@ -56,7 +57,7 @@ export async function refusalOf(
     before,
     head: offer.head,
     saves: saves.map(vaultSave),
-    changes: vaultChanges(store, before, offer.head),
+    changes: isHeld ? [] : vaultChanges(store, before, offer.head),
     behind,
     clashes,
   }

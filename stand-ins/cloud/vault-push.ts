@@ -9,7 +9,10 @@ import type { AcceptedPush, BranchMove, PushJudgement, VaultAccess, VaultChange,
 
 export type Asker = { repository: string; account: string; token: string | undefined }
 
-/** Moves the branch to the pushed save, or merges it in, and tells the cloud. */
+/**
+ * Moves the branch to the pushed save, or merges it in, and tells the cloud. One that was deleted comes back with all that it
+ * had.
+ */
 export function landPush(
   store: Store,
   asker: Asker,
@@ -20,22 +23,22 @@ export function landPush(
   const known = branchOnVault(store, offer)
   const branch: Branch = known ?? { ...offer.branch, latest: undefined, gone: false, remote: undefined }
   const before = branch.latest
-  if (before !== undefined && holds(store, before, offer.head)) {
-    return { outcome: 'nothing', branch: branch.id, latest: before }
-  }
-  const behind = before !== undefined && !holds(store, offer.head, before)
+  const isHeld = before !== undefined && holds(store, before, offer.head)
+  if (isHeld && !branch.gone) return { outcome: 'nothing', branch: branch.id, latest: before }
+  const behind = before !== undefined && !isHeld && !holds(store, offer.head, before)
   if (behind && judgement.whenBehind === 'later') {
     access.accepted({ repository: asker.repository, account: asker.account, branch: branch.id, save: offer.head })
     return { outcome: 'accepted', branch: branch.id, latest: before }
   }
   const latest = flushed(store, () => {
-    const pushed = needSave(store, offer.head)
+    const pushed = needSave(store, isHeld ? before : offer.head)
     const head = behind ? saveOnVault(store, branch, mergeSaves(store, needSave(store, before), pushed)).id : pushed.id
     keepBranch(store, { ...branch, latest: head, gone: false })
     return head
   })
   access.moved(moveOf(store, asker, branch, before, latest, { merged: [], superposed: [], superposedPaths: [] }))
-  return { outcome: behind ? 'merged' : 'pushed', branch: branch.id, latest }
+  const bringsMore = behind || latest !== offer.head
+  return { outcome: bringsMore ? 'merged' : 'pushed', branch: branch.id, latest }
 }
 
 export function branchOnVault(store: Store, { branch }: Offer): Branch | undefined {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { likeTheCloud } from '../../test/support/like-the-cloud.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { askVault, connect, disconnect } from '../kelm/vault/vault-client.ts'
@@ -13,6 +13,28 @@ import { openVault } from './vault-repository.ts'
 import { handleVaultTransfer } from './vault-transfer.ts'
 
 test('a push that was allowed on one branch does not land on another', async () => {
+  const { vault, said, push } = await vaultAlone()
+  expect(await said('offer', push('mine'))).toMatchObject([{ behind: 1 }])
+  expect(await said('land', push('main'))).toEqual([{ outcome: 'refused', message: 'main is protected' }])
+  expect(await said('offer', push('mine', 'main'))).toMatchObject([{ outcome: 'refused' }])
+  expect(vault.branches()).toEqual([])
+})
+
+test('a branch that was deleted comes back with the push of somebody who has nothing new on it', async () => {
+  const { vault, said, push } = await vaultAlone()
+  const mine = push('mine')
+  const sent = async () => {
+    await said('offer', mine)
+    return said('land', mine)
+  }
+  expect([await sent(), await sent()]).toMatchObject([[{ outcome: 'pushed' }], [{ outcome: 'nothing' }]])
+  vault.deleteBranch(mine.branch.id)
+  expect(await sent()).toMatchObject([{ outcome: 'pushed' }])
+  expect(vault.branches()).toMatchObject([{ name: 'mine', latest: mine.head, deleted: false }])
+})
+
+/** A vault without the cloud around it, where nobody pushes to main; `push` offers the one save there is. */
+async function vaultAlone() {
   const repository = newId()
   const vault = openVault(tempFolder('vault'))
   const { server, host } = await likeTheCloud((request, response) => {
@@ -26,7 +48,10 @@ test('a push that was allowed on one branch does not land on another', async () 
   })
   server.unref()
   const line = connect(`velloran://${host}`, undefined, undefined)
-
+  onTestFinished(() => {
+    disconnect(line)
+    vault.close()
+  })
   const store = openStore(join(tempFolder('store'), 'store.db'))
   const { id: head } = makeSave(store, { parents: [], branch: newId(), files: EMPTY_LIST, links: [], metadata: [] })
   const push = (name: string, id = newId()): Offer => {
@@ -39,10 +64,5 @@ test('a push that was allowed on one branch does not land on another', async () 
     for await (const { bytes } of answers) all.push(JSON.parse(bytes.toString()))
     return all
   }
-  expect(await said('offer', push('mine'))).toMatchObject([{ behind: 1 }])
-  expect(await said('land', push('main'))).toEqual([{ outcome: 'refused', message: 'main is protected' }])
-  expect(await said('offer', push('mine', 'main'))).toMatchObject([{ outcome: 'refused' }])
-  expect(vault.repository(repository)?.branches()).toEqual([])
-  disconnect(line)
-  vault.close()
-})
+  return { vault: vault.create(repository), said, push }
+}
