@@ -173,6 +173,16 @@ test('every agent hears once what somebody else did to the files it works on', a
   for (const told of [AGENTS.codex!.prompt, AGENTS.codex!.read]) expect(await heard('codex', told)).toBe('')
 })
 
+test('an agent whose copy goes to another branch misses nothing that is said meanwhile', async () => {
+  const { prompt } = AGENTS.codex!
+  await heard('codex', prompt)
+  await ann.quarn('branch new side', 'pump')
+  await ann.quarn('branch switch side', 'pump')
+  await bob.quarn('thread plan.txt -m "is it dry?"', 'pump')
+  expect(await hears('codex', prompt)).toContain('"is it dry?"')
+  await ann.quarn('branch switch main', 'pump')
+})
+
 /** Waits until Ann's service has heard this news of the project, as the latest of at least so many. */
 function rings(kind: string, least = 1): Promise<void> {
   return vi.waitFor(async () => {

@@ -12,7 +12,7 @@ import { branchIdOf } from '../history/position.ts'
 import { savesHeld } from '../history/saves-here.ts'
 import { type ClaimRecord, projectClaims } from '../team/claims.ts'
 import { type ProjectNews, projectSince, type SinceSave } from '../team/since.ts'
-import { decodeCursor, SINCE_SIDECAR } from '../team/since-start.ts'
+import { SINCE_SIDECAR } from '../team/since-start.ts'
 import type { SessionFiles } from './agent-event.ts'
 
 /** How long an answer waits for news to be read. */
@@ -101,12 +101,10 @@ async function readNext(root: string, feed: HookFeed): Promise<void> {
   feed.startedAt = Date.now()
   countHookAsk()
   try {
-    // A copy that went to another branch hears that one's news from there on.
-    const branch = feed.cursor && decodeCursor(feed.cursor)?.branch
-    const cursor = branch && (await isOnBranch(root, branch)) ? feed.cursor : undefined
-    const news = await projectSince(root, { cursor, whole: true })
+    // What was said and tagged goes on where it was also for a copy that went to another branch.
+    const news = await projectSince(root, { cursor: feed.cursor, whole: true })
     if (!news.ok) return
-    if (cursor !== undefined) addToLog(feed, news, await savesMadeHere(root, news.saves))
+    if (feed.cursor !== undefined) addToLog(feed, news, await savesMadeHere(root, news.saves))
     feed.cursor = news.cursor
     feed.covered = want
   } catch {
