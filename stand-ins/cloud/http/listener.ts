@@ -200,7 +200,10 @@ export function isOwnHost({ headers }: Pick<IncomingMessage, 'headers'>): boolea
   return /^(?:127\.0\.0\.1|localhost|\[::1\])(?::\d+)?$/i.test(headers.host ?? '')
 }
 
-/** Programs name no page. Any other one in the person's browser could use up the tries of their sign-in. */
-function isOwnPage({ origin, host }: IncomingMessage['headers']): boolean {
-  return origin === undefined || origin === `http://${host}`
+/**
+ * Another page in the person's browser could use up the tries of their sign-in. What comes with a credential is a program's,
+ * whatever page it names: no browser lets a page send that elsewhere.
+ */
+function isOwnPage({ authorization, origin, host }: IncomingMessage['headers']): boolean {
+  return authorization !== undefined || origin === undefined || origin === `http://${host}`
 }
