@@ -331,7 +331,7 @@ test('a person switches the hooks on, sees what each agent still needs, and has 
   expect(await cleo.quarn('hooks off')).toMatch(/^the hooks are off/)
   expect(readFileSync(join(home, '.claude/settings.json'), 'utf8')).toBe(settings)
 
-  expect(await cleo.refused('mcp add cursor')).toContain('install the Velloran application first')
+  expect(await cleo.refused('mcp add cursor')).toContain('Velloran has no MCP server on this computer yet')
   writeAt(join(cleo.userData, 'bin/velloran-mcp'), '')
   expect(await cleo.quarn('mcp add cursor')).toMatch(/^Cursor +has Velloran\n$/)
   expect(readFileSync(join(home, '.cursor/mcp.json'), 'utf8')).toContain('bin/velloran-mcp')
