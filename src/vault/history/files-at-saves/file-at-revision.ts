@@ -12,7 +12,9 @@ import { BAD_SAVE_ID, isSaveIdText } from '../save-named.ts'
 import type { SaveRow } from '../save-row.ts'
 import {
   isShadowed,
+  isShadowWhole,
   noteShadowed,
+  noteSum,
   pruneShadow,
   shadowBudget,
   shadowFolder,
@@ -39,12 +41,11 @@ export async function fileAtRevisionQuiet(
   if (!place) return { ok: false, error: NOT_IN_PROJECT }
   const folder = shadowFolder(place.root, save)
   const path = shadowPlace(folder, place.rel)
-  const kept = statSync(path, { throwIfNoEntry: false })
-  // An empty one may be what a power cut left.
-  const isNew = !kept?.isFile() || kept.size === 0
+  const isNew = !(await isShadowWhole(folder, place.rel))
   if (isNew) {
     const failure = await writeShadow(place.root, place.rel, save, path, basename(folder))
     if (failure !== undefined) return { ok: false, error: failure }
+    await noteSum(folder, place.rel)
   }
   touchShadow(folder)
   if (isNew) {

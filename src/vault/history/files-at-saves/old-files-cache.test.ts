@@ -1,9 +1,9 @@
-import { existsSync, mkdirSync, utimesSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
-import { warmHistory } from './file-at-revision.ts'
+import { fileAtRevisionQuiet, warmHistory } from './file-at-revision.ts'
 import { cacheLimits, pruneShadow, resetForTests, setCacheLimits, shadowFolder, shadowRoot } from './old-files-cache.ts'
 
 const ann = newPerson('Ann')
@@ -32,6 +32,21 @@ test('limits are held within their bounds', () => {
   expect(setCacheLimits({ shadowBytes: 'all' })).toMatchObject({ shadowBytes: 64 * 1024 ** 2 })
   resetForTests()
   expect(cacheLimits()).toMatchObject({ shadowBytes: 2 * 1024 ** 3, warmDepth: 25 })
+})
+
+test('an old version that the disk has damaged is written anew', async () => {
+  const copy = realCopy(ann)
+  const save = copy.save('one', { 'a.txt': 'first' })
+  const shown = async () => {
+    const file = await fileAtRevisionQuiet(copy.root, 'a.txt', save)
+    return file.ok ? file.path : file.error
+  }
+  const file = await shown()
+  chmodSync(file, 0o600)
+  writeFileSync(file, 'furst')
+  // Another process looks at it.
+  resetForTests()
+  expect(readFileSync(await shown(), 'utf8')).toBe('first')
 })
 
 test('warming writes a file once for each save that holds it', async () => {

@@ -1,7 +1,19 @@
 import { createHash } from 'node:crypto'
-import { chmodSync, existsSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  type Stats,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { safeSegment } from '../../../base/file-names.ts'
+import { sha256OfLarge } from '../../../base/file-sha256.ts'
 import { dirBytes, entriesOf } from '../../../base/files-and-folders.ts'
 import { keepEngineSetting, readEngineSettings } from '../../../install/engine-settings.ts'
 import { pathKey } from '../../../install/path-key.ts'
@@ -26,6 +38,37 @@ export function shadowFolder(root: string, save: string): string {
 export function shadowPlace(folder: string, path: string): string {
   if (roomTest(folder)(path)) return join(folder, path)
   return join(folder, '.renamed', shortHash(path), safeSegment(basename(path)))
+}
+
+/** Files found whole by this process, as they looked then. */
+const whole = new Map<string, string>()
+
+const lookOf = ({ size, mtimeMs }: Stats) => `${size} ${mtimeMs}`
+const sumPlace = (folder: string, path: string) => join(folder, '.sums', shortHash(path))
+
+/** Notes what a file holds that was just written, as a disk may damage it before somebody looks at it again. */
+export async function noteSum(folder: string, path: string): Promise<void> {
+  const file = shadowPlace(folder, path)
+  try {
+    const sum = await sha256OfLarge(file)
+    mkdirSync(join(folder, '.sums'), { recursive: true })
+    writeFileSync(sumPlace(folder, path), sum)
+    whole.set(file, lookOf(statSync(file)))
+  } catch {
+    // Without it the file is written anew the next time.
+  }
+}
+
+/** Whether a file is here, and is what was written. */
+export async function isShadowWhole(folder: string, path: string): Promise<boolean> {
+  const file = shadowPlace(folder, path)
+  const kept = statSync(file, { throwIfNoEntry: false })
+  if (!kept?.isFile()) return false
+  if (whole.get(file) === lookOf(kept)) return true
+  const sum = await readFile(sumPlace(folder, path), 'utf8').catch(() => undefined)
+  const isWhole = sum !== undefined && sum === (await sha256OfLarge(file))
+  if (isWhole) whole.set(file, lookOf(kept))
+  return isWhole
 }
 
 /** What the folders of one copy begin with. */
@@ -155,6 +198,7 @@ function isNumber(value: unknown): value is number {
 }
 
 export function resetForTests(): void {
+  whole.clear()
   shadowBytes = undefined
   warmDepth = undefined
 }
