@@ -8,7 +8,7 @@ let ann: AtVelloran
 let cloud: TestCloud
 afterAll(() => ann.close())
 
-test('what somebody left out of their saves is not sent along with the first ones unasked', async () => {
+test('what somebody left out of their saves is not sent along with the first ones', async () => {
   cloud = await startCloud()
   ann = await openVelloran(member(cloud, 'Ann'))
   const { page } = ann
@@ -26,12 +26,9 @@ test('what somebody left out of their saves is not sent along with the first one
     page.run(`velloranAPI.vaultHistoryPage(${JSON.stringify(path)}, null, 9).then(({ rows }) => rows.length)`)
   const before = await saves()
   await page.click('.sync')
-  await page.sees('1 file that you left out')
-  await page.click('Cancel')
-  expect(await saves()).toBe(before)
-  await page.click('.sync')
-  await page.click('Send it')
   await page.sees('Everything sent')
+  await page.sees('Save 0 files')
+  expect(await saves()).toBe(before)
 })
 
 test('the files of a sent project are there at once, also while its cloud does not answer', async () => {

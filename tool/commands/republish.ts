@@ -13,7 +13,7 @@ export function republish(command: Command): void {
   command
     .argument('[project]')
     .option('-y, --yes', 'without being asked')
-    .option('--fresh', 'also when its deleted cloud copy could still come back')
+    .option('--fresh', 'also without what could be had again: its deleted cloud copy, or files that are not here')
     .option('--region <code>', 'where it is kept from now on')
     .option('--team <team>', 'the team it goes to')
     .option('--public', 'anyone with the link may open it')

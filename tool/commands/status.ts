@@ -35,7 +35,7 @@ export function status(command: Command): void {
     .option('--cloud', 'ask the cloud how the copy stands against it')
     .addHelpText('after', '\nExample:\n  quarn status plans --cloud')
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
-      inProject([project], async ({ root, project: { name, unpushedAt } }) => {
+      inProject([project], async ({ root, project: { name, unpushedAt, lastPush } }) => {
         // All at once: people ask this so often that each engine run in a row shows.
         const [position, changes, sent, notHere, outside, unsent, { older }, freshness] = await Promise.all([
           vaultPosition(root),
@@ -78,6 +78,7 @@ export function status(command: Command): void {
           notHere,
           outside,
           ...unsent,
+          unpushedAt && lastPush?.error ? `the last push did not get through: ${lastPush.error}` : undefined,
           older ? goneBackWords(name, older) : undefined,
           merging ? waitingMergeWords(name) : undefined,
           takeObeyedWords(root),

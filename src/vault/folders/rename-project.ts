@@ -33,7 +33,8 @@ export async function renameProject(root: string, name: string): Promise<Renamed
   record.name = called
   const saved = saveProjects(file)
   if (saved.ok && shared !== undefined) writeManifest(record)
-  return saved
+  if (saved.ok || !repository) return saved
+  return { ...saved, error: `it is called ${called} for everybody now, but not on this computer: ${saved.error}` }
 }
 
 async function renameOnSite(repository: string, name: string): Promise<Refused | undefined> {

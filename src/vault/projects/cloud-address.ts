@@ -78,6 +78,12 @@ type ChosenAddress = { ok: true; slug: string; registered: boolean } | { ok: fal
 export async function chooseAddress(root: string, repository: string, record: ProjectRecord): Promise<ChosenAddress> {
   let slug = slugFor(root)
   if (record.vaultAt || record.hostedUrl) return { ok: true, slug, registered: true }
+  // Taken off the list, or left by this copy alone, it is in the cloud still, under the address that it had.
+  const before = await resolveHostedAddress(repository)
+  if (before.ok && before.slug && before.repository === repository) {
+    recordAddress(loadProjects(), repository, before.slug)
+    return { ok: true, slug: before.slug, registered: true }
+  }
   for (let tried = 0; tried < ADDRESSES_TRIED; tried++) {
     const holder = await holderOf(slug)
     if (holder.ok && holder.repository === repository) return { ok: true, slug, registered: true }

@@ -7,7 +7,7 @@ import { vaultHttpsBase } from '../cloud/origins.ts'
 import { type HostedAddress, resolveHostedAddress } from '../cloud/resolve-address.ts'
 import { mintRefused, mintTakenDown, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
-import { changeProject } from './projects-file.ts'
+import { changeProject, projectOf, projectsNow } from './projects-file.ts'
 
 const TIMEOUT_MS = 10_000
 const SECOND_LOOK_MS = 3000
@@ -71,6 +71,22 @@ export function clearRemoteGone(path: string): void {
     delete record.remoteGoneAt
   })
 }
+
+/** Somebody may have brought back what was deleted, and what this copy then noted holds no more. */
+export async function takeUpRestored(root: string): Promise<void> {
+  const record = projectOf(projectsNow(), root)
+  const repository = repoIdAt(root)
+  if (!repository || !(record?.cloudDeletedAt || record?.remoteGoneAt)) return
+  const found = await resolveHostedAddress(repository)
+  if (!found.ok || found.repository !== repository) return
+  changeProject(root, project => {
+    project.vaultAt ??= Date.now()
+    for (const field of OF_DELETED_COPY) delete project[field]
+  })
+}
+
+/** What a project's record tells of a cloud copy that was deleted. */
+export const OF_DELETED_COPY = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
 
 /** Why the vault has a project no more for this person: the site tells a deleted one from one that is closed to them. */
 export async function whyGone(root: string, known?: HostedAddress): Promise<string> {

@@ -8,6 +8,7 @@ import { type HostedProject, hostedProject } from '../../../test/support/hosted-
 import { become } from '../../../test/support/person.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
+import { saveNow } from '../copy/saves/asked-saves.ts'
 import { readPartials, rememberPartial } from '../downloads/partial-downloads.ts'
 import { kelm } from '../engine/kelm.ts'
 import { setViewRules } from '../history/view-rules-file.ts'
@@ -186,6 +187,7 @@ test('a copy goes from this machine only once the vault holds all of it', async 
   const { folder, url } = await hostedProject(cloud, ann, 'Offloaded', files, { publicLink: true })
   writeAt(join(folder, 'b.txt'), 'not saved\n')
   expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('1 file has changed') })
+  await saveNow(folder, 'more')
   await publishToHosted(folder)
   await kelm(folder, ['branch', 'create', 'idea'], { offline: true })
   expect(existsSync(folder)).toBe(true)
@@ -198,6 +200,8 @@ test('a copy goes from this machine only once the vault holds all of it', async 
   expect(await uninstallLocal(folder)).toMatchObject({ error: expect.stringContaining('is not on the vault yet') })
   await kelm(folder, ['branch', 'push', 'idea'])
   setViewRules(folder, ['/drafts/'])
+  const partial = { ok: false, code: 'partial', error: expect.stringContaining('leaves out drafts') }
+  expect(await publishAnew(folder)).toEqual(partial)
   for (const [left, refusal] of [
     ['drafts/new.txt', 'leaves out drafts/new.txt, which no save holds'],
     ['.quarn/velloran-set-aside/m1-a0/a.txt', 'files of yours were set aside in'],

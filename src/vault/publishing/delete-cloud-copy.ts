@@ -14,6 +14,7 @@ import { repoIdAt } from '../engine/vault-paths.ts'
 import { forgetProjectCaches } from '../folders/forget-caches.ts'
 import { myRung, type Rung } from '../projects/access.ts'
 import { recordAddress, slugFor } from '../projects/cloud-address.ts'
+import { OF_DELETED_COPY } from '../projects/gone-on-vault.ts'
 import {
   changeProject,
   loadProjects,
@@ -106,8 +107,7 @@ async function restoreFromVaultOnce(given: string): Promise<CloudCopyRestored> {
   const kept = changeProject(root, project => {
     hadLink ||= (project.cloudDeletedLink ?? project.hostedUrl) !== undefined
     project.vaultAt = Date.now()
-    const ended = ['cloudDeletedAt', 'cloudDeletedUntil', 'cloudDeletedLink', 'remoteGoneAt'] as const
-    for (const field of ended) delete project[field]
+    for (const field of OF_DELETED_COPY) delete project[field]
   })
   if (!kept.ok) return { ok: false, error: `the cloud copy is back, but not noted here: ${kept.error}` }
   forgetProjectCaches(root)

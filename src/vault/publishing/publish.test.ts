@@ -5,6 +5,7 @@ import { folderWith, writeAt } from '../../../test/support/folder-with.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { become } from '../../../test/support/person.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
+import { saveNow } from '../copy/saves/asked-saves.ts'
 import { kelm } from '../engine/kelm.ts'
 import { addFolder } from '../folders/add-folder.ts'
 import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
@@ -76,6 +77,8 @@ test('a first publish makes the cloud copy as it was chosen, and its link serves
     home: { publicLink: true, region: 'oc' },
   })
   writeAt(`${notes}/b.txt`, 'written since the first save\n')
+  expect(await saveNow(notes, 'more')).toMatchObject({ ok: true })
+  writeAt(`${notes}/draft.txt`, 'left out of it\n')
   const phases: PublishProgress[] = []
   const stop = onPublishProgress(event => phases.push(event))
   const published = await publishToHosted(notes)
@@ -84,13 +87,18 @@ test('a first publish makes the cloud copy as it was chosen, and its link serves
   const url = published.ok ? published.url : ''
   become(ben)
   const seen = await fetchShareIndex(url)
-  expect(seen.ok && seen.index.files.map(({ path }) => path)).toContain('b.txt')
+  expect(seen.ok && seen.index.files.map(({ path }) => path).sort()).toEqual([
+    '.quarnignore',
+    '.velloran.json',
+    'a.txt',
+    'b.txt',
+  ])
   become(ann)
   const record = recordOf(notes)
   expect(record).toMatchObject({ region: 'oc', hostedUrl: url, vaultAt: expect.any(Number) })
   expect(record.home).toBeUndefined()
   expect(await asked('/api/vault/rename')).toEqual([expect.objectContaining({ name: 'Field Notes' })])
-  expect([...new Set(phases.map(({ phase }) => phase))]).toEqual(['saving', 'pushing', 'linking', 'checking', 'done'])
+  expect([...new Set(phases.map(({ phase }) => phase))]).toEqual(['pushing', 'linking', 'checking', 'done'])
   expect(runtimeOf(notes)).toMatchObject({ status: 'ready', busy: false })
 })
 
@@ -152,7 +160,7 @@ test('what stands in the way of a publish is said', async () => {
   expect(await publishToVault(stubborn)).toEqual({ ok: false, error: 'sign in first' })
   become(ann)
   // Free at first, the address is somebody else's a moment later.
-  await cloud.rule({ path: '/r/', times: 1, status: 404, json: { ok: false, code: 'unknown' } })
+  await cloud.rule({ path: '/r/', times: 2, status: 404, json: { ok: false, code: 'unknown' } })
   await cloud.rule({ path: '/r/', status: 200, json: { ok: true, repository: 'f'.repeat(32) } })
   const ofAnother = expect.stringContaining('did not register the address')
   expect(await publishToVault(stubborn)).toEqual({ ok: false, error: ofAnother })
@@ -197,7 +205,10 @@ test('a project that was kept as a local one for a while stays open when it is p
 
 test('a project that is gone from the cloud or from this computer is not published', async () => {
   changeProject(stubborn, record => void (record.remoteGoneAt = Date.now()))
+  await cloud.rule({ path: '/r/', times: 1, status: 410, json: { ok: false, code: 'deleted' } })
   expect(await publishToVault(stubborn)).toMatchObject({ ok: false, code: 'remote_gone' })
+  // Somebody has brought it back.
+  expect(await publishToVault(stubborn)).toMatchObject({ ok: true })
   await rm(stubborn, { recursive: true, maxRetries: 10 })
   changeProject(stubborn, record => void delete record.remoteGoneAt)
   expect(await publishToVault(stubborn)).toMatchObject({ error: "this project's folder is not reachable right now" })

@@ -12,6 +12,7 @@ import { holdSwapped } from '../copy/clashes/beside/held-out-of-saves.ts'
 import { commitRefusal } from '../copy/saves/commit/commit.ts'
 import { commitMaybeInParts } from '../copy/saves/commit/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/push-failure.ts'
+import { pushWithMerge } from '../copy/transfer/push-with-merge.ts'
 import { createOnVault } from '../engine/create-repository.ts'
 import { kelmTransfer } from '../engine/kelm.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
@@ -23,9 +24,10 @@ import { FIRST_VERSION } from '../folders/first-save.ts'
 import { rootReachable } from '../folders/folder-refusal.ts'
 import { renameProject } from '../folders/rename-project.ts'
 import { currentBranchOf } from '../history/branches.ts'
-import { readPosition } from '../history/position.ts'
+import { readPosition, readPositionNow } from '../history/position.ts'
 import { readBranchList } from '../history/read-branches.ts'
 import { chooseAddress, slugFor } from '../projects/cloud-address.ts'
+import { takeUpRestored } from '../projects/gone-on-vault.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import type { PublishIntent } from '../projects/project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
@@ -44,6 +46,7 @@ type Published = { ok: true; region?: Region } | Refused
 
 /** Sends a project to the vault, making its cloud copy when it has none. */
 export async function publishToVault(root: string, given: PublishIntent = {}): Promise<Published> {
+  await takeUpRestored(root)
   const asked = publishable(root, given)
   if (!asked.ok) return asked
   const published = await holdingCopy(root, project => publishInTurn(root, project, given))
@@ -57,7 +60,7 @@ async function publishInTurn(root: string, project: ProjectRuntime, given: Publi
   if (!rootReachable(root)) return refused("this project's folder is not reachable right now")
   noteStatus(project, 'importing', 'publishing')
   try {
-    return await saveAndSend(root, now.record, intentFor(now.record, given))
+    return await saveAndSend(root, project, now.record, intentFor(now.record, given))
   } finally {
     noteStatus(project, 'ready')
   }
@@ -88,10 +91,16 @@ function intentFor({ home }: ProjectRecord, given: PublishIntent): PublishIntent
   }
 }
 
-async function saveAndSend(root: string, record: ProjectRecord, intent: PublishIntent): Promise<Published> {
+async function saveAndSend(
+  root: string,
+  project: ProjectRuntime,
+  record: ProjectRecord,
+  intent: PublishIntent,
+): Promise<Published> {
   const first = !record.vaultAt
   if (first) nameVaultInUse(root)
-  const notSaved = await saveAll(root)
+  // Later on, a save takes only what its person had it take.
+  const notSaved = (await readPositionNow(root)) ? null : await saveAll(root)
   if (notSaved) return refused(notSaved)
   tellPublish({ path: root, phase: 'pushing' })
   const repository = repoIdAt(root)
@@ -113,7 +122,7 @@ async function saveAndSend(root: string, record: ProjectRecord, intent: PublishI
     const notClosed = made.publicLink && !mayBeOpen ? await closeToOthers(repository, record) : null
     if (notClosed) return refused(notClosed)
   }
-  const notSent = await push(root, ['push'], first)
+  const notSent = address.registered ? await pushMerging(root, project) : await push(root, ['push'], true)
   if (notSent) return refused(notSent.words)
   const stayed = first ? await pushFurtherBranches(root, record) : null
   if (stayed) return refused(stayed)
@@ -180,6 +189,14 @@ async function register(
 
 /** Why a push failed; at the wall when the account may not send more. */
 type NotSent = { words: string; atWall: boolean }
+
+/** Others may have sent more to a project that the vault has from before. */
+async function pushMerging(root: string, project: ProjectRuntime): Promise<NotSent | null> {
+  const sent = await pushWithMerge(root, project)
+  if (sent.ok) return null
+  const wall = await pushFailedAtWall(root, sent)
+  return { words: wall ?? cutKelm(sent.out, -200), atWall: wall !== null }
+}
 
 /** Pushes, telling how far it is. */
 async function push(root: string, args: string[], first: boolean): Promise<NotSent | null> {

@@ -4,6 +4,7 @@ import { freeName } from '../../base/files-and-folders.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { firstFew } from '../../base/texts.ts'
 import { currentShareCredential } from '../cloud/credential.ts'
 import { dayOf, SIGNED_OUT, SIGNED_OUT_WORDS } from '../cloud/no-cloud-words.ts'
 import { keptOrigins } from '../cloud/origins.ts'
@@ -19,6 +20,7 @@ import { hasOwnFiles, rootReachable } from '../folders/folder-refusal.ts'
 import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { writeManifest } from '../folders/rename-project.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
+import { viewRulesOf } from '../history/view-rules-file.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/project-links.ts'
 import { freeNameIn } from '../projects/project-names.ts'
@@ -86,7 +88,7 @@ export async function republishFresh(
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
   // The history is not set aside for a publish that cannot begin.
   const hasHistory = existsSync(join(root, DOT))
-  const notReady = hasHistory ? await notReadyWords(root) : null
+  const notReady = hasHistory ? ((fresh ? null : partialRefusal(root)) ?? (await notReadyWords(root))) : null
   if (notReady) return notReady
   const watched = isWatched(root)
   try {
@@ -124,6 +126,16 @@ async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Be
 function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRecord): string | null {
   if (!cloudDeletedAt || cloudDeletedUntil === undefined || cloudDeletedUntil <= Date.now()) return null
   return `this project can still come back with its history: \`quarn restore ${shellWord(name)}\` (until ${dayOf(cloudDeletedUntil)}). Add --fresh to start a new history instead.`
+}
+
+/** A copy that keeps only a part of the project would become all of it, for everybody who takes the new one. */
+function partialRefusal(root: string): Refused | null {
+  const { mode, paths } = viewRulesOf(root)
+  if (mode === 'whole') return null
+  const names = firstFew(paths)
+  const lacks = mode === 'exclude' ? `leaves out ${names}` : paths.length > 0 ? `has only ${names}` : 'has no files'
+  const error = `this copy ${lacks}, and the new project would be no more than that: get all of it first (\`quarn sparse-checkout --mode whole\`). Add --fresh to begin with what is here.`
+  return { ok: false, code: 'partial', error }
 }
 
 /** Why nothing can be published now, as far as the drive and the cloud say so beforehand. */

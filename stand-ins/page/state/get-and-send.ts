@@ -130,8 +130,9 @@ async function maySend(): Promise<boolean> {
     const text = 'It was deleted there. Once it is back, all who could open it can do so again.'
     return sure(`Bring the copy of ${name} in the cloud back?`, text, 'Bring it back')
   }
-  const left = leftOut.peek().size
-  const text = `The first time, all of it is saved and sent, with ${count(left, 'file')} that you left out.`
+  // Where there is no save yet, one of all files is made.
+  const left = newest.peek() ? 0 : leftOut.peek().size
+  const text = `There is no save yet, so all of it is saved and sent, with ${count(left, 'file')} that you left out.`
   return left === 0 || sure(`Send all of ${name}?`, text, 'Send it')
 }
 

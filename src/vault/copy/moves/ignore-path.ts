@@ -2,6 +2,7 @@ import { join, posix } from 'node:path'
 import { entriesOf, statAt } from '../../../base/files-and-folders.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
 import { fileSystemIgnoresCase } from '../../engine/vault-paths.ts'
+import { inViewTest } from '../../history/view-rules-file.ts'
 import { ignoreRulesOf, setIgnoreRules } from '../../never-share/edit-never-share.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { keepNeverShare } from '../../never-share/keep-never-share.ts'
@@ -12,6 +13,7 @@ import { ignoreTest } from '../../rules/never-share-rules.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
 import { unsettledWords } from '../standing/settled.ts'
+import { getPaths } from '../view/get-paths.ts'
 
 /** `left` are the files that were shared until now. */
 type Ignored = SaveResult & { left?: string[] }
@@ -24,6 +26,9 @@ export async function ignorePath(root: string, path: string): Promise<Ignored | 
   // Other versions of it would be shared on, and settling would take the file from this disk.
   const unsettled = await unsettledWords(root, { paths: [path], mayBeOlder: true })
   if (unsettled) return refused(unsettled)
+  // Others take the file away with the save that brings them the rule.
+  const list = inViewTest(root)(DOT_IGNORE) ? undefined : await getPaths(root, [DOT_IGNORE])
+  if (list?.ok === false) return refused(list.error)
   const rule = neverSharedTest(root)(path, isFolder) ? undefined : `/${path}${isFolder ? '/' : ''}`
   const other = rule && alsoRuledOut(root, path, rule)
   if (other) {

@@ -42,6 +42,8 @@ import { savedHashes } from '../files/file-hashes.ts'
 import { commitVersion, stageTargets } from '../saves/commit/commit.ts'
 import { heldBackOf } from '../saves/commit/hold-private-keys.ts'
 import { namedChanges } from '../saves/commit/named-changes.ts'
+import { howItStands } from '../standing/how-it-stands.ts'
+import { MERGE_FIRST } from '../standing/settled.ts'
 import { restoreFile } from './restore-file.ts'
 
 const LEFT_BEHIND_MS = 24 * 60 * 60_000
@@ -93,6 +95,9 @@ async function pushToOnce(folder: string, name: string, options: PushToOptions =
   if (!position) return refused(UNREAD_POSITION)
   if (position.branchName === branch)
     return { ok: false, code: 'same_branch', error: `this copy is on ${branch}: \`quarn push\` sends it` }
+  // Its files have both texts, with marks between them.
+  const { merge } = await howItStands(root, 'merge')
+  if (merge) return { ok: false, code: 'merge_pending', error: MERGE_FIRST }
   const wanted = options.only?.length ? await pushToFiles(root, options.only) : await everyChange(root)
   if (!wanted.ok) return wanted
   const odd = wanted.files.filter(file => !isListable(file))

@@ -3,6 +3,8 @@ import { refreshIncoming } from '../../history/incoming.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { howItStands } from './how-it-stands.ts'
 
+export const MERGE_FIRST = 'a merge is waiting: end it first (`quarn resolve`)'
+
 type About = {
   /** The files and folders that it is about: neither may be in two versions. */
   paths?: readonly string[]
@@ -21,7 +23,7 @@ export async function unsettledWords(
   { paths = [], needsNewest, mayBeOlder }: About = {},
 ): Promise<string | undefined> {
   const { merge, older, clashes } = await howItStands(root, 'merge', 'older', 'clashes')
-  if (merge) return 'a merge is waiting: end it first (`quarn resolve`)'
+  if (merge) return MERGE_FIRST
   if (older && !mayBeOlder) return `this copy is on an older save, #${older.on}: get the newest first (\`quarn pull\`)`
   const isMeant = (clash: string) => paths.some(path => clash === path || clash.startsWith(`${path}/`))
   const clash = clashes.find(isMeant)

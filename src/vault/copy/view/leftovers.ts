@@ -58,11 +58,14 @@ export async function uneditedSince(root: string, files: string[]): Promise<stri
   return unedited
 }
 
-/** Which of these files the copy's save holds as every save did at which the view was narrowed. */
+/**
+ * Which of these files the copy's save holds as every save did at which the view was narrowed. A copy that never had more
+ * than now left nothing behind: whatever lies there its person wrote.
+ */
 export async function sameSinceNarrowing(root: string, files: string[]): Promise<string[]> {
   const now = await savedHashes(root, undefined, files)
   const narrowed = readNarrowed(root)
-  let same = now && narrowed.length > 0 ? files.filter(file => now.has(file)) : []
+  let same = now ? files.filter(file => now.has(file)) : []
   for (const save of narrowed) {
     if (same.length === 0) break
     const then = await savedHashes(root, save, same)
