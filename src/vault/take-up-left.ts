@@ -1,5 +1,6 @@
 import { recordKept } from './copy/clashes/beside/copies-beside.ts'
 import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
+import { keepCarriedApart } from './copy/clashes/merging/carried-clashes.ts'
 import { removeLeftSidecars } from './copy/clashes/merging/waiting-merge.ts'
 import { takeUpSetAside } from './copy/files/set-aside.ts'
 import { takeWayBack } from './copy/moves/branch-switch.ts'
@@ -9,6 +10,7 @@ import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { keepLeftHome, putBackMovingRules } from './never-share/keep-never-share.ts'
 import { putBackUnplaced } from './publishing/subproject.ts'
 import type { TakeUp } from './turns/left-behind.ts'
+import { runtimeOf } from './turns/runtime.ts'
 
 /**
  * What somebody may have left half done in a copy who was killed, or found no room on the disk. Whoever has the copy next
@@ -26,6 +28,7 @@ export const LEFT_HALF_DONE: readonly TakeUp[] = [
   { name: 'folder of a subproject', takeUp: putBackUnplaced },
   // What was unsaved in their places went aside before.
   { name: "another save's files", takeUp: putBackTaken },
+  { name: 'edits over those of others', takeUp: root => keepCarriedApart(root, runtimeOf(root)) },
   { name: 'files set aside', takeUp: takeUpSetAside },
   { name: 'branch to return to', takeUp: takeWayBack },
 ]

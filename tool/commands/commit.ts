@@ -30,7 +30,8 @@ export function commit(command: Command): void {
         const back = paths ? null : await undoneBySave(asked.root)
         if (back) advise(goneBackWords(asked.project.name, back))
         drawProgress('saving')
-        const result = await commitPaths(asked.root, paths, message, { all: all === true, yes: yes === true })
+        const options = { all: all === true, yes: yes === true, takesBack: back?.takesBack === true }
+        const result = await commitPaths(asked.root, paths, message, options)
         const saved = await withItsNumber(asked, await savedByService(asked.root, result))
         answer(saved, ({ saved: made, number, signature = '', parts, staged }) => {
           if (!made) return nothingSavedWords(asked, saved)

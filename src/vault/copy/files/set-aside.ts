@@ -298,7 +298,8 @@ export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlyS
   return undefined
 }
 
-function forgetSetAside({ folder }: SetAsideRun): void {
+/** What went aside lies elsewhere by now. */
+export function forgetSetAside({ folder }: SetAsideRun): void {
   rmSync(folder, { recursive: true, force: true })
   forgetPartial(folder)
 }

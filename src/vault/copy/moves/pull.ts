@@ -1,4 +1,5 @@
 import { basename, resolve } from 'node:path'
+import { refusedBy } from '../../../base/refused.ts'
 import {
   REMOTE_GONE,
   TAKEN_DOWN_CODE,
@@ -29,8 +30,10 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
 import { clashesWaiting } from '../clashes/open-clashes.ts'
+import { forgetGoingBack } from '../saves/commit/gone-back.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pushSuperposed } from '../transfer/auto-push.ts'
+import { carryEdits } from '../transfer/carry-edits.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
@@ -59,6 +62,7 @@ export async function syncNow(folder: string, options: PullOptions = {}): Promis
   const { revision, changed, only = [] } = options
   const followsOthers = !revision && !changed && only.length === 0
   if (!followsOthers && !namesNeverShare(only)) return movingCopy(root, () => syncNowRun(root, options))
+  if (!options.ring) forgetGoingBack(root)
   // The list is everybody's: what they took off it stays off, and the person learns what the next save may take.
   const before = neverShareLines(root)
   const pulled = await syncNowRun(root, options)
@@ -107,6 +111,8 @@ async function toOwnNewest(root: string, revision: string): Promise<PullResult> 
   const position = revision ? null : await readPosition(root)
   if (!position?.branchName || position.tip.toLowerCase() === position.revision.toLowerCase())
     return notPulled('this project is on this machine only. Publish it to sync with the cloud.')
+  const carried = await holdingCopy(root, async () => (await carryEdits(root)) ?? {}).catch(refusedBy)
+  if (carried && 'error' in carried) return notPulled(carried.error)
   const { keptNeverShare, ...moved } = await switchBranch(root, position.branchName)
   if (!moved.ok) return notPulled(moved.error || 'could not move it to its newest save')
   return { ok: true, changed: true, keptNeverShare }

@@ -63,6 +63,8 @@ type SaveOptions = {
   leaving?: readonly string[]
   /** The save may delete a great many files. */
   yes?: boolean
+  /** The copy stands on an older save, and the person was just told what a save of everything takes back. */
+  takesBack?: boolean
 }
 
 /** The save a person asks for: of the changed files that the names select, or of what is staged. */
@@ -70,7 +72,7 @@ export async function commitPaths(
   folder: string,
   names: readonly string[] = [],
   message?: string,
-  options: { all?: boolean; yes?: boolean } = {},
+  options: Pick<SaveOptions, 'all' | 'yes' | 'takesBack'> = {},
 ): Promise<SaveResult> {
   const root = resolve(folder)
   // A project that was added just now is given its history first.
@@ -123,7 +125,8 @@ function keptCopiesNamed(root: string, names: readonly string[]): Set<string> {
 
 /** One save of what is staged, or of every change when nothing is. */
 export function saveNow(root: string, message?: string, options: SaveOptions = {}): Promise<SaveResult> {
-  return saveCycle(root, message, { all: options.all === true, yes: options.yes === true })
+  const { all, yes, takesBack } = options
+  return saveCycle(root, message, { all: all === true, yes: yes === true, takesBack: takesBack === true })
 }
 
 /** One save of the files named. */
@@ -148,7 +151,9 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     const written = await writeInPart(root, partsAsked(root, asked))
     if (!written.ok) return written
     takeAway(root, options.leaving)
-    const toSave = { message: message.trim() || SAVED_BY_YOU, namedPaths, leaving: options.leaving, yes: options.yes }
+    const { leaving, yes } = options
+    const takesBack = options.takesBack === true && !namedPaths
+    const toSave = { message: message.trim() || SAVED_BY_YOU, namedPaths, leaving, yes, takesBack }
     const outcome = await versionCycleHeld(root, project, toSave).finally(() => putBackWhole(root))
     // The cycle knows the number of its save; the push that follows in some projects may have moved the copy on.
     if (recordAt(root)?.autoPush || project.versionCount === undefined) await refreshVersionCount(root)

@@ -31,6 +31,8 @@ become(ann)
 // A vault that this build may ask, and that doesn't answer.
 Object.assign(process.env, RESIDENT_ENGINE, { VELLORAN_VAULT_URL: 'velloran://127.0.0.1:9' })
 
+/** The person was told what a save of everything takes back. */
+const TOLD = { takesBack: true }
 const FILES = ['a.md', 'b.md', 'gone.md', 'added.md']
 
 /** A copy that went back to its first save, with an edit since. */
@@ -47,7 +49,7 @@ function copyGoneBack(name: string, since: Record<string, string> = {}) {
 test('a copy gone back to an older save is saved as it is, over the newest save of its branch', async () => {
   const copy = copyGoneBack('back')
   expect(await goneBack(copy.root)).toEqual({ on: 1, files: 3 })
-  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true, number: 3 })
+  expect(await saveNow(copy.root, 'as it was', TOLD)).toMatchObject({ ok: true, saved: true, number: 3 })
   expect(FILES.map(copy.saved)).toEqual(['old', 'edited', 'g', null])
   expect(readFileSync(join(copy.root, 'a.md'), 'utf8')).toBe('old')
 })
@@ -57,7 +59,7 @@ test('a save after going back asks before it deletes very many files that came s
     'many',
     Object.fromEntries(Array.from({ length: 101 }, (_, at) => [`many/${at}.md`, `${at}`])),
   )
-  expect(await saveNow(copy.root)).toMatchObject({ ok: false, code: 'mass_delete', deleting: 102 })
+  expect(await saveNow(copy.root, 'as it was', TOLD)).toMatchObject({ ok: false, code: 'mass_delete', deleting: 102 })
   expect(copy.text('b.md')).toBe('edited')
 })
 
@@ -146,7 +148,7 @@ test('a save after going back leaves the clashes open that came since', async ()
   writeFileSync(join(copy.root, '.quarn/config.toml'), 'remote_url = "velloran://127.0.0.1:9"\n')
   copy.kelm('sync', '1', '--reset')
   copy.write({ 'new.txt': 'new' })
-  expect(await saveNow(copy.root)).toMatchObject({ ok: true, saved: true })
+  expect(await saveNow(copy.root, 'as it was', TOLD)).toMatchObject({ ok: true, saved: true })
   expect(Object.keys(readSuperposed(copy.root).paths)).toEqual(['a.txt'])
   expect([copy.text('a.txt'), copy.text(ASIDE)]).toEqual(['first\n', 'hers\n'])
 })

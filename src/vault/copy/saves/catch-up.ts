@@ -1,26 +1,27 @@
 import { resolve } from 'node:path'
-import { kelmTransfer } from '../../engine/kelm.ts'
-import { scrubKelm } from '../../engine/output/error-words.ts'
+import { Refusal } from '../../../base/refused.ts'
 import { unstageAll } from '../../engine/stage.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
-import { noteStatus } from '../../turns/runtime.ts'
+import { carryEdits } from '../transfer/carry-edits.ts'
+import { syncOnce } from '../transfer/sync-once.ts'
 import { saveNow } from './asked-saves.ts'
-import { secretInTheWay } from './commit/gone-back.ts'
 
-/** Moves a copy to its branch's newest save, keeps the person's edits in the folder, and saves them. */
+/** Moves a copy to its branch's newest save, with the person's edits, and saves them. */
 export async function catchUp(folder: string): Promise<{ ok: boolean; error?: string; saved?: boolean }> {
   const root = resolve(folder)
-  const moved = await holdingCopy(root, async project => {
+  const moved = await holdingCopy(root, async () => {
     await unstageAll(root)
-    const secret = await secretInTheWay(root, 'tip')
-    if (secret) return { ok: false, out: secret }
-    const run = await kelmTransfer(root, ['sync', '--forward-changes'])
-    if (!run.ok) return { ok: false, out: (await secretInTheWay(root, 'remote')) ?? run.out }
-    noteStatus(project, 'ready')
-    return run
+    if (isPublished(root)) await syncOnce(root, { reach: vaultReachable(root), mayTell: true })
+    // Where the same lines were changed, the save itself keeps both.
+    return (await carryEdits(root).catch(refusedHere)) ?? {}
   })
   if (!moved) return { ok: false, error: STILL_WORKING }
-  if (!moved.ok) return { ok: false, error: scrubKelm(moved.out).slice(0, 200) || 'could not catch up' }
   const { ok, error, saved } = await saveNow(root)
   return { ok, ...(error !== undefined && { error }), ...(saved !== undefined && { saved }) }
+}
+
+function refusedHere(error: unknown): undefined {
+  if (!(error instanceof Refusal)) throw error
 }

@@ -1,6 +1,7 @@
 import { eventList } from '../../../base/event-list.ts'
 import { lastLine } from '../../../base/texts.ts'
-import { kelm, kelmTransfer } from '../../engine/kelm.ts'
+import { underNamed } from '../../engine/copy-status.ts'
+import { kelm } from '../../engine/kelm.ts'
 import { type KelmResult, notRun } from '../../engine/kelm-result.ts'
 import type { CommitRun, SaveMade } from '../../engine/output/commit-output.ts'
 import { pushRun } from '../../engine/output/push-output.ts'
@@ -20,13 +21,15 @@ import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { holdSwapped } from '../clashes/beside/held-out-of-saves.ts'
 import { mendBlanked } from '../clashes/beside/mend-blanked.ts'
+import { keepCarriedApart } from '../clashes/merging/carried-clashes.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { autoPush } from '../transfer/auto-push.ts'
+import { carryEdits } from '../transfer/carry-edits.ts'
 import { pushFailDetail } from '../transfer/push-failure.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { commitFailDetail, commitVersion } from './commit/commit.ts'
-import { keepRewound, putBackRewound, secretInTheWay } from './commit/gone-back.ts'
+import { withFilesOfNow } from './commit/gone-back.ts'
 import { forgetHeldBack } from './commit/hold-private-keys.ts'
 import { commitMaybeInParts } from './commit/save-parts.ts'
 import { type MassDeleteRefused, massDeleteWords, refuseMassDelete } from './mass-delete.ts'
@@ -44,6 +47,8 @@ type ToSave = {
   leaving?: readonly string[] | undefined
   /** The person said yes to a save that deletes a great many files. */
   yes?: boolean | undefined
+  /** The person knows that this copy stands on an older save, and that this one takes back what came since. */
+  takesBack?: boolean | undefined
 }
 
 /** What a version cycle came to. */
@@ -86,7 +91,8 @@ export async function versionCycleHeld(root: string, project: ProjectRuntime, to
     await mendBlanked(root)
     const startedAt = Date.now()
     const vault = await vaultOf(root)
-    const { merged, clash } = await getOthersSaves(root, project, vault)
+    // Getting them would move the copy off the save that it is to be as.
+    const { merged, clash } = toSave.takesBack ? { merged: false } : await getOthersSaves(root, project, vault)
     if (clash) return { outcome: 'clash', clash }
 
     const staged = await stageChanges(root, toSave)
@@ -104,6 +110,8 @@ export async function versionCycleHeld(root: string, project: ProjectRuntime, to
     const commit = await commitAgain(root, project, { ...toSave, namedPaths: paths }, first)
     if ('outcome' in commit) return commit
     const { unsavable } = staged
+    const apart = commit.ok && (await keepCarriedApart(root, project)).found === 'kept'
+    if (apart) commit.save = await saveHere(root)
     if (commit.ok) return { outcome: 'saved', unsavable, ...(await sendSave(root, project, vault, startedAt, commit)) }
     if (commit.noSave !== 'nothing new') return failed(await commitFailDetail(root, commit))
     // Nothing was staged because staging failed: that is no "nothing to save".
@@ -165,7 +173,7 @@ function tellPart(root: string, project: ProjectRuntime) {
 /** The answer of a commit that may have been made in parts. */
 type Commit = CommitRun & { parts?: number }
 
-/** Goes on where a commit met something that can be got over; the first answer stands where nothing can. */
+/** Goes on where a commit met something that can be got over. */
 async function commitAgain(
   root: string,
   project: ProjectRuntime,
@@ -174,7 +182,7 @@ async function commitAgain(
 ): Promise<Commit | CycleOutcome> {
   const again =
     first.noSave === 'branch moved on'
-      ? await commitOverTip(root, project, toSave, first)
+      ? await commitOverTip(root, toSave)
       : first.noSave === 'files clash'
         ? await commitPastClash(root, project, toSave)
         : first
@@ -182,30 +190,18 @@ async function commitAgain(
 }
 
 /**
- * The copy stands behind its branch: moves it to the branch's newest save with the person's files as they are, and
- * saves them over that. When the move fails, the first commit's failure stands.
+ * The copy stands behind its branch: moves it to the branch's newest save, and saves over that. The person's own edits
+ * alone go along, unless all that came since is to be as it is in the folder.
  */
-async function commitOverTip(
-  root: string,
-  project: ProjectRuntime,
-  toSave: ToSave,
-  first: Commit,
-): Promise<Commit | CycleOutcome> {
+async function commitOverTip(root: string, toSave: ToSave): Promise<Commit | CycleOutcome> {
   await unstageAll(root)
-  const refused = (secret: string) => ({ ok: false, out: `Commit failed: ${secret}` })
-  const secret = await secretInTheWay(root, 'tip')
-  if (secret) return refused(secret)
-  const aside = await keepRewound(root)
-  const moved = await kelmTransfer(root, ['sync', '--forward-changes'])
-  await putBackRewound(root, aside, moved.ok)
-  if (!moved.ok) {
-    const clash = await detectConflict(root, project, { markOnly: true })
-    if (clash.found === 'waiting') return { outcome: 'clash', clash }
-    const secretThere = await secretInTheWay(root, 'remote')
-    return secretThere ? refused(secretThere) : first
-  }
+  const { namedPaths, leaving, takesBack } = toSave
+  const mayClash = namedPaths ? underNamed(namedPaths) : () => true
+  await (takesBack
+    ? withFilesOfNow(root, () => carryEdits(root, { asTheyAre: true }))
+    : carryEdits(root, { mayClash, leaving }))
   // What came after the save that the copy stood on counts as deleted only now.
-  return commitAsItIs(root, toSave, toSave.yes || toSave.namedPaths !== undefined)
+  return commitAsItIs(root, toSave, toSave.yes || !takesBack)
 }
 
 /** A merge waited here. Once its clash is kept side by side, the save that does so has taken what was staged. */
@@ -217,9 +213,13 @@ async function commitPastClash(root: string, project: ProjectRuntime, toSave: To
   }
   const rest = await commitAsItIs(root, toSave, true)
   if ('outcome' in rest || clash.found !== 'kept' || rest.noSave !== 'nothing new') return rest
+  const save = await saveHere(root)
+  return save ? { ok: true, out: '', save } : rest
+}
+
+async function saveHere(root: string): Promise<SaveMade | undefined> {
   const position = await readPositionNow(root)
-  if (!position) return rest
-  return { ok: true, out: '', save: { number: position.revisionNumber, signature: position.revision } }
+  return position ? { number: position.revisionNumber, signature: position.revision } : undefined
 }
 
 /** Stages the folder as it is now, and saves that. */

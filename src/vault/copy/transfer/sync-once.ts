@@ -1,3 +1,4 @@
+import { Refusal } from '../../../base/refused.ts'
 import { kelmTransfer } from '../../engine/kelm.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { cutOffUnreached } from '../../engine/transfers.ts'
@@ -8,6 +9,7 @@ import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
+import { carryEdits } from './carry-edits.ts'
 import { pastObstacles } from './past-obstacles.ts'
 
 export type SyncOptions = {
@@ -36,7 +38,10 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
   const repository = repoIdAt(root)
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
-  const { run, unreached } = await runSync(root, options, repository, onlyFollow)
+  const first = await runSync(root, options, repository, onlyFollow)
+  const carried = options.mayTell && !options.revision ? await pastEdits(root, first.run) : undefined
+  const { run, unreached } = carried ? await runSync(root, options, repository, onlyFollow) : first
+  run.aside = [carried?.aside, run.aside].filter(Boolean).join('. ') || undefined
 
   if (onlyFollow && !run.ok && run.notMergedYet) {
     if (!(await pendingLanded(root))) {
@@ -56,12 +61,24 @@ export async function syncOnce(root: string, options: SyncOptions = {}): Promise
     if (saveTagsWait(root)) await drainSaveTags(root).catch(() => {})
   }
   if (!options.revision) noteUpToDate(root)
-  if (!run.alreadyThere) return { ...sync, changed: run.copyMoved || (await countMoved(root)) }
+  if (!run.alreadyThere || carried)
+    return { ...sync, changed: Boolean(carried) || run.copyMoved || (await countMoved(root)) }
   const tags = await early?.tags
   return { ...sync, mayBeGone: run.branchEmpty || tags === null || tags?.status === 404 || tags?.status === 410 }
 }
 
-type Synced = { run: SyncRun & { aside?: string }; unreached: boolean }
+/** A copy on an older save that stopped at edits may go to its newest one first, with the edits. */
+async function pastEdits(root: string, { ok, edits }: SyncRun): Promise<{ aside?: string } | undefined> {
+  if (ok || !edits) return undefined
+  try {
+    return await carryEdits(root)
+  } catch (error) {
+    if (error instanceof Refusal) return undefined
+    throw error
+  }
+}
+
+type Synced = { run: SyncRun & { aside?: string | undefined }; unreached: boolean }
 
 async function runSync(
   root: string,

@@ -45,7 +45,7 @@ async function lookForClash(root: string, { markOnly }: DetectOptions): Promise<
   return { found: 'waiting', files, words: `${what} ${BOTH_CHANGED}` }
 }
 
-function noteClash(runtime: ProjectRuntime, clash: Clash): void {
+export function noteClash(runtime: ProjectRuntime, clash: Clash): void {
   if (clash.found === 'kept') {
     runtime.superposed = clash.paths
     delete runtime.conflictFiles

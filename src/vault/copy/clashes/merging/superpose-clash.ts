@@ -46,13 +46,19 @@ const FILES_AT_ONCE = 4
 /** Nobody but the engine lays anything beside the record of clashes. */
 const RECORD_SIDECARS = ['~base', '~mine', '~theirs'].map(side => SUPERPOSED_FILE + side)
 
+/** What came together: this copy's save and the other side's, and the files that both changed. */
+type Merging = Pick<CopyStatus, 'here' | 'incoming' | 'vault' | 'clashing'> & {
+  /** The save that both sides' files come from, where that is another one than their histories tell. */
+  base?: string
+}
+
 type SuperposeAnswer = { ok: true; paths: string[] } | { ok: false; error: string }
 
 /**
  * Turns a waiting merge into a superposition: of every clashing file one version stays at its path and the other is set
  * aside, as one save that ends the merge. Where that cannot be done whole, nothing is moved and the clash waits.
  */
-export async function superposeClash(root: string, status: CopyStatus): Promise<SuperposeAnswer> {
+export async function superposeClash(root: string, status: Merging): Promise<SuperposeAnswer> {
   const { clashing } = status
   const scratch: string[] = []
   try {
@@ -118,7 +124,7 @@ type Sides = {
   base: SuperpositionRecord
 }
 
-async function sidesOf(root: string, status: CopyStatus): Promise<Sides> {
+async function sidesOf(root: string, status: Merging): Promise<Sides> {
   const { here, vault } = status
   if (!here) throw new Error('the status names no revision for this copy')
   const other = otherSave(status)
@@ -126,7 +132,7 @@ async function sidesOf(root: string, status: CopyStatus): Promise<Sides> {
   const [mine, theirs, ancestor] = await Promise.all([
     sideOf(root, here),
     sideOf(root, other),
-    commonAncestor(root, here, other).catch(() => null),
+    status.base ?? commonAncestor(root, here, other).catch(() => null),
   ])
   const [me, base] = [usable(selfMaker(), { by: 'me' }), await recordAt(root, ancestor)]
   return { here: mine, other: theirs, me, withVault: other === vault, ancestor, base }

@@ -67,7 +67,11 @@ export async function clashingFiles(
 }
 
 /** The save that a waiting merge brings to the copy's own. */
-export function otherSave({ here, incoming, vault }: CopyStatus): string | null | undefined {
+export function otherSave({
+  here,
+  incoming,
+  vault,
+}: Pick<CopyStatus, 'here' | 'incoming' | 'vault'>): string | null | undefined {
   return incoming && incoming !== here ? incoming : vault
 }
 

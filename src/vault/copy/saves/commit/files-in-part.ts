@@ -132,6 +132,11 @@ function backupOf(root: string, rel: string): string {
   return savedPlace(root, `${BACKUPS}/${(encodeURIComponent(rel).match(/.{1,200}/g) ?? []).join(`${CUT}/`)}`)
 }
 
+/** Whether a file holds only a part of its changes while they are saved. */
+export function isSavedInPart(root: string, rel: string): boolean {
+  return inPart.has(root) && existsSync(backupOf(root, rel))
+}
+
 function pathOfBackup(name: string): string {
   return decodeURIComponent(name.replaceAll(CUT + sep, ''))
 }

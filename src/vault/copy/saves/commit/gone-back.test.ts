@@ -32,11 +32,16 @@ test('a file that others save at the place of a secret does not have the secret 
   bob.write('b.txt', 'b')
   await bob.does(root => saveNow(root, 'b'))
   await bob.does(pushNow)
-  await bob.does(root => syncNow(root, { revision: '1' }))
-  bob.write('c.txt', 'c')
-  const saves = [await bob.does(root => saveNow(root, 'c')), await bob.does(root => catchUp(root))]
-  expect(saves).toEqual(saves.map(() => expect.objectContaining({ ok: false })))
-  for (const { error } of saves) expect(error).toContain('.env is never shared from here')
+  const saves = [
+    (root: string) => saveNow(root, 'his own change'),
+    (root: string) => catchUp(root),
+    (root: string) => saveNow(root, 'all as it was', { takesBack: true }),
+  ]
+  for (const [at, save] of saves.entries()) {
+    await bob.does(root => syncNow(root, { revision: '1' }))
+    bob.write('c.txt', `${at}`)
+    expect(await bob.does(save)).toMatchObject({ ok: true, saved: true })
+  }
   expect(bob.read('.env')).toBe('TOKEN=bobs\n')
   await bob.does(pushNow)
   await copy.online(token, 'sync')

@@ -1,46 +1,50 @@
 import { copyFileSync, existsSync, linkSync, mkdirSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
-import { idAt, lstatAt } from '../../../../base/files-and-folders.ts'
+import { dropEmptyFolders, idAt, lstatAt } from '../../../../base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
-import { readJsonOr, writeJsonAtomic } from '../../../../base/json-file.ts'
+import { readFields, readJsonOr, writeJsonAtomic } from '../../../../base/json-file.ts'
 import { moveFolder } from '../../../../base/replace-file.ts'
 import { shellWord } from '../../../../base/shell-word.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
 import { unstageAll } from '../../../engine/stage.ts'
-import { readPosition, readPositionNow } from '../../../history/position.ts'
+import { type Position, readPosition, readPositionNow } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
-import { neverSharedTest } from '../../../never-share/is-never-shared.ts'
-import { tellsOfClashes } from '../../../rules/own-folders.ts'
+import { QUARN_DIR, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
 import { placeForTextBefore } from '../../clashes/beside/copies-beside.ts'
 import { dropTmp, leftBehind, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited } from '../../files/unsaved-edits.ts'
 
-/** A copy that stands on an earlier save of its branch; the next save of every change undoes what came after it. */
+/** A copy that stands on an earlier save of its branch. */
 export type GoneBack = {
   /** The number of the save it stands on. */
   on: number
   /** How many files have changed since; nothing when that can't be read. */
   files?: number
+  /** Its person was told so: their next save of everything takes those files back. */
+  takesBack?: true
 }
 
 export async function goneBack(root: string): Promise<GoneBack | null> {
   const position = await readPosition(root)
   if (!position?.tip || position.tip === position.revision) return null
   const diff = await versionDiffQuiet(root, position.revision, position.tip)
-  if (!diff.ok) return { on: position.revisionNumber }
+  const back = { on: position.revisionNumber, ...(wasTold(root, position) && { takesBack: true as const }) }
+  if (!diff.ok) return back
   const { length } = diff.files.filter(({ path }) => !tellsOfClashes(path))
-  return length > 0 ? { on: position.revisionNumber, files: length } : null
+  return length > 0 ? { ...back, files: length } : null
 }
 
 /**
  * For whoever just went to an earlier save, from the branch that is named: which branch has it, when that is another one, and
- * what the next save would take back. That may be made while nobody looks.
+ * what their next save of everything takes back.
  */
 export async function goneBackTold(root: string, name: string, from?: string): Promise<(string | undefined)[]> {
-  const [back, position] = [await goneBack(root), await readPosition(root)]
+  const position = await readPosition(root)
+  if (position) noteTold(root, position)
+  const back = await goneBack(root)
   const [branch, home] = [position?.branchName, from && `quarn branch ${shellWord(name)} switch ${shellWord(from)}`]
   return [
     home && branch && branch !== from ? `on ${branch} now, which has that save (\`${home}\` goes back)` : undefined,
@@ -48,31 +52,46 @@ export async function goneBackTold(root: string, name: string, from?: string): P
   ]
 }
 
-export function goneBackWords(name: string, { on, files }: GoneBack): string {
+export function goneBackWords(name: string, { on, files, takesBack }: GoneBack): string {
+  const [save, pull] = ['commit', 'pull'].map(command => `\`quarn ${command} ${shellWord(name)}\``)
   const what = files === undefined ? 'files' : files === 1 ? '1 file' : `${files} files`
-  return `this copy stands on #${on}: a save of every change, also one made by itself, takes ${what} back to how they were there (\`quarn pull ${shellWord(name)}\` goes to the newest instead)`
+  return takesBack
+    ? `this copy stands on #${on}: ${save} takes ${what} back to how they were there, for everybody (${pull} goes to the newest instead)`
+    : `this copy stands on #${on}: ${save} saves your changes alone, over the newest save (${pull} goes there now)`
 }
 
-/**
- * Why a copy that stands behind its branch may not move on past the person's files, to the newest save here (`tip`) or on
- * the vault (`remote`); undefined when it may. Where that has a file at the place of one that is never shared, the next
- * save would take the secret for an edit, and send it.
- */
-export async function secretInTheWay(root: string, newest: 'tip' | 'remote'): Promise<string | undefined> {
-  const position = await readPositionNow(root)
-  const target = position?.[newest]
-  if (!target || target === position.revision) return undefined
-  const diff = await versionDiffQuiet(root, position.revision, target)
-  if (!diff.ok) return undefined
-  const neverShared = neverSharedTest(root)
-  const isHere = (path: string) => lstatAt(join(root, path))?.isFile() === true
-  const secret = diff.files.find(
-    ({ change, path, fromPath }) => (change === 'A' || fromPath) && isHere(path) && neverShared(path, false),
-  )
-  return (
-    secret &&
-    `${secret.path} is never shared from here, and the newest save has a file of that name: move yours away, then save again`
-  )
+const toldFile = (root: string) => join(root, QUARN_DIR, 'velloran-told-back')
+
+function noteTold(root: string, { revision, tip }: Position): void {
+  try {
+    writeJsonAtomic(toldFile(root), { revision, tip })
+  } catch {
+    // On a full disk their next save is one of their edits alone.
+  }
+}
+
+/** Others' saves that came since were not told of. */
+function wasTold(root: string, { revision, tip }: Position): boolean {
+  const told = readFields(toldFile(root))
+  return told.revision === revision && told.tip === tip
+}
+
+/** The person asked for the newest save: no save of theirs is to take that back, whatever they were told before. */
+export function forgetGoingBack(root: string): void {
+  rmSync(toldFile(root), { force: true })
+}
+
+/** Moves a copy to its branch's newest save, and has the folder show all files as they were before that. */
+export async function withFilesOfNow<Answer>(root: string, move: () => Promise<Answer>): Promise<Answer> {
+  const aside = await keepRewound(root)
+  let hasMoved = false
+  try {
+    const answer = await move()
+    hasMoved = true
+    return answer
+  } finally {
+    await putBackRewound(root, aside, hasMoved)
+  }
 }
 
 const TAG = 'rewound'
@@ -147,7 +166,9 @@ export async function putBackRewound(root: string, aside: RewoundFiles | undefin
   if (!aside) return
   if (synced) {
     const unedited = await uneditedHere(root, aside.files)
-    const left = aside.files.filter(file => !putBack(root, aside.folder, file, unedited.get(file.rel)))
+    // Where a folder was a file, or the other way round, the one that is to go makes room.
+    const [gone, kept] = [aside.files.filter(file => !file.kept), aside.files.filter(file => file.kept)]
+    const left = [...gone, ...kept].filter(file => !putBack(root, aside.folder, file, unedited.get(file.rel)))
     if (left.length > 0) return rmSync(join(aside.folder, NOTE), { force: true })
   }
   dropTmp(aside.folder)
@@ -186,6 +207,7 @@ function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile,
     const kept = name && savedPlace(folder, name)
     if (kept === null) {
       if (fileStamp(file) === unedited) rmSync(file, { force: true })
+      dropEmptyFolders(root, dirname(file))
     } else if (existsSync(kept) && !sameBytes(lastText(file, kept), file)) {
       const text = lastText(file, kept)
       if (!replaceUnedited(root, text, file, unedited))

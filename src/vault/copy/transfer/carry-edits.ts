@@ -1,0 +1,197 @@
+import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { sameBytes } from '../../../base/file-sha256.ts'
+import { foldersAbove, lstatAt, statAt } from '../../../base/files-and-folders.ts'
+import { isMergeableText } from '../../../base/mergeable-text.ts'
+import { fewAtATime, inSteps } from '../../../base/pause.ts'
+import { Refusal } from '../../../base/refused.ts'
+import { firstFew } from '../../../base/texts.ts'
+import { kelm } from '../../engine/kelm.ts'
+import { cutKelm } from '../../engine/output/error-words.ts'
+import { syncRun } from '../../engine/output/sync-output.ts'
+import { readPositionNow } from '../../history/position.ts'
+import { type Unsaved, unsavedHere } from '../../history/project-status.ts'
+import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
+import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
+import { MANIFEST_FILE } from '../../projects/manifest.ts'
+import { joinedNeverShare } from '../../rules/never-share-rules.ts'
+import { tellsOfClashes } from '../../rules/own-folders.ts'
+import { diff3Merge } from '../../rules/three-way-merge.ts'
+import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { noteCarriedClashes } from '../clashes/merging/carried-clashes.ts'
+import { fileAt } from '../files/file-at.ts'
+import { copyInto, dropTmp, tmpIn } from '../files/scratch.ts'
+import { forgetSetAside, keepEditsAside, setAsideWords, undoEdits } from '../files/set-aside.ts'
+import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
+import { isSavedInPart } from '../saves/commit/files-in-part.ts'
+import { saveFirstWords } from './files-in-the-way.ts'
+import { pastObstacles } from './past-obstacles.ts'
+
+type CarryOptions = {
+  /** Whether the caller saves a file at once, and then keeps it side by side with others' version of the same lines. */
+  mayClash?: (path: string) => boolean
+  /** Files that leave the project, whatever others did with them. */
+  leaving?: readonly string[] | undefined
+  /** The edits go along as they are, and take back what others changed in the same files. */
+  asTheyAre?: boolean
+}
+
+/** `aside` tells of files that went elsewhere. */
+type Carried = { aside?: string }
+
+/**
+ * Takes a copy that stands on an older save of its branch to the newest one here, and the person's unsaved edits along:
+ * where others changed the same file since, both changes are in it. Nothing for a copy that stands there already; throws a
+ * `Refusal`, with all as it was, where somebody has to decide first.
+ */
+export async function carryEdits(root: string, options: CarryOptions = {}): Promise<Carried | undefined> {
+  const position = await readPositionNow(root)
+  if (!position || position.tip === position.revision) return undefined
+  const { revision: from, tip: to } = position
+  const scratch: string[] = []
+  try {
+    const edits = await changedByBoth(root, from, to)
+    const merged = await fewAtATime(edits, FILES_AT_ONCE, edit => mergeEdit(root, edit, { from, to, scratch, options }))
+    const files = merged.flat()
+    const stuck = files.filter(({ path, clashes }) => clashes && options.mayClash?.(path) !== true)
+    if (stuck.length > 0) throw new Refusal(bothWords(stuck.map(({ path }) => path)))
+    const aside = await withAllKeptHome(root, () => moveWithout(root, { from, to }, files))
+    return aside ? { aside } : {}
+  } finally {
+    await inSteps(scratch, file => dropTmp(file))
+  }
+}
+
+const FILES_AT_ONCE = 4
+
+/** How the refusal begins where a person and others changed the same lines. */
+function bothWords(paths: string[]): string {
+  const them = paths.length > 1 ? 'them' : 'it'
+  return `others have changed ${firstFew(paths)}, too, since the save that this copy stands on: save ${them} with the rest`
+}
+
+/** The unsaved edits that meet changes of others. What is held out of saves is put away around the move itself. */
+async function changedByBoth(root: string, from: string, to: string): Promise<Unsaved[]> {
+  const [unsaved, diff] = [await unsavedHere(root), await versionDiffQuiet(root, from, to)]
+  if (!unsaved || !diff.ok) throw new Refusal('what has changed here could not be read')
+  const changed = new Set(diff.files.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path])))
+  const filled = new Set(diff.files.flatMap(({ path, change }) => (change === 'D' ? [] : [path])))
+  const folders = new Set([...filled].flatMap(foldersAbove))
+  const held = new Set(await heldOutOfSaves(root))
+  const own = unsaved.filter(({ rel }) => !held.has(rel) && !tellsOfClashes(rel) && rel !== MANIFEST_FILE)
+  for (const { rel, change } of own) {
+    const file = change === 'D' ? undefined : foldersAbove(rel).find(folder => filled.has(folder))
+    if (file) throw new Refusal(`${file} is a file now, and a folder here: ${moveOut(rel)}`)
+    if (change !== 'D' && folders.has(rel))
+      throw new Refusal(`${rel} is a folder now, and a file here: ${moveOut(rel)}`)
+  }
+  return own.filter(({ rel, from: was }) => changed.has(rel) || (was !== undefined && changed.has(was)))
+}
+
+function moveOut(path: string): string {
+  return `move ${path} out of the project's folder first`
+}
+
+type Merging = { from: string; to: string; scratch: string[]; options: CarryOptions }
+
+/** A path that the person and others changed. A null stands for no file. */
+type CarriedFile = {
+  path: string
+  /** What the save has there that the copy stands on, and what the newest one has. */
+  before: string | null
+  theirs: string | null
+  /** What is to lie there once the copy has moved. */
+  text: string | null
+  clashes?: boolean
+}
+
+async function mergeEdit(root: string, edit: Unsaved, { from, to, scratch, options }: Merging): Promise<CarriedFile[]> {
+  const readAt = async (path: string) => {
+    const [before, theirs] = [tmpIn(root, 'carried'), tmpIn(root, 'carried')]
+    scratch.push(before, theirs)
+    const [read, readTheirs] = [await fileAt(root, path, from, before), await fileAt(root, path, to, theirs)]
+    if (read === 'failed' || readTheirs === 'failed')
+      throw new Refusal(`what others have made of ${path} could not be read`)
+    return { path, before: read === 'written' ? before : null, theirs: readTheirs === 'written' ? theirs : null }
+  }
+  const { rel: path, from: was = path } = edit
+  const file = await readAt(path)
+  const { leaving = [], asTheyAre = false } = options
+  if (!statAt(join(root, path))?.isFile())
+    return file.theirs ? [{ ...file, text: null, clashes: !asTheyAre && !leaving.includes(path) }] : []
+  if (isSavedInPart(root, path))
+    throw new Refusal(`${path} is staged in part, and others have changed it since: get up to date first`)
+  const mine = tmpIn(root, 'carried')
+  scratch.push(mine)
+  copyFileSync(join(root, path), mine)
+  if (asTheyAre) return [{ ...file, text: mine }, ...(was === path ? [] : [{ ...(await readAt(was)), text: null }])]
+  if (was === path) {
+    const isMerged = (file.theirs && sameBytes(mine, file.theirs)) || (await mergeInto(path, mine, file))
+    return [{ ...file, text: mine, clashes: !isMerged }]
+  }
+  // Where a moved file can't take up what others wrote, theirs stays at the old place.
+  const old = await readAt(was)
+  const isMerged = await mergeInto(path, mine, old)
+  return [
+    { ...file, text: mine, clashes: file.theirs !== null },
+    { ...old, text: isMerged ? null : old.theirs },
+  ]
+}
+
+/** Brings into a text what others changed in the same one; false where somebody has to choose. */
+async function mergeInto(
+  path: string,
+  mine: string,
+  { before, theirs }: Pick<CarriedFile, 'before' | 'theirs'>,
+): Promise<boolean> {
+  if (!theirs) return false
+  const bytes = [before, mine, theirs].map(file => (file ? readFileSync(file) : Buffer.alloc(0)))
+  if (!bytes.every(side => isMergeableText(side))) return false
+  const [base, ours, other] = bytes.map(side => side.toString('utf8')) as [string, string, string]
+  const rules = path === DOT_IGNORE ? joinedNeverShare(base, ours, other) : undefined
+  const merged = rules === undefined && before ? await diff3Merge(base, ours, other, NO_LABELS) : undefined
+  const text = rules ?? (merged?.conflicts === 0 ? merged.text : undefined)
+  if (text !== undefined) writeFileSync(mine, text)
+  return text !== undefined
+}
+
+const NO_LABELS = { ours: '', base: '', theirs: '' }
+
+/**
+ * Moves the copy with these files as the save has them that it stands on, and fills their places afterwards. Answers what
+ * there is to tell of files that went elsewhere.
+ */
+async function moveWithout(root: string, { from, to }: { from: string; to: string }, files: CarriedFile[]) {
+  const isHere = ({ path }: CarriedFile) => lstatAt(join(root, path)) !== undefined
+  const gone = files.filter(file => !isHere(file) && file.before)
+  const edits = await undoEdits(
+    root,
+    files.filter(isHere).map(({ path }) => path),
+  )
+  for (const { path, before } of gone) copyInto(root, before!, join(root, path))
+  const run = await pastObstacles(root, async () => syncRun(await kelm(root, ['sync', to], { offline: true })), {
+    mayTell: false,
+  })
+  if (!run.ok) {
+    edits.putBack()
+    for (const { path, before } of gone) if (sameBytes(join(root, path), before!)) rmSync(join(root, path))
+    throw new Refusal(run.heldOpen ?? (await saveFirstWords(root, run.edits)) ?? cutKelm(run.out, -240))
+  }
+  const clashing = files.flatMap(({ path, clashes }) => (clashes ? [path] : []))
+  if (clashing.length > 0) noteCarriedClashes(root, { base: from, incoming: to, clashing })
+  const isFilled = files.map(file => fill(root, file)).every(filled => filled)
+  if (edits.run && isFilled) forgetSetAside(edits.run)
+  const left = isFilled ? undefined : await keepEditsAside(root, edits.run)
+  return left ? setAsideWords(left) : run.aside
+}
+
+/** Puts at a path what is to lie there. What somebody wrote there since the copy moved stays. */
+function fill(root: string, { path, text, theirs }: CarriedFile): boolean {
+  const file = join(root, path)
+  const seen = fileStamp(file)
+  if (theirs ? !sameBytes(file, theirs) : lstatAt(file)) return false
+  if (text !== null) return replaceUnedited(root, text, file, seen)
+  rmSync(file, { force: true })
+  return true
+}
