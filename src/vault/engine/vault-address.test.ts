@@ -1,8 +1,8 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { vaultRemoteRefusal } from './vault-address.ts'
+import { vaultBaseFor, vaultRemoteRefusal } from './vault-address.ts'
 
 const OURS = 'vellorans://vault.velloran.example'
 
@@ -31,6 +31,16 @@ test.each([
   const said = vaultRemoteRefusal(copyWith(config), ['push'])
   if (refusal === null) expect(said).toBeNull()
   else expect(said).toContain(refusal)
+})
+
+test('a copy whose configuration is gone names the vault in use again', () => {
+  const root = copyWith('')
+  rmSync(join(root, '.quarn/config.toml'))
+  expect(vaultRemoteRefusal(root, ['push'])).toBeNull()
+  expect(existsSync(join(root, '.quarn/config.toml'))).toBe(false)
+  writeFileSync(join(root, '.quarn/id'), 'a copy')
+  expect([vaultRemoteRefusal(root, ['push']), vaultBaseFor(root)]).toEqual([null, OURS])
+  expect(existsSync(join(root, '.quarn/config.toml'))).toBe(true)
 })
 
 test("the engine's other configuration folder is looked at, too", () => {

@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { readRegularFile } from '../../base/files-and-folders.ts'
 import { writeFileAtomic } from '../../base/replace-file.ts'
 import { foreignAddressRefusal, keptOrigins } from '../cloud/origins.ts'
@@ -48,11 +48,11 @@ export function nameVaultInUse(root: string): void {
 
 /**
  * Every address a configuration names as its remote; null for one in a spelling that only the engine may understand. One
- * that a power cut left empty or full of zeros names the vault in use again.
+ * that is gone from a copy, or that a power cut left empty or full of zeros, names the vault in use again.
  */
 function remotesIn(file: string): (string | null)[] {
   try {
-    const text = readRegularFile(file).toString()
+    const text = isGone(file) ? '' : readRegularFile(file).toString()
     if (!/^\0*$/.test(text)) return remotesInConfig(text) ?? [null]
     const { vault } = keptOrigins()
     writeFileAtomic(file, `remote_url = "${vault}"\n`)
@@ -60,6 +60,11 @@ function remotesIn(file: string): (string | null)[] {
   } catch {
     return []
   }
+}
+
+/** Every copy was made with a configuration; the engine's second own folder may have none. */
+function isGone(file: string): boolean {
+  return !existsSync(file) && basename(dirname(file)) === DOT && existsSync(join(dirname(file), 'id'))
 }
 
 /** The configuration files of the copy that a run works on. */
