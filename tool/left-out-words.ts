@@ -6,7 +6,6 @@ import { savedHashes } from '../src/vault/copy/files/file-hashes.ts'
 import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
 import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
-import { leftOutWords } from '../src/vault/history/not-on-this-disk.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
@@ -38,7 +37,11 @@ export async function filledLeftOutWords(root: string): Promise<string | undefin
 export function notTakenWords({ erased = [], noRoom = [] }: { erased?: string[]; noRoom?: string[] }): string[] {
   return [
     ...(erased.length > 0 ? [`erased from the history, so left as it is here: ${firstFew(erased.map(shown))}`] : []),
-    ...(noRoom.length > 0 ? [leftOutWords(noRoom.map(shown))] : []),
+    ...(noRoom.length > 0
+      ? [
+          `not as at that save, since this disk can't hold ${noRoom.length > 1 ? 'them' : 'it'}: ${firstFew(noRoom.map(shown))}`,
+        ]
+      : []),
   ]
 }
 

@@ -11,7 +11,7 @@ import { pathKey } from '../../../install/path-key.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { noteObeyedFiles } from '../../history/files-programs-obey.ts'
-import { readPosition, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
+import { leftOutHere, readPosition, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { placeKey, roomTest } from '../../history/room-on-disk.ts'
 import { noSaveWords, saveSignature } from '../../history/save-named.ts'
 import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
@@ -174,7 +174,8 @@ async function take(
   const inView = inViewTest(root)
   const seen = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
   if (seen.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
-  const { rows, without } = withRoom(root, seen)
+  const unfit = (await leftOutHere(root)).flatMap(({ path, isLost }) => (isLost ? [] : path))
+  const { rows, without } = withRoom(root, seen, new Set(unfit))
 
   const unsaved = await unsavedTest(root, rows.flatMap(pathsOf))
   if (typeof unsaved === 'string') return notPulled(unsaved)
@@ -225,8 +226,9 @@ function withinView({ fromPath, ...row }: DiffRow, inView: (path: string) => boo
 }
 
 /** Without the files that can't be here. What lies under their names is another file's. */
-function withRoom(root: string, all: DiffRow[]): { rows: DiffRow[]; without: string[] } {
-  const isHere = roomTest(root)
+function withRoom(root: string, all: DiffRow[], unfit: ReadonlySet<string>): { rows: DiffRow[]; without: string[] } {
+  const hasPlace = roomTest(root)
+  const isHere = (path: string) => !unfit.has(path) && hasPlace(path)
   const leaving = all.flatMap(({ change, path, fromPath }) => fromPath ?? (change === 'D' ? path : [])).filter(isHere)
   const isFree = roomTest(root, leaving)
   // Where the disk folds letter case, a file that comes in the place of one that goes takes its name along.
