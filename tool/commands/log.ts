@@ -12,7 +12,7 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import { branchGraph } from '../../src/vault/history/read-branches.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/read-verbs.ts'
-import { answer, refuse, refuseCall, rows, shown } from '../answer.ts'
+import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
 import { inProjectAt, projectPaths } from '../project-named.ts'
@@ -39,9 +39,10 @@ export function log(command: Command): void {
           const path = await spelledAsSaved(root, typed)
           const page = await fileHistoryPage(root, path, { limit: number, before, gone: true, merged: true })
           const { entries: saves, ...about } = page
-          if (saves.length > 0)
+          if (saves.length > 0) {
             answer({ ok: true, ...about, saves }, () => [...rows(saves.map(entryLine)), older(about.more, saves)])
-          else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path, before)))
+            advise(about.olderUnread)
+          } else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path, before)))
           return
         }
         if (all && before) return refuseCall('--all or --before: each branch has numbers of its own')
@@ -60,6 +61,7 @@ export function log(command: Command): void {
           ...rows(saves.map(row => saveLine(row, here))),
           all ? undefined : older(about.more, saves),
         ])
+        advise(about.olderUnread)
       }),
     )
 }

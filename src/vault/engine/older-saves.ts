@@ -20,6 +20,9 @@ export class OlderSaveError extends Error {
 
 type ReadContext = { older: boolean }
 
+/** Beside the rows of a list that lacks saves which can't be read. */
+type OlderUnread = { olderUnread?: string }
+
 const readContext = new AsyncLocalStorage<ReadContext>()
 
 /**
@@ -27,9 +30,9 @@ const readContext = new AsyncLocalStorage<ReadContext>()
  * `olderUnread`, any other answer becomes an OlderSaveError. Inside another read it leaves that to the outermost.
  */
 export function readVerb<A extends unknown[], R>(
-  read: (...args: A) => Promise<R>,
+  read: (...args: A) => Promise<R & OlderUnread>,
   kind: 'one' | 'list' = 'one',
-): (...args: A) => Promise<R> {
+): (...args: A) => Promise<R & OlderUnread> {
   return async (...args) => {
     if (readContext.getStore()) return read(...args)
     const context: ReadContext = { older: false }

@@ -4,11 +4,12 @@ import { clock, longDay, when } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { formerly } from '../paths.ts'
 import { makerOf } from '../people-names.ts'
+import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../reword-saves.ts'
 import { bringAllBack } from '../state/bring-back.ts'
 import { changed, filesOf, versionsOf } from '../state/changes.ts'
 import { doorTo, file, order } from '../state/place.ts'
-import { latest, newest, timeOf, toSave } from '../state/time-line.ts'
+import { incomplete, latest, newest, timeOf, toSave } from '../state/time-line.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Rows } from './list.tsx'
 import { Ghosts, useAnswer } from './loading.tsx'
@@ -82,6 +83,7 @@ export function SaveList({ save }: { save: Save }) {
 
 /** What was saved last and by whom, while nothing waits to be saved. */
 export function LatestSaves() {
+  if (latest.value?.length === 0 && incomplete.value) return <Empty title={sentence(incomplete.value)} />
   if (latest.value?.length === 0) {
     return (
       <Empty title="There is nothing to save yet.">

@@ -13,6 +13,7 @@ import { file } from '../state/place.ts'
 import {
   at,
   broughtBy,
+  incomplete,
   isDragging,
   isSeeking,
   newest,
@@ -78,7 +79,8 @@ function Where() {
   }
   if (isSeeking.value) return 'Looking for the save'
   if (unfound.value) return `That did not work. ${sentence(unfound.value)}`
-  return <Place name={at.value ? `Save ${at.value.version}` : 'Now'} about={about()} />
+  const lacks = incomplete.value === undefined ? '' : `. ${sentence(incomplete.value)}`
+  return <Place name={at.value ? `Save ${at.value.version}` : 'Now'} about={about() + lacks} />
 }
 
 const Place = ({ name, about }: { name: string; about: string }) => (

@@ -12,6 +12,8 @@ export const isDragging = signal(false)
 /** The saves made last, newest first; undefined until they are known. */
 export const latest = signal<Save[] | undefined>()
 export const newest = computed(() => latest.value?.[0])
+/** Why the line lacks saves, if it does. */
+export const incomplete = signal<string | undefined>()
 export const tally = signal<Tally | undefined>()
 /** Saves around the one looked at, newest first, without a gap. */
 const near = signal<Save[]>([])
@@ -41,8 +43,9 @@ effect(() => {
 const refreshNewest = onceMore(() =>
   ofProject(
     project => velloran.vaultHistoryPage(project, null, AROUND),
-    ({ rows }) => {
+    ({ rows, ...page }) => {
       latest.value = rows
+      incomplete.value = 'refusal' in page ? page.refusal : page.olderUnread
       if (at.peek() === undefined) near.value = rows
     },
   ),

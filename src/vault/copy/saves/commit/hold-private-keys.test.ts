@@ -3,9 +3,10 @@ import { become, newPerson } from '../../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../../test/support/real-copy.ts'
 import { scriptedKelm } from '../../../../../test/support/scripted-kelm.ts'
 import { resetForTests as readSwitchesAgain } from '../../../engine/environment-switches.ts'
+import { OLDER_COPY_WORDS } from '../../../engine/older-saves.ts'
 import { keyHeadAt } from '../../../never-share/private-keys.ts'
 import { saveNow } from '../asked-saves.ts'
-import { commitVersion } from './commit.ts'
+import { commitRefusal, commitVersion } from './commit.ts'
 import { heldBackOf, holdPrivateKeys } from './hold-private-keys.ts'
 
 vi.mock('../../../never-share/private-keys.ts', { spy: true })
@@ -72,16 +73,16 @@ test('settings are saved without the passwords that programs keep', async () => 
   expect(Object.keys(files).map(copy.saved)).toEqual([null, files['web/.npmrc'], null, null])
 })
 
-test('no save is made whose files cannot be read to keep keys out', async () => {
+test.each([
+  ['', 'the save was not made: the files it would take could not be read to keep private keys out (status failed)'],
+  ['Tree invalid format', OLDER_COPY_WORDS],
+])('no save is made whose files cannot be read to keep keys out: %j', async (error, words) => {
   const copy = realCopy(ann, 'silent')
-  process.env.VELLORAN_KELM_DIR = scriptedKelm('return 1')
+  process.env.VELLORAN_KELM_DIR = scriptedKelm(`if ('${error}') err('[Error] ${error}'); return 1`)
   process.env.VELLORAN_KELM_RESIDENT = '0'
   readSwitchesAgain()
   const held = await holdPrivateKeys(copy.root, 'this save')
-  expect(held).toEqual({
-    ok: false,
-    out: expect.stringContaining('could not be read to keep private keys out (status failed)'),
-  })
+  expect(held.ok ? '' : commitRefusal(held.out)).toContain(words)
   process.env.VELLORAN_KELM_DIR = ann.env.VELLORAN_KELM_DIR
 })
 

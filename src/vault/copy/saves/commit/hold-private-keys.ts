@@ -4,6 +4,7 @@ import { pause } from '../../../../base/pause.ts'
 import { lastLine } from '../../../../base/texts.ts'
 import { addedInStatus, asPrinted, changedInStatus, isStagedEntry, stagedSection } from '../../../engine/copy-status.ts'
 import { kelmStream } from '../../../engine/kelm.ts'
+import { detailSaid } from '../../../engine/older-saves.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
 import { readPosition } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
@@ -36,6 +37,8 @@ export async function holdPrivateKeys(root: string, holdId: string): Promise<Key
   if (!existsSync(join(root, QUARN_DIR)) || holdsSecretsAt(root)) return { ok: true }
   const candidates = await stagedKeyNames(root)
   if (!candidates.ok) {
+    // An older copy is told of as one.
+    if (detailSaid(candidates.out) !== candidates.out) return candidates
     const why = lastLine(candidates.out, 200) || 'status failed'
     return notSaved(`the files it would take could not be read to keep private keys out (${why})`)
   }
