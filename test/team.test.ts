@@ -63,10 +63,8 @@ test('two people and their two agents work on one project', async () => {
   await ann.quarn(`thread plan.txt --pin ${brass}`, 'pump')
   await ann.quarn(`thread plan.txt --reply ${brass} --title Materials -m steel`, 'pump')
   const thread = await bob.quarn('thread plan.txt', 'pump')
-  expect(thread).toMatch(/^Materials\n/)
-  expect(thread).toMatch(
-    new RegExp(`${brass} .*Bob \\(person\\).* pinned\n {4}brass or steel\\?\n.*answers ${brass}\n {4}steel\n$`),
-  )
+  expect(thread).toMatch(new RegExp(`^Materials\n${brass} .*Bob \\(person\\).* pinned\n {4}brass or steel\\?\n`))
+  expect(thread).toMatch(new RegExp(`answers ${brass}\n {4}steel\n$`))
   // A look at the cloud brings nothing down, so that Bob's save is still news.
   expect(await ann.quarn('status pump --cloud')).toContain('1 save to pull')
   expect(await ann.quarn('since pump')).toContain('- save 2 by Bob (agent)')
