@@ -52,13 +52,14 @@ test('what somebody else sets off is shown with its script, and runs on this com
   await page.click('Look')
   // The script as Bob has it, who alone has it so far.
   await page.sees('ls birds > count.txt')
+  await page.sees('Bob set it off at save 3')
   // Her own save goes on from his: it is still for her to allow.
   const { quarn } = atTerminal('Ann', ann.env)
   await quarn(`pull ${marsh}`)
   writeAt(join(marsh, 'birds', 'wren.txt'), '1\n')
   await quarn(`commit ${marsh} -m wren`)
   await quarn(`push ${marsh} --wait`)
-  await page.sees('You set it off')
+  await page.sees('Bob set it off at save 4')
   await page.click('Let it run')
   await ann.answer('Run the action', 'Run')
   await page.sees('it made a save')
