@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process'
-import { existsSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename, posix, win32 } from 'node:path'
 import { promisify } from 'node:util'
 import { sha256OfLarge } from '../base/file-sha256.ts'
@@ -24,25 +24,28 @@ export async function openFile(path: string, shell: Pick<Shell, 'openPath'>): Pr
   if (!isFullPath(path)) return { question: undefined, act: async () => {} }
   const open = async () => openPath(shell, await placeToOpen(path))
   const real = realOf(path)
-  if (!runsOnOpen(path, real)) return { question: undefined, act: open }
-  const asked = await programAt(path)
+  const state = stateAt(path)
+  if (!runsOnOpen(path, real) || mayRun.has(state)) return { question: undefined, act: open }
+  // What can't be read as one file, as the folder that a program of macOS is, is asked about each time.
+  const read = statAt(real)?.isFile() && (await sha256OfLarge(real).catch(() => undefined))
+  const bytes = read && `${pathKey(real)} ${read}`
   const detail = `${plainLine(real)}\n\nIt is a program or a script, and it runs with your rights.`
+  const question = { text: `Run ${plainLine(basename(path))}?`, detail, yes: 'Run it' }
   return {
-    question: mayRun.has(asked) ? undefined : { text: `Run ${plainLine(basename(path))}?`, detail, yes: 'Run it' },
+    question: bytes && mayRun.has(bytes) ? undefined : question,
     async act() {
-      if ((await programAt(path)) !== asked) return console.warn(`[open] ${path}: it changed while you were asked`)
-      // Nobody looks through the folder that a program of macOS is: it is asked about each time.
-      if (!isPlainFolder(real)) mayRun.add(asked)
+      if (stateAt(path) !== state) return console.warn(`[open] ${path}: it changed while you were asked`)
+      if (bytes) for (const one of [bytes, state]) mayRun.add(one)
       await open()
     },
   }
 }
 
-/** A program by its place and its bytes. */
-async function programAt(path: string): Promise<string> {
+/** Whoever writes a file, or puts another one in its place, can't give it the same again. A large one is read only once so. */
+function stateAt(path: string): string {
   const real = realOf(path)
-  const bytes = statAt(real)?.isFile() && (await sha256OfLarge(real).catch(() => undefined))
-  return `${pathKey(real)} ${bytes}`
+  const { ino, size, ctimeNs } = statSync(real, { bigint: true, throwIfNoEntry: false }) ?? {}
+  return [pathKey(real), ino, size, ctimeNs].join(' ')
 }
 
 /** Has the system open a path. Where it can't, only the log tells. */
