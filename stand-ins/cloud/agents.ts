@@ -52,7 +52,7 @@ function noteSeen(state: CloudState, project: string, seen: SeenAgent): void {
 }
 
 /** Who an agent says it is, in what it writes. */
-export type AgentWords = { client: string; session?: string; name: string; model?: string }
+type AgentWords = { client: string; session?: string; name: string; model?: string }
 
 export function agentWords(said: unknown): AgentWords {
   const { client, session, name, model } = asFields(said)
@@ -162,6 +162,6 @@ function numbersByPresence(state: CloudState, team: string): Map<string, number>
   return new Map(rows.map(({ client, session, number }) => [presenceKey(client, session), number]))
 }
 
-function presenceKey(client: string, session: string): string {
+export function presenceKey(client: string, session: string): string {
   return hashOf(`${client}:${session}`).slice(0, 16)
 }

@@ -1,6 +1,6 @@
 import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import { normalTag } from '../../src/vault/rules/tag-word.ts'
-import { type AgentWords, agentWords, noteAgent } from './agents.ts'
+import { agentWords, noteAgent, presenceKey } from './agents.ts'
 import { branchNamed } from './branches.ts'
 import { changeTags, type TagChange, type TagGroup } from './change-tags.ts'
 import { type Cloud, now } from './cloud-context.ts'
@@ -112,7 +112,8 @@ function tagThings(cloud: Cloud, project: string, saves: VaultRepository, call: 
   ]
   const change = changeOf(call, now(cloud))
   if (!change) return { ok: false, message: 'a value is set as key:value' }
-  const by = typeof call.agent === 'object' ? { by: agentWords(call.agent) } : {}
+  const { client, session, name } = agentWords(call.agent)
+  const by = typeof call.agent === 'object' ? { by: presenceKey(client, session ?? name) } : {}
   const rows: TagRow[] = []
   const items: unknown[] = []
   let changed = 0
@@ -212,8 +213,8 @@ type TagValue = {
   path?: string
   tags: string[]
   parented?: TagGroup[]
-  /** The AI agent that changed it last, to which that is no news. */
-  by?: AgentWords | undefined
+  /** The AI agent that changed it last, to which that is no news. Only the agent knows itself by this key. */
+  by?: string | undefined
 }
 type TagRow = [key: string, value: TagValue | null]
 

@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { agentName } from '../../install/agent-names.ts'
+import { agentName, presenceSessionOf } from '../../install/agent-names.ts'
 import type { ProjectNews } from '../team/since.ts'
 import type { AgentSession } from './agent-event.ts'
 import { capped, hookAnswer } from './hook-answer.ts'
@@ -71,7 +71,11 @@ test('a patch is told of each of its files, and an agent not of what it wrote it
     entry: { at: 0, text, author: { kind: 'agent', name: 'x', session } },
   })
   const threads = { entries: [post('mine', 's'), post('theirs', 'other')], clocks: [] }
-  const tagged = (word: string, session: string) => ({ path: 'b.txt', tags: [word], by: { session } })
+  const tagged = (word: string, session: string) => ({
+    path: 'b.txt',
+    tags: [word],
+    by: presenceSessionOf('codex', session),
+  })
   const tags = [tagged('mine', 's'), tagged('theirs', 'other')]
   projectSince.mockResolvedValue({ ...QUIET, tags, threads } as unknown as ProjectNews)
   const beside = { client: 'cursor', status: 'running', cwd: '/pump', files: ['/pump/a.txt'] } as AgentSession

@@ -3,6 +3,7 @@ import { plainLine } from '../../base/plain-text.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { firstFew } from '../../base/texts.ts'
 import { within } from '../../base/time-limit.ts'
+import { presenceSessionOf } from '../../install/agent-names.ts'
 import { isInFolder, pathKey } from '../../install/path-key.ts'
 import { heldOutOfSaves } from '../copy/clashes/beside/held-out-of-saves.ts'
 import { waitingMerge } from '../copy/clashes/merging/waiting-merge.ts'
@@ -25,7 +26,7 @@ import {
   tagLine,
 } from '../team/news-lines.ts'
 import type { ProjectNews } from '../team/since.ts'
-import type { TagChange, TagWriter } from '../team/since-tags.ts'
+import type { TagChange } from '../team/since-tags.ts'
 import { threadsUphill } from '../team/thread-read.ts'
 import type { AgentEvent, AgentSession, HookContext, SessionFiles } from './agent-event.ts'
 import {
@@ -153,7 +154,12 @@ function othersSaves({ news, madeHere }: LoggedNews, { session }: AgentEvent): P
 
 /** The posts that a session did not write itself. */
 function othersPosts({ threads }: ProjectNews, event: AgentEvent, sessions: AgentSession[]): PostedEntry[] {
-  return threads.entries.filter(({ entry: { author } }) => author.kind !== 'agent' || !isSelf(author, event, sessions))
+  const { session } = event
+  const names = ownNames(event, sessions)
+  return threads.entries.filter(({ entry: { author } }) => {
+    if (author.kind !== 'agent') return true
+    return author.session ? author.session !== session : !names.includes(author.name ?? '')
+  })
 }
 
 /** The changes of tags that a session did not make itself. It knows of its own: only what follows on them is news. */
@@ -163,13 +169,10 @@ function othersTags(
   sessions: AgentSession[],
   own?: SessionFiles,
 ): TagChange[] {
-  const mine = tags.filter(({ by }) => by && isSelf(by, event, sessions))
+  const keys = [event.session, ...ownNames(event, sessions)].map(id => presenceSessionOf(event.client, id))
+  const mine = tags.filter(({ by }) => by !== undefined && keys.includes(by))
   noteTold({ own }, mine.map(tagLine))
   return tags.filter(change => !mine.includes(change))
-}
-
-function isSelf({ session, name = '' }: TagWriter, event: AgentEvent, sessions: AgentSession[]): boolean {
-  return session ? session === event.session : ownNames(event, sessions).includes(name)
 }
 
 async function atEdit(root: string, event: AgentEvent, context: HookContext): Promise<HookAnswer> {

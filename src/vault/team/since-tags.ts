@@ -1,5 +1,4 @@
-import { isDeepStrictEqual } from 'node:util'
-import { asFields, words } from '../../base/json-of.ts'
+import { words } from '../../base/json-of.ts'
 import { isPast } from '../tags/live-tags.ts'
 import type { ParentedTags, TagChanges, Tagged, TaggedFile, TaggedFolder } from '../tags/tag-records.ts'
 
@@ -12,10 +11,9 @@ export type TagChange = {
   parented?: ParentedTags[]
   /** No word is left on it. */
   removed?: true
-  /** The AI agent that alone changed it. */
-  by?: TagWriter
+  /** The AI agent that alone changed it, by the key of its session. */
+  by?: string
 }
-export type TagWriter = { session?: string; name?: string }
 
 /** The tags since a version: the changes, or all of them when the vault does not remember that far back. */
 export type TagsSince =
@@ -33,12 +31,12 @@ export type KnownTags = {
 
 /** One change for each file and folder, with what it holds in the end. */
 export function changesTold(changes: TagChanges, known: KnownTags | null, now: number): TagChange[] {
-  const last = new Map<string, { value: TagChanges[number][1]; by: TagWriter | undefined }>()
+  const last = new Map<string, { value: TagChanges[number][1]; by: string | undefined }>()
   for (const [key, value] of changes) {
     const before = last.get(key)
-    const by = writerOf(value?.by)
+    const by = words(value?.by)
     last.delete(key)
-    last.set(key, { value, by: before && !isDeepStrictEqual(before.by, by) ? undefined : by })
+    last.set(key, { value, by: before && before.by !== by ? undefined : by })
   }
   const paths = new Map(known?.files.map(({ id, path }) => [id, path]))
   return [...last].flatMap(([key, { value, by }]): TagChange[] => {
@@ -48,14 +46,6 @@ export function changesTold(changes: TagChanges, known: KnownTags | null, now: n
     const path = value?.path ?? paths.get(rest) ?? known?.here?.local[rest] ?? rest
     return [{ ...tagChange({ kind: kind as 'file', path, ...file }, value ?? { tags: [] }, now), ...(by && { by }) }]
   })
-}
-
-function writerOf(said: unknown): TagWriter | undefined {
-  const { session, name } = asFields(said)
-  const [itsSession, itsName] = [words(session), words(name)]
-  return itsSession || itsName
-    ? { ...(itsSession && { session: itsSession }), ...(itsName && { name: itsName }) }
-    : undefined
 }
 
 /** What differs between the tags that are known and all the tags there are now. */
