@@ -7,6 +7,7 @@ import { LONGEST_PATH } from '../base/file-names.ts'
 import { freeName, isFolder } from '../base/files-and-folders.ts'
 import { plainLine } from '../base/plain-text.ts'
 import type { Question } from '../base/question.ts'
+import { firstFew } from '../base/texts.ts'
 import type { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
@@ -32,6 +33,7 @@ import {
   removeProjectLink,
   renameProject,
   resumeProjects,
+  setAsideIn,
   setProjectIcon,
   setProjectIconSeed,
   transfersActive,
@@ -102,12 +104,26 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultRemoveLink: removeProjectLink,
     vaultPartialDownloads: partialDownloads,
     vaultDropPartialDownload: path => {
-      const what =
-        path.trim().toLowerCase() === 'all' ? 'all unfinished downloads' : `the unfinished download ${plainLine(path)}`
-      const detail = 'What came so far has to come once more. If you did not just ask for this, choose Cancel.'
-      return { question: { text: `Delete ${what}?`, detail, yes: 'Delete' }, act: () => dropPartialDownload(path) }
+      const aside = setAsideIn(path)
+      return { question: aside ? lostWithThem(aside.files) : moreToFetch(path), act: () => dropPartialDownload(path) }
     },
   }) satisfies HandlersOf<typeof projectsChannels>
+
+function lostWithThem(files: string[] = []): Question {
+  const text = `Delete ${firstFew(files.map(plainLine))}?`
+  return {
+    text,
+    detail: 'You had changed this, and maybe no save has it. If you did not just ask for this, choose Cancel.',
+    yes: 'Delete',
+  }
+}
+
+function moreToFetch(path: string): Question {
+  const what =
+    path.trim().toLowerCase() === 'all' ? 'all unfinished downloads' : `the unfinished download ${plainLine(path)}`
+  const detail = 'What came so far has to come once more. If you did not just ask for this, choose Cancel.'
+  return { text: `Delete ${what}?`, detail, yes: 'Delete' }
+}
 
 /** The path itself, or the nearest folder above it that exists. */
 function nearestFolder(path: string): string | undefined {

@@ -163,7 +163,7 @@ export {
   unknownSizeVerdict,
 } from './downloads/download-limit.ts'
 export { keptWeight, switchSize } from './downloads/download-weight.ts'
-export { dropPartialDownload, partialClone, partialDownloads } from './downloads/partial-downloads.ts'
+export { dropPartialDownload, partialClone, partialDownloads, setAsideIn } from './downloads/partial-downloads.ts'
 export { keepPieceIndex } from './downloads/piece-index.ts'
 export { addedInStatus, stagedEntries, stagedFiles } from './engine/copy-status.ts'
 export { staleTokenRetry } from './engine/engine-run.ts'

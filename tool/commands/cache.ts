@@ -1,23 +1,29 @@
 import type { Command } from 'commander'
 import { fmtSize, formatBytes } from '../../src/base/sizes.ts'
-import { cacheLimits, dropPartialDownload, partialDownloads, warmHistory } from '../../src/vault/index.ts'
+import { firstFew } from '../../src/base/texts.ts'
+import { cacheLimits, dropPartialDownload, partialDownloads, setAsideIn, warmHistory } from '../../src/vault/index.ts'
 import { answer, count, refuseCall, shown } from '../answer.ts'
+import { agreed } from '../ask-person.ts'
 import { wholeNumber } from '../option-values.ts'
 import { type Asked, inProject, projectPaths } from '../project-named.ts'
 
-type Options = { drop?: string; warm?: string; saves?: number }
+type Options = { drop?: string; warm?: string; saves?: number; yes?: true }
 
 export function cache(command: Command): void {
   command
     .argument('[project]')
-    .option('--drop <folder>', 'delete what is set aside there, or ALL of it')
+    .option('--drop <folder>', 'delete what is set aside there, or ALL downloads that were cut short')
+    .option('-y, --yes', 'with --drop: also files of yours, without being asked')
     .option('--warm <file>', 'keep old versions of this file at hand, so that a look at them is quick')
     .option('--saves <count>', 'with --warm: as the so many newest saves have it, else 25', wholeNumber)
     .addHelpText('after', '\nExamples:\n  quarn cache --drop ALL\n  quarn cache plans --warm notes.txt')
-    .action(async (project: string | undefined, { drop, warm, saves }: Options) => {
+    .action(async (project: string | undefined, { drop, warm, saves, yes }: Options) => {
       if (warm !== undefined) return inProject([project], asked => keepAtHand(asked, warm, saves))
       if (project !== undefined) return refuseCall('a project goes with --warm')
       if (drop !== undefined) {
+        const { files = [] } = setAsideIn(drop) ?? {}
+        const lost = `this deletes ${firstFew(files.map(shown))}, as you had changed ${files.length > 1 ? 'them' : 'it'}: maybe no save has that`
+        if (files.length > 0 && !(await agreed(lost, yes))) return
         answer(await dropPartialDownload(drop), ({ dropped }) => {
           return `${fmtSize(dropped.reduce((sum, { bytes }) => sum + bytes, 0))} freed`
         })

@@ -1,6 +1,7 @@
 import { dirname } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { firstFew } from '../../src/base/texts.ts'
 import { isInFolder } from '../../src/install/path-key.ts'
 import { dayOf } from '../../src/vault/cloud/no-cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
@@ -34,8 +35,10 @@ async function deleteHere({ root, project: { name, remoteGoneAt } }: Asked, yes?
   const deleted = await uninstallLocal(root, yes)
   // The vault's words are for a window, too, which has a button for it.
   const said = deleted.ok ? deleted : { ...deleted, error: deleted.error.replace(/\bforce (to|if)\b/, 'say --yes $1') }
-  answer(said, ({ cloudName }) => [
-    `${shown(root)} is deleted`,
+  answer(said, ({ cloudName, kept = [] }) => [
+    kept.length > 0
+      ? `${shown(root)} is deleted but for what was written there meanwhile: ${firstFew(kept.map(shown))}`
+      : `${shown(root)} is deleted`,
     cloudName && !remoteGoneAt ? `\`quarn clone ${shareLink(cloudName)} --all\` brings it back` : undefined,
   ])
 }

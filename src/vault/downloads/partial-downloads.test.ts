@@ -62,7 +62,11 @@ test('downloads set aside are dropped by name or all together, and no other fold
     error: `no download set aside at ${innocent}: \`quarn cache\` lists them`,
   })
   expect(await dropPartialDownload(`${one}/`)).toEqual({ ok: true, dropped: [entry(one)] })
+  const work = { ...entry(join(tempFolder('copy'), '.quarn/velloran-set-aside/a-1')), kind: 'set-aside' as const }
+  mkdirSync(work.path, { recursive: true })
+  rememberPartial(work)
   expect(await dropPartialDownload(' ALL ')).toEqual({ ok: true, dropped: [entry(two)] })
+  expect(await dropPartialDownload(work.path)).toEqual({ ok: true, dropped: [work] })
   expect(readdirSync(parent)).toEqual(['innocent'])
   expect(await dropPartialDownload('all')).toMatchObject({ error: 'no download is set aside on this computer' })
 })

@@ -93,12 +93,17 @@ export function partialDownloads(): PartialDownload[] {
 
 type Dropped = { ok: true; dropped: PartialDownload[] } | { ok: false; dropped: []; error: string }
 
-/** Deletes one download set aside, or "all" of them. */
+/** The files of a person that were set aside in a folder: mostly nobody has them besides. */
+export function setAsideIn(given: string): PartialDownload | undefined {
+  return partialDownloads().find(({ path, kind }) => kind === 'set-aside' && given !== '' && isSame(path, given.trim()))
+}
+
+/** Deletes what is set aside in one folder, or all downloads that were cut short: those can be had again. */
 export async function dropPartialDownload(given: string): Promise<Dropped> {
-  const kept = partialDownloads()
   const target = given.trim()
-  const selected =
-    target.toLowerCase() === 'all' ? kept : kept.filter(({ path }) => target !== '' && isSame(path, target))
+  const isAll = target.toLowerCase() === 'all'
+  const kept = partialDownloads().filter(({ kind }) => !isAll || kind !== 'set-aside')
+  const selected = isAll ? kept : kept.filter(({ path }) => target !== '' && isSame(path, target))
   if (selected.length === 0) {
     const error =
       kept.length > 0

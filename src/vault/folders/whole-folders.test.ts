@@ -2,9 +2,10 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
+import { folderWith, writeAt } from '../../../test/support/folder-with.ts'
 import { foldingFolder } from '../../../test/support/folding-folder.ts'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
-import { copyWhole } from './whole-folders.ts'
+import { changedSince, copyWhole, deleteUnchanged, fromNowOn } from './whole-folders.ts'
 
 vi.mock('node:fs/promises', async original => {
   const real = await original<typeof import('node:fs/promises')>()
@@ -36,4 +37,16 @@ test('a drive that takes two files for one gets neither, so that the original is
   const target = join(folding, 'to')
   await expect(copyWhole(from, target)).rejects.toThrow("that drive can't hold")
   expect(existsSync(target)).toBe(false)
+})
+
+test('what somebody writes while a copy is looked through and deleted is found, and stays', async () => {
+  const folder = folderWith('copy', { 'a.txt': 'a', '.quarnignore': 'x/' })
+  for (const name of ['b.txt', 'c.txt']) writeAt(join(folder, 'docs', name), name)
+  const since = await fromNowOn()
+  expect(await changedSince(folder, since)).toEqual([])
+  const written = join(folder, 'docs/b.txt')
+  writeFileSync(written, 'b, and more')
+  expect(await changedSince(folder, since)).toEqual([written])
+  expect(await deleteUnchanged(folder, since)).toEqual([written])
+  expect(readdirSync(folder, { recursive: true })).toEqual(['docs', 'docs/b.txt'])
 })

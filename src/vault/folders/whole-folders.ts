@@ -1,11 +1,14 @@
 import { lstatSync, rmSync } from 'node:fs'
-import { cp, readdir, rename } from 'node:fs/promises'
+import { cp, readdir, rename, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isFolder } from '../../base/files-and-folders.ts'
+import { entriesOf, isFolder } from '../../base/files-and-folders.ts'
 import { flushToDisk } from '../../base/flush-to-disk.ts'
+import { pause } from '../../base/pause.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { DOT } from '../engine/vault-paths.ts'
+import { DOT_IGNORE } from '../never-share/never-share-list.ts'
+import { MANIFEST_FILE } from '../projects/manifest.ts'
 
 const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
 /** So far the times of files may lie behind the clock: some drives keep every second one. */
@@ -103,4 +106,58 @@ export async function moveOut(from: string, to: string): Promise<void> {
  */
 export async function deleteFolder(folder: string): Promise<void> {
   for (const path of [join(folder, DOT), folder]) await removeWhole(path)
+}
+
+/** So far the time that a file gets may lie behind the clock. */
+const COARSE_MS = 10
+
+/** A time by which files that are changed from now on differ from all others. */
+export async function fromNowOn(): Promise<number> {
+  await wait(COARSE_MS + 1)
+  return Date.now() - COARSE_MS
+}
+
+/** Of folders only one that was moved here: what came into another shows by itself. */
+function isChanged(path: string, since: number): boolean {
+  const found = lstatSync(path, { throwIfNoEntry: false })
+  if (!found || OURS.has(basename(path))) return false
+  return found.ctimeMs >= since && !(found.isDirectory() && found.mtimeMs >= since)
+}
+
+/** Written by the looks at a copy, too. */
+const OURS = new Set([DOT_IGNORE, MANIFEST_FILE])
+
+/** What somebody has changed in a copy's folder since, beside its history. */
+export async function changedSince(folder: string, since: number): Promise<string[]> {
+  const changed: string[] = []
+  const look = async (at: string) => {
+    for (const entry of entriesOf(at)) {
+      await pause()
+      const path = join(at, entry.name)
+      if (path === join(folder, DOT)) continue
+      if (isChanged(path, since)) changed.push(path)
+      else if (entry.isDirectory()) await look(path)
+    }
+  }
+  await look(folder)
+  return changed
+}
+
+/** Deletes a copy's folder as `deleteFolder` does, but for the files that somebody writes meanwhile; answers those. */
+export async function deleteUnchanged(folder: string, since: number): Promise<string[]> {
+  const kept: string[] = []
+  const clear = async (at: string) => {
+    for (const entry of entriesOf(at)) {
+      await pause()
+      const path = join(at, entry.name)
+      if (isChanged(path, since)) kept.push(path)
+      else if (entry.isDirectory()) await clear(path)
+      else await removeWhole(path)
+    }
+    if (kept.length === 0) await removeWhole(at)
+    else await rmdir(at).catch(() => {})
+  }
+  await removeWhole(join(folder, DOT))
+  await clear(folder)
+  return kept
 }

@@ -14,7 +14,7 @@ import { type Unsavable, unsavableWhy } from '../engine/output/unsavable.ts'
 import { DOT, repoIdAt } from '../engine/vault-paths.ts'
 import { copyInside } from '../folders/folder-refusal.ts'
 import { removeProject } from '../folders/remove-project.ts'
-import { deleteFolder } from '../folders/whole-folders.ts'
+import { changedSince, deleteUnchanged, fromNowOn } from '../folders/whole-folders.ts'
 import { readPositionNow } from '../history/position.ts'
 import { projectStatusQuiet } from '../history/project-status.ts'
 import { commonAncestor } from '../history/saves-apart.ts'
@@ -29,7 +29,8 @@ import { holdingCopy } from '../turns/holding-copy.ts'
 const SLOT_MS = 15_000
 const SECOND_TRY_MS = 1500
 
-type Offloaded = { ok: true; cloudName?: string } | { ok: false; error: string; code?: string }
+/** `kept` are files that somebody wrote to while the copy was deleted. */
+type Offloaded = { ok: true; cloudName?: string; kept?: string[] } | { ok: false; error: string; code?: string }
 
 /** Deletes this machine's copy of a cloud project, unless that would lose work; `force` deletes it all the same. */
 export const uninstallLocal = oneAtATime('free up of this copy', uninstallLocalOnce)
@@ -48,20 +49,28 @@ async function uninstallLocalOnce(given: string, force = false): Promise<Offload
 async function deleteCopy(record: ProjectRecord, force: boolean): Promise<Offloaded> {
   const root = record.path
   const cloudName = record.vaultAt && repoIdAt(root) ? slugFor(root) : undefined
+  // What is written from now on, no look at the copy has seen.
+  const since = force ? Number.POSITIVE_INFINITY : await fromNowOn()
   const loss = force ? null : await copyLoss(record)
   if (loss) return refused(loss)
+  const changed = force ? [] : await changedSince(root, since)
+  if (changed.length > 0)
+    return refused(
+      `changed while the copy was looked through: ${firstFew(changed)}. Nothing was deleted: try again in a moment`,
+    )
   const removed = await removeProject(root)
   if (!removed.ok) return removed
+  let kept: string[]
   try {
-    await deleteFolder(root).catch(async () => {
+    kept = await deleteUnchanged(root, since).catch(async () => {
       await wait(SECOND_TRY_MS)
-      await deleteFolder(root)
+      return deleteUnchanged(root, since)
     })
   } catch (error) {
     const why = (error as Error).message.slice(0, 120)
     return refused(`the project record is removed but the folder would not delete: ${why}`)
   }
-  return { ok: true, ...(cloudName === undefined ? {} : { cloudName }) }
+  return { ok: true, ...(cloudName !== undefined && { cloudName }), ...(kept.length > 0 && { kept }) }
 }
 
 const NOT_SENT =

@@ -1,9 +1,9 @@
 import { createHash } from 'node:crypto'
-import { existsSync, statSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
-import { dropEmptyFolders, entriesOf, type SizeOnDisk, sizeOnDisk, statAt } from '../../../base/files-and-folders.ts'
+import { existsSync, rmdirSync, statSync } from 'node:fs'
+import { join } from 'node:path'
+import { entriesOf, type SizeOnDisk, sizeOnDisk, statAt } from '../../../base/files-and-folders.ts'
 import { readFields } from '../../../base/json-file.ts'
-import { fewAtATime } from '../../../base/pause.ts'
+import { fewAtATime, inSteps } from '../../../base/pause.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
@@ -16,6 +16,7 @@ import { neverShareLines } from '../../never-share/never-share-list.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, type ViewRule, viewGlobTest } from '../../rules/view-matcher.ts'
 import { savedHashes } from '../files/file-hashes.ts'
+import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
 import { uneditedSince, walkEntering } from './leftovers.ts'
 import { viewSyncDry, viewSyncRefusal } from './view-judgement.ts'
 
@@ -75,7 +76,8 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
   const nothing = { entries: [], bytes: 0, deleted: false, failed: [], unsaved: [] }
   if (!drift.ok) return { ok: false, mode: 'whole', ...nothing, ...errorOf(drift) }
   if (drift.stillOnDisk.length === 0) return { ok: true, mode: drift.mode, ...nothing, deleted: yes }
-  const outside = await unsavedOutside(root)
+  const seen = new Map<string, string>()
+  const outside = await unsavedOutside(root, seen)
   if (!outside.ok) return { ...nothing, mode: drift.mode, ...outside }
   const topOf = (path: string) => path.split('/', 1)[0] ?? ''
   const unsaved = outside.unsaved.filter(path => drift.stillOnDisk.includes(topOf(path)))
@@ -91,10 +93,10 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
     const verdict = viewVerdict(root, name, isDir)
     if (!verdict.ok || verdict.inView) continue
     const isBelow = (path: string) => path === name || path.startsWith(`${name}/`)
-    const isGone = unsaved.some(isBelow)
-      ? await removeFiles(root, outside.replaceable.filter(isBelow))
-      : await isRemoved(join(root, name))
-    if (!isGone) answer.failed.push(name)
+    const stayed = await removeFiles(root, outside.replaceable.filter(isBelow), seen)
+    unsaved.push(...stayed.edited)
+    if (isDir) dropEmptyTree(root, name, new Set(unsaved))
+    if (stayed.failed || (!unsaved.some(isBelow) && existsSync(join(root, name)))) answer.failed.push(name)
   }
   return answer
 }
@@ -119,12 +121,39 @@ function isFolder(path: string): boolean {
   }
 }
 
-/** Deletes files and the folders that this empties. */
-async function removeFiles(copy: string, files: string[]): Promise<boolean> {
-  const areGone = await fewAtATime(files, FILES_AT_ONCE, file => isRemoved(join(copy, file)))
-  const root = resolve(copy)
-  for (const file of files) dropEmptyFolders(root, dirname(join(root, file)))
-  return areGone.every(Boolean)
+/** Deletes files, but for those that somebody has written to since they were `seen`. */
+async function removeFiles(
+  root: string,
+  files: string[],
+  seen: ReadonlyMap<string, string>,
+): Promise<{ edited: string[]; failed: boolean }> {
+  const edited: string[] = []
+  let failed = false
+  await inSteps(files, file => {
+    const stamp = seen.get(file)
+    if (stamp === undefined) return
+    try {
+      if (!replaceUnedited(root, null, join(root, file), stamp)) edited.push(file)
+    } catch {
+      failed = true
+    }
+  })
+  // Links, and folders that can't be read, which programs make again.
+  const others = files.filter(file => !seen.has(file))
+  const areGone = await fewAtATime(others, FILES_AT_ONCE, file => isRemoved(join(root, file)))
+  return { edited, failed: failed || !areGone.every(Boolean) }
+}
+
+/** Removes the folders in which nothing is left. A copy of another project may hold no more than its own empty folder. */
+function dropEmptyTree(root: string, folder: string, staying: ReadonlySet<string>): void {
+  if (staying.has(folder)) return
+  const place = join(root, folder)
+  for (const entry of entriesOf(place)) if (entry.isDirectory()) dropEmptyTree(root, `${folder}/${entry.name}`, staying)
+  try {
+    rmdirSync(place)
+  } catch {
+    // It holds something still.
+  }
 }
 
 async function isRemoved(path: string): Promise<boolean> {
@@ -150,14 +179,18 @@ type Outside =
     }
   | { ok: false; error: string; code?: string }
 
-/** What lies on disk out of the copy's view, which the engine tells nothing of, told apart by whether it could be had again. */
-export async function unsavedOutside(root: string): Promise<Outside> {
+/**
+ * What lies on disk out of the copy's view, which the engine tells nothing of, told apart by whether it could be had again.
+ * `seen` takes up how the files looked before they were compared.
+ */
+export async function unsavedOutside(root: string, seen?: Map<string, string>): Promise<Outside> {
   const view = viewRulesOf(root)
   if (view.ok && view.mode === 'whole') return { ok: true, replaceable: [], unsaved: [] }
   const save = (await readPositionNow(root))?.revision
   if (!view.ok || !save) return { ok: false, error: `${UNREAD_POSITION}: nothing was deleted` }
   const walked = await walkEntering(root, { from: compileView(view.rules), to: [] })
   const { files, copies, capped } = walked
+  if (seen) await inSteps(files, file => void seen.set(file, fileStamp(join(root, file))))
   if (capped) return { ok: false, error: 'too many files lie out of view to tell which of them are saved' }
   const isMade = madeAgainTest(root)
   const unsavable = walked.unsavable.filter(path => !isMade(path, false))
