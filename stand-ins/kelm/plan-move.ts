@@ -1,7 +1,9 @@
 import type { Stats } from 'node:fs'
 import { isErased } from '../store/erased.ts'
-import { compareLists, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
+import { olderFiles } from '../store/older-files.ts'
 import { hasPiece, measureFile } from '../store/pieces.ts'
+import { holds, type Save } from '../store/saves.ts'
 import { type ContentRules, inView } from './content-rules.ts'
 import type { Copy } from './copy.ts'
 import { entryAt, fileOnDisk, hashOnDisk, isOtherProject } from './disk/disk-files.ts'
@@ -16,15 +18,44 @@ import { localChanges } from './output/failure.ts'
 /** What has to happen on disk for the working files to become another save's. */
 export type Plan = { files: Replacement[]; edited: Edited[] }
 /** An unsaved edit that lies in the way; `incoming` is undefined where the other save has no file. */
-type Edited = { path: string; incoming: number | undefined }
+type Edited = { path: string; incoming: number | undefined; here?: string | undefined }
 
 /** From one save's files to another's, past the person's edits: those are listed, and stay. */
-export function planMove(copy: Copy, rules: ContentRules, from: string, to: string): Plan {
+export function planMove(copy: Copy, rules: ContentRules, from: Save | undefined, to: Save | undefined): Plan {
+  const [before, after] = [from?.files ?? EMPTY_LIST, to?.files ?? EMPTY_LIST]
   const changes = []
-  for (const change of compareLists(copy.store, from, to)) if (inView(rules, change.path)) changes.push(change)
+  for (const change of compareLists(copy.store, before, after)) if (inView(rules, change.path)) changes.push(change)
   const planned = new Set(changes.map(change => change.path))
-  for (const change of leftOutChanges(copy, rules, to)) if (!planned.has(change.path)) changes.push(change)
-  return planChanges(copy, changes)
+  for (const change of leftOutChanges(copy, rules, after)) if (!planned.has(change.path)) changes.push(change)
+  const plan = planChanges(copy, changes)
+  const older = from && to && plan.edited.length > 0 ? olderHere(copy, rules, plan.edited, from, to) : new Map()
+  if (older.size === 0) return plan
+  const gone = [...older.keys()].flatMap(path =>
+    planned.has(path) ? [] : [{ path, before: undefined, after: undefined }],
+  )
+  return planChanges(
+    copy,
+    [...changes, ...gone].map(change => ({ ...change, before: older.get(change.path) ?? change.before })),
+  )
+}
+
+/**
+ * Files here that are as a save on the way to the newer one held them: no edits, but newer files beside an older history, as after
+ * a backup was put back. With one of them, others may lie here only because they were deleted since.
+ */
+function olderHere(copy: Copy, rules: ContentRules, edited: Edited[], from: Save, to: Save): Map<string, FileEntry> {
+  const { store } = copy
+  const here = new Map<string, FileEntry>()
+  if (!holds(store, to.id, from.id)) return here
+  const older = olderFiles(store, to, from)
+  const note = (path: string, hash: string) => here.set(path, { hash, id: '', size: 0 })
+  for (const { path, here } of edited) if (here !== undefined && older.has(path, here)) note(path, here)
+  if (here.size === 0) return here
+  for (const { path, hash } of older.all()) {
+    const isSaved = [from, to].some(save => fileAt(store, save.files, path))
+    if (!isSaved && inView(rules, path) && hashOnDisk(copy, path) === hash) note(path, hash)
+  }
+  return here
 }
 
 /** What the disk could not hold may have room now, and what the vault had lost may have come. */
@@ -53,7 +84,7 @@ export function planChanges(
     const executable = markToBe(copy, looked, before, after)
     if (here === after?.hash && (!looked || executableAt(copy, looked, executable) === executable)) continue
     if (here !== before?.hash && here !== after?.hash) {
-      plan.edited.push({ path, incoming: after?.size })
+      plan.edited.push({ path, incoming: after?.size, here })
       continue
     }
     plan.files.push({

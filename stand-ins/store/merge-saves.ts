@@ -12,6 +12,7 @@ import {
   folderAt,
   sameFile,
 } from './file-lists.ts'
+import { olderFiles } from './older-files.ts'
 import { commonSave, holds, type Link, makeSave, metadataOf, needSave, type Save, savesBeyond } from './saves.ts'
 
 /** Two saves of which neither holds the other: what they had in common, what a merge changes on the first side, and its links. */
@@ -19,10 +20,34 @@ export type Merge = { base: Save | undefined; mine: Save; theirs: Save; merged: 
 
 export function mergeSaves(store: Store, mine: Save, theirs: Save): Merge {
   const base = commonSave(store, mine.id, theirs.id)
-  const lists = mergeLists(store, base?.files ?? EMPTY_LIST, mine.files, theirs.files)
+  const all = mergeLists(store, base?.files ?? EMPTY_LIST, mine.files, theirs.files)
+  const lists = base ? withoutOlderFiles(store, all, base, mine, theirs) : all
   const merged = withSettledApart(store, withoutSettled(store, lists, mine.id, theirs.id), base, mine, theirs)
   const links = mergeLinks(base?.links ?? [], mine.links, theirs.links)
   return { base, mine, theirs, merged: withoutLinked(merged, links), links }
+}
+
+/**
+ * Takes out of a merge what one side holds just as the other one's line held it since, and has changed again: nobody edited
+ * that. An older history lay beside newer files, as after a backup was put back; so what that side added may be there only
+ * because the other one has deleted it since.
+ */
+function withoutOlderFiles(store: Store, merged: Merged, base: Save, mine: Save, theirs: Save): Merged {
+  const { edits, clashes } = merged
+  if (clashes.length === 0) return merged
+  const olderMine = olderFiles(store, theirs, base)
+  const olderTheirs = olderFiles(store, mine, base)
+  const isOlderMine = (clash: Clash) => olderMine.has(clash.path, clash.mine?.hash)
+  const isOlderTheirs = (clash: Clash) => olderTheirs.has(clash.path, clash.theirs?.hash)
+  merged.clashes = clashes.filter(clash => !isOlderMine(clash) && !isOlderTheirs(clash))
+  for (const clash of clashes.filter(isOlderMine)) edits.set(clash.path, clash.theirs)
+  if (clashes.some(isOlderMine))
+    for (const { path, before, after } of compareLists(store, base.files, mine.files))
+      if (!before && !fileAt(store, theirs.files, path) && olderMine.has(path, after?.hash)) edits.set(path, undefined)
+  if (clashes.some(isOlderTheirs))
+    for (const [path, after] of edits)
+      if (!fileAt(store, mine.files, path) && olderTheirs.has(path, after?.hash)) edits.delete(path)
+  return merged
 }
 
 /** What either side wrote into a folder that another project fills now stays on its own disk, and comes to no other. */
