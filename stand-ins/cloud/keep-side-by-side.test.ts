@@ -2,10 +2,10 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { openStore } from '../store/database.ts'
-import { EMPTY_LIST, editList } from '../store/file-lists.ts'
+import { EMPTY_LIST, editList, fileAt } from '../store/file-lists.ts'
 import { newId } from '../store/hashes.ts'
 import { mergeSaves } from '../store/merge-saves.ts'
-import { keepBytes, readPiece } from '../store/pieces.ts'
+import { dropPieces, keepBytes, readPiece } from '../store/pieces.ts'
 import { makeSave } from '../store/saves.ts'
 import { keepSideBySide } from './keep-side-by-side.ts'
 
@@ -52,4 +52,7 @@ test('of files that clashed in one merge, only the one that somebody settled cou
     const { paths } = JSON.parse(String(readPiece(store, hash))) as { paths: object }
     expect(Object.keys(paths).sort()).toEqual(['of-a-later-merge.txt', 'y.txt', 'z.txt'])
   }
+  // One that the disk has lost would end every clash.
+  dropPieces(store, [fileAt(store, other.files, RECORD)!.hash])
+  expect(() => keepSideBySide(store, mergeSaves(store, settled, other))).toThrow('is damaged')
 })

@@ -1,10 +1,11 @@
 import { fittedName } from '../../src/base/file-names.ts'
 import { byPath, type ClashRecord, RECORD, readRecord, type Version } from '../store/clash-record.ts'
 import type { Store } from '../store/database.ts'
+import { isErased } from '../store/erased.ts'
 import { type FileEntry, fileAt, folderAt } from '../store/file-lists.ts'
 import { hashOf, newId } from '../store/hashes.ts'
 import { fileAndFolder, type Merge } from '../store/merge-saves.ts'
-import { keepBytes } from '../store/pieces.ts'
+import { hasPiece, keepBytes, PieceDamaged } from '../store/pieces.ts'
 import { metadataOf, type Save } from '../store/saves.ts'
 
 const VERSIONS = '.velloran/versions/'
@@ -15,7 +16,7 @@ const VERSIONS = '.velloran/versions/'
  */
 export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, merged }: Merge): void {
   const before = readRecord(store, base)
-  const record = joinRecords(before, readRecord(store, kept), readRecord(store, other))
+  const record = joinRecords(before, wholeRecord(store, kept), wholeRecord(store, other))
   const taken = (path: string) => merged.edits.get(path) !== undefined || fileAt(store, kept.files, path) !== undefined
   for (const { path, mine, theirs } of merged.clashes) {
     if (path === RECORD || (!mine && !theirs)) continue
@@ -49,6 +50,13 @@ export function keepSideBySide(store: Store, { base, mine: kept, theirs: other, 
     }
   }
   merged.edits.set(RECORD, recordFile(store, record, fileAt(store, kept.files, RECORD)))
+}
+
+/** A record whose text is lost is no empty one: all clashes would end with it. */
+function wholeRecord(store: Store, save: Save): ClashRecord {
+  const hash = fileAt(store, save.files, RECORD)?.hash
+  if (hash !== undefined && !hasPiece(store, hash) && !isErased(store, hash)) throw new PieceDamaged(hash)
+  return readRecord(store, save)
 }
 
 function isListed({ paths }: ClashRecord, place: string): boolean {

@@ -8,6 +8,7 @@ import { fileAt, filesBelow, folderAt, readList, sizeOfList } from '../store/fil
 import { obliteratePaths } from '../store/obliterate.ts'
 import { pieceSize, readPiece } from '../store/pieces.ts'
 import { getSave, holds, line, needSave, saveByNumber, savesByPrefix } from '../store/saves.ts'
+import { noteDamage } from './damage.ts'
 import { landAccepted, vaultChanges, vaultSave } from './vault-push.ts'
 import type { Vault, VaultBranch, VaultFile, VaultFolder, VaultRepository, VaultSave } from './vault-types.ts'
 
@@ -79,7 +80,13 @@ function openRepository(id: string, file: string): VaultRepository {
     read: (entry, start, end) => readPiece(store, entry.hash, start, end),
     size: save => sizeOfList(store, needSave(store, save).files),
     links: save => needSave(store, save).links.map(link => ({ pin: undefined, ...link })),
-    land: (push, access) => landAccepted(store, push, access),
+    land(push, access) {
+      try {
+        landAccepted(store, push, access)
+      } catch (error) {
+        throw noteDamage(store, error)
+      }
+    },
     obliterate: paths => obliteratePaths(store, paths),
   }
   stores.set(repository, store)

@@ -138,7 +138,7 @@ function write(run: Run, copy: Copy): void {
   needPieces(copy, [file.hash])
   if (existsSync(output)) rmSync(output)
   if (!writePiece(copy.store, file.hash, output, accessOf(closedFiles(copy), path, file.executable)))
-    throw new Failure(`the vault has lost what ${path} held`)
+    throw new Failure(`the vault does not have what ${path} held`)
 }
 
 /** The pieces that make up a file of the working save: the slices of a large one, and any other as a whole. */
