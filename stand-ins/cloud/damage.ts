@@ -41,6 +41,6 @@ export function lostContent(store: Store): string[] {
   return noted.filter(hash => isLost(store, hash))
 }
 
-function isLost(store: Store, hash: string): boolean {
+export function isLost(store: Store, hash: string): boolean {
   return !hasPiece(store, hash) && !isNotedErased(store, hash)
 }

@@ -1,6 +1,7 @@
 import { formatBytes } from '../../src/base/sizes.ts'
 import { SLASHES_AROUND } from '../../src/base/texts.ts'
 import { localTime } from '../../src/base/times.ts'
+import { PieceDamaged } from '../store/pieces.ts'
 import { type Archive, type ArchivedFile, archiveFrom, tarOf, zipOf } from './archives.ts'
 import type { Cloud } from './cloud-context.ts'
 import { type Answer, type Ask, count, ok, refuse } from './http/answer.ts'
@@ -205,11 +206,15 @@ function sendArchive(cloud: Cloud, ask: Ask, save: string | null, kind: string):
   return { status: 206, headers: { ...headers, 'content-range': range }, bytes }
 }
 
-/** The files of a save, without those whose content was erased. */
+/** The files of a save, without those whose content was erased. Without lost ones it would pass for whole. */
 function archivedFiles({ saves, save }: Linked): ArchivedFile[] {
   return saves.files(save.id).flatMap(file => {
-    const read = (start: number, end: number) => saves.read(file, start, end) ?? Buffer.alloc(end - start)
-    const size = saves.length(file)
+    const whole = <T>(found: T): T => {
+      if (found === undefined && saves.isLost(file)) throw new PieceDamaged(file.hash)
+      return found
+    }
+    const read = (start: number, end: number) => whole(saves.read(file, start, end)) ?? Buffer.alloc(end - start)
+    const size = whole(saves.length(file))
     return size === undefined ? [] : [{ ...file, size, read }]
   })
 }

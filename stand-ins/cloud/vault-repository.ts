@@ -8,7 +8,7 @@ import { fileAt, filesBelow, folderAt, readList, sizeOfList } from '../store/fil
 import { obliteratePaths } from '../store/obliterate.ts'
 import { pieceSize, readPiece } from '../store/pieces.ts'
 import { getSave, holds, line, needSave, saveByNumber, savesByPrefix } from '../store/saves.ts'
-import { noteDamage } from './damage.ts'
+import { isLost, noteDamage } from './damage.ts'
 import { landAccepted, vaultChanges, vaultSave } from './vault-push.ts'
 import type { Vault, VaultBranch, VaultFile, VaultFolder, VaultRepository, VaultSave } from './vault-types.ts'
 
@@ -77,20 +77,23 @@ function openRepository(id: string, file: string): VaultRepository {
       return entry && { path, ...entry }
     },
     length: entry => pieceSize(store, entry.hash),
-    read: (entry, start, end) => readPiece(store, entry.hash, start, end),
+    isLost: entry => isLost(store, entry.hash),
+    read: (entry, start, end) => notingDamage(store, () => readPiece(store, entry.hash, start, end)),
     size: save => sizeOfList(store, needSave(store, save).files),
     links: save => needSave(store, save).links.map(link => ({ pin: undefined, ...link })),
-    land(push, access) {
-      try {
-        landAccepted(store, push, access)
-      } catch (error) {
-        throw noteDamage(store, error)
-      }
-    },
+    land: (push, access) => notingDamage(store, () => landAccepted(store, push, access)),
     obliterate: paths => obliteratePaths(store, paths),
   }
   stores.set(repository, store)
   return repository
+}
+
+function notingDamage<T>(store: Store, work: () => T): T {
+  try {
+    return work()
+  } catch (error) {
+    throw noteDamage(store, error)
+  }
 }
 
 function vaultBranch(store: Store, { id, name, latest, start, gone }: Branch): VaultBranch {

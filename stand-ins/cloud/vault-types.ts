@@ -109,6 +109,8 @@ export type VaultRepository = {
   file(save: string, path: string): VaultFile | undefined
   /** How long a file's content is, whatever its save says of it. Undefined when it was erased. */
   length(file: VaultFile): number | undefined
+  /** Whether the vault's disk has lost a file's content, which nobody has erased. */
+  isLost(file: VaultFile): boolean
   /** The bytes of a file, or of a part of it (`end` is not included). Undefined when its content was erased. */
   read(file: VaultFile, start?: number, end?: number): Buffer | undefined
   /** The bytes of all files of a save. */

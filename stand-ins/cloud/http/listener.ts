@@ -4,6 +4,7 @@ import { setImmediate as others, setTimeout as wait } from 'node:timers/promises
 import { asFields } from '../../../src/base/json-of.ts'
 import { PROOF_PATH } from '../../../src/base/server-proof.ts'
 import { TRANSFER_PREFIX } from '../../store/frames.ts'
+import { PieceDamaged } from '../../store/pieces.ts'
 import type { Cloud } from '../cloud-context.ts'
 import { ownProof } from '../keys.ts'
 import { type Logged, ruledAnswer, ruleFor } from '../test-rules.ts'
@@ -158,8 +159,12 @@ function fail(response: ServerResponse, error: unknown): void {
   }
   console.error(error)
   response.writeHead(500, { 'content-type': 'application/json' })
-  response.end(JSON.stringify(refuse(500, 'defect', 'the cloud met a defect of its own').json))
+  const isDamaged = error instanceof PieceDamaged
+  const { json } = isDamaged ? refuse(500, 'damaged', LOST) : refuse(500, 'defect', 'the cloud met a defect of its own')
+  response.end(JSON.stringify(json))
 }
+
+const LOST = 'the cloud has lost a text of this project, until somebody who has it sends again'
 
 type FindRoute = (method: string, path: string) => { route: Route; params: Record<string, string> } | undefined
 
