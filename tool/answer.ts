@@ -4,10 +4,12 @@ import { inCodes, plainText, visibleText } from '../src/base/plain-text.ts'
 import { shellWord } from '../src/base/shell-word.ts'
 import { localTime } from '../src/base/times.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
+import { KEPT_OFF_WORDS, REMOTE_GONE } from '../src/vault/cloud/no-cloud-words.ts'
+import { SIGN_IN_FIRST } from '../src/vault/cloud/vault-requests.ts'
 import { wordsAsked } from './command-list.ts'
-import { namingProject } from './name-project-in-advice.ts'
+import { namingProject, projectAsked } from './name-project-in-advice.ts'
 import { clearProgress } from './progress.ts'
-import { type Refusable, wayOn, waysOn } from './refusal-advice.ts'
+import { isClosedProject, type Refusable, wayOn, waysOn } from './refusal-advice.ts'
 import { fitted } from './terminal-width.ts'
 
 /** The exit status of a command that was called wrongly; one that was refused or failed has 1. */
@@ -35,8 +37,11 @@ export function answerAsJson(on: boolean): void {
  * Prints how an operation ended: its own record for scripts, lines for people. A refusal goes to the error output in
  * the operation's own words, and the process fails.
  */
-export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lines): void {
+export function answer<A extends Answer>(told: A, lines: (done: Done<A>) => Lines): void {
   clearProgress()
+  const isClosed = !told.ok && isClosedProject(told.error)
+  const given = isClosed ? { ...told, code: REMOTE_GONE, error: KEPT_OFF_WORDS } : told
+  if (!given.ok && given.error?.startsWith('Not authenticated:')) given.error = SIGN_IN_FIRST
   if (asJson) console.log(jsonText(withCommonNames(given)))
   else if (given.ok) say(lines(given as Done<A>))
   if (given.ok) return
@@ -44,6 +49,8 @@ export function answer<A extends Answer>(given: A, lines: (done: Done<A>) => Lin
   // The engine marks its refusals so.
   aside((given.error ?? 'it did not work').replace(/^\[Error\] /, ''))
   aside(wayOn(given.error ?? ''))
+  const project = projectAsked()
+  if (isClosed && project) adviseOn(given, { project })
 }
 
 /** What the vault's records call a save's number and id, each in its own way. */

@@ -16,6 +16,9 @@ export function adviseAbout(project: ProjectRecord, named: boolean): void {
   about = { project, named }
 }
 
+/** The project that the command is about, once that is known. */
+export const projectAsked = (): ProjectRecord | undefined => about?.project
+
 /** Names the project in commands that leave it out: where they are typed, they would be done to another one, or to none. */
 export function namingProject(text: string): string {
   if (!about) return text

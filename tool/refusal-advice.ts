@@ -29,6 +29,13 @@ const OTHER_CLOUD = 'is not the cloud that this program uses now'
 const SIGN_IN = /sign(ed)? (in|out)|not authenticated|HTTP 401/i
 const SIGN_IN_AGAIN = /^(.*: )?sign in first|^signed out$|not authenticated/i
 
+/**
+ * Whether a refusal says in one of the cloud's own ways that it opens this project to nobody signed in here: the vault, the
+ * hub and the site each have another.
+ */
+export const isClosedProject = (error = ''): boolean =>
+  /^no such project(, or you are not on it)?$|the vault has no such project|answered 404: no such project/.test(error)
+
 /** The next step after a refusal that any command may meet; empty when there is none, or the refusal names it. */
 export function wayOn(error: string): string {
   const roots = /EACCES|EPERM/.test(error) && rootsInHome(error)
