@@ -70,7 +70,7 @@ export function askAccount(path: string, request: { method: string; body?: unkno
 /** What the person is asked before a change of their account, and what the page hears after a no. */
 export function accountChange(path: string, body: unknown, method = 'POST'): { question: Question; no: string } {
   const [, known = `change your account (${method} ${path})`] =
-    ACCOUNT_API_ASKED.find(([asked]) => new RegExp(`^${asked.source}$`).test(path)) ?? []
+    ACCOUNT_API_ASKED.find(([asked]) => new RegExp(`^${asked.source}(\\?|$)`).test(path)) ?? []
   const words = typeof known === 'string' ? known : known(asFields(body))
   const detail = 'Your account page in this app asked for it. If you did not just ask for this, choose Cancel.'
   return {

@@ -18,7 +18,7 @@ import { versionDiffQuiet } from '../history/version-diff.ts'
 import { projectTeamOf } from '../projects/hosted-project.ts'
 import { ACTION_EXT, ACTIONS_DIR } from '../rules/action-types.ts'
 import { projectActionsList } from './action-files.ts'
-import { isOfPage, notOfPage } from './files-of-page.ts'
+import { notOfPage, writtenByPage } from './files-of-page.ts'
 import { commandsIn } from './run-question.ts'
 import { askAccount } from './runner-cloud.ts'
 import { runnerHost } from './runner-host.ts'
@@ -82,18 +82,19 @@ async function whatRuns(push: EngineRun): Promise<Runs[]> {
   const position = await readPosition(root)
   const { tip, branchName = '' } = (push.verb === 'branch' ? await namedBranch(push) : position) ?? {}
   if (!position || !tip) return []
-  const hasActions = existsSync(join(root, ACTIONS_DIR)) || wasRunner(runnerHost())
   // Most projects have none, and need not ask the cloud for that.
-  if (!hasActions && !(await changedPaths(root, position.remote, tip)).some(isAction)) return []
+  if (!existsSync(join(root, ACTIONS_DIR)) && !wasRunner(runnerHost())) {
+    const changed = position.remote ? await changedPaths(root, position.remote, tip) : []
+    if (changed?.some(isAction) === false) return []
+  }
   // A new branch mostly brings the actions that are there.
   const there = (await newestThere(root, branchName)) ?? (await newestThere(root, 'main'))
   if (tip === there) return []
-  const changed = there
-    ? await changedPaths(root, there, tip)
-    : projectActionsList(root).actions.map(({ file }) => file)
-  const commands = projectActionsList(root).actions.map(action => (action.ok ? action.definition.steps : []))
-  const started = commands.flat().map(({ run }) => run)
+  const { actions } = projectActionsList(root)
+  const changed = (await changedPaths(root, there, tip)) ?? actions.map(({ file }) => file)
+  const started = actions.flatMap(action => (action.ok ? action.definition.steps.map(({ run }) => run) : []))
   const mayStart = (path: string) => !DOCUMENT.test(path) || started.some(run => run.includes(basename(path)))
+  const isOfPage = writtenByPage()
   const files = changed.filter(path => isAction(path) || (mayStart(path) && isOfPage(join(root, path))))
   return Promise.all(
     files.map(async path => {
@@ -109,9 +110,10 @@ const DOCUMENT =
 
 const isAction = (path: string) => path.startsWith(`${ACTIONS_DIR}/`)
 
-async function changedPaths(root: string, from: string | undefined, to: string): Promise<string[]> {
+/** Undefined where that can't be told, as from no save at all. */
+async function changedPaths(root: string, from: string | undefined, to: string): Promise<string[] | undefined> {
   const diff = from ? await versionDiffQuiet(root, from, to) : undefined
-  return diff?.ok ? diff.files.filter(({ change }) => change !== 'D').map(({ path }) => path) : []
+  return diff?.ok ? diff.files.filter(({ change }) => change !== 'D').map(({ path }) => path) : undefined
 }
 
 /** Where a branch stands that is sent by its name or id, which need not be the copy's. */

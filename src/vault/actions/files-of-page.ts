@@ -15,9 +15,10 @@ export function notePageWrote(path: string): void {
   if (kept.length < KEPT_MOST && !kept.includes(key)) writeJsonAtomic(file(), [...kept, key])
 }
 
-export function isOfPage(path: string): boolean {
+/** Tells of a path whether the page wrote it, or the folder that it lies in. */
+export function writtenByPage(): (path: string) => boolean {
   const kept = noted()
-  return kept.length >= KEPT_MOST || kept.some(one => isInFolder(realOf(path), one))
+  return path => kept.length >= KEPT_MOST || kept.some(one => isInFolder(realOf(path), one))
 }
 
 /** The person has seen them: from now on only what the page writes anew counts. */
