@@ -11,7 +11,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { branchesOf, createBranch } from '../src/vault/history/branches.ts'
 import { refreshIncoming } from '../src/vault/history/incoming.ts'
 import { saveNamed } from '../src/vault/history/save-named.ts'
-import { getHistoryWindow } from '../src/vault/read-verbs.ts'
+import { fileAtRevision, getHistoryWindow } from '../src/vault/read-verbs.ts'
 import { startVault } from '../src/vault/start.ts'
 import { projectSince } from '../src/vault/team/since.ts'
 import { startCloud } from './support/cloud.ts'
@@ -194,4 +194,17 @@ test('a branch that somebody else has just sent is merged without being listed f
   expect(await bob.does(root => mergeBranch(root, 'fresh'))).toMatchObject({ ok: true, target: 'main' })
   expect(bob.read('fresh.txt')).toBe('fresh')
   expect(await bob.does(root => mergeBranch(root, 'none'))).toEqual({ ok: false, error: 'no version called none' })
+})
+
+test('a file that became a folder, and one that was a folder, goes onto another branch', async () => {
+  const [copy] = (await sharedProject(cloud, 'Turned', { plan: 'a file', 'parts/a': 'in a folder' }, 'Ann')) as [
+    SharedCopy,
+  ]
+  for (const path of ['plan', 'parts']) rmSync(join(copy.root, path), { recursive: true })
+  copy.write('plan/page', 'in a folder')
+  copy.write('parts', 'a file')
+  expect(await copy.does(root => pushTo(root, 'turned'))).toMatchObject({ ok: true })
+  expect(await copy.does(root => fileAtRevision(root, join(root, 'plan'), '1'))).toMatchObject({ ok: true })
+  const turned = await copy.does(root => switchBranch(root, 'turned'))
+  expect([turned, copy.read('plan/page'), copy.read('parts')]).toMatchObject([{ ok: true }, 'in a folder', 'a file'])
 })

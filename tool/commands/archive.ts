@@ -1,12 +1,12 @@
 import { resolve } from 'node:path'
 import { type Command, Option } from 'commander'
 import { formatBytes } from '../../src/base/sizes.ts'
-import { outgoing } from '../../src/vault/history/outgoing.ts'
 import { archiveLink, archiveProject } from '../../src/vault/index.ts'
 import { advise, answer, count, refuseCall, shown } from '../answer.ts'
 import { filledLeftOutWords } from '../left-out-words.ts'
 import { drawProgress } from '../progress.ts'
-import { callFor, inProject } from '../project-named.ts'
+import { inProject } from '../project-named.ts'
+import { notSentWords } from '../unsent-words.ts'
 
 type Options = { remote?: string; output: string; save?: string; format?: 'zip' | 'tar' }
 
@@ -34,9 +34,7 @@ export function archive(command: Command): void {
         await inProject([project], async asked => {
           const made = await archiveProject(asked.root, wish)
           done(made)
-          const { unsent } = save || !made.ok ? { unsent: 0 } : await outgoing(asked.root)
-          if (unsent)
-            advise(`without ${count(unsent, 'save')} that you have not sent: \`${callFor(asked, 'push')}\` first`)
+          if (made.ok && !save) advise(await notSentWords(asked.root))
           if (made.ok) advise(await filledLeftOutWords(asked.root))
         })
       }

@@ -7,6 +7,7 @@ import { filledLeftOutWords } from '../left-out-words.ts'
 import { someOption, wholeNumber } from '../option-values.ts'
 import { drawProgress } from '../progress.ts'
 import { inProject } from '../project-named.ts'
+import { notSentWords } from '../unsent-words.ts'
 import { intentOf, type Placing } from './push.ts'
 
 type Options = Placing & {
@@ -94,5 +95,5 @@ async function create(root: string, { output, branches, since, split }: Options)
     made,
     ({ files, saves, bytes }) => `${files.map(shown).join(', ')}: ${count(saves, 'save')}, ${formatBytes(bytes)}`,
   )
-  if (made.ok) advise(await filledLeftOutWords(root))
+  if (made.ok) advise([await notSentWords(root), await filledLeftOutWords(root)])
 }

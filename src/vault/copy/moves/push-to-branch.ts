@@ -1,14 +1,4 @@
-import {
-  copyFileSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { dropEmptyFolders, lstatAt } from '../../../base/files-and-folders.ts'
@@ -193,7 +183,9 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
     if (hasFailed(taken)) return refused(`the new line of work could not be taken: ${said(taken)}`)
   }
 
-  for (const file of job.files) bring(job, file)
+  // A folder may have taken the place of a file, or the other way round: what is gone goes first.
+  const isHere = (file: string) => lstatAt(join(job.root, file))?.isFile() === true
+  for (const file of job.files.toSorted((a, b) => Number(isHere(a)) - Number(isHere(b)))) bring(job, file)
   // What is never shared is judged by this copy's rules, not by those of the other branch.
   if (!job.files.includes(DOT_IGNORE)) bring(job, DOT_IGNORE)
   const staged = await withPathList(job.files, list => stageTargets(clone, list))
@@ -233,10 +225,10 @@ function said({ out }: KelmResult): string {
 function bring(job: Job, file: string): void {
   const from = join(job.root, file)
   const to = savedPlace(cloneOf(job), file)
-  if (lstatSync(from, { throwIfNoEntry: false })?.isFile()) {
+  if (lstatAt(from)?.isFile()) {
     mkdirSync(dirname(to), { recursive: true })
     copyFileSync(from, to)
-  } else rmSync(to, { force: true })
+  } else if (lstatAt(to)) rmSync(to, { force: true })
 }
 
 /** Takes the copy's files back to its save, but for those that were edited since they were sent. */

@@ -14,7 +14,7 @@ import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import { safeSegment } from '../../../base/file-names.ts'
 import { sha256OfLarge } from '../../../base/file-sha256.ts'
-import { dirBytes, entriesOf } from '../../../base/files-and-folders.ts'
+import { dirBytes, entriesOf, statAt } from '../../../base/files-and-folders.ts'
 import { keepEngineSetting, readEngineSettings } from '../../../install/engine-settings.ts'
 import { pathKey } from '../../../install/path-key.ts'
 import { vaultDir } from '../../engine/vault-paths.ts'
@@ -62,7 +62,7 @@ export async function noteSum(folder: string, path: string): Promise<void> {
 /** Whether a file is here, and is what was written. */
 export async function isShadowWhole(folder: string, path: string): Promise<boolean> {
   const file = shadowPlace(folder, path)
-  const kept = statSync(file, { throwIfNoEntry: false })
+  const kept = statAt(file)
   if (!kept?.isFile()) return false
   if (whole.get(file) === lookOf(kept)) return true
   const sum = await readFile(sumPlace(folder, path), 'utf8').catch(() => undefined)
