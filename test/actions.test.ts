@@ -57,7 +57,9 @@ test("a push has a colleague's machine build, and the result comes back", async 
   write('.velloran/actions/build.yml', BUILD.replace('runs-on', 'run-on'))
   expect(await ended(ann.begin('runs pump'))).toMatchObject({
     out: 'no run yet\n',
-    err: expect.stringContaining('nothing runs .velloran/actions/build.yml as it is: `quarn actions check` tells why'),
+    err: expect.stringContaining(
+      'nothing runs .velloran/actions/build.yml as it is: `quarn actions pump check` tells why',
+    ),
   })
   write('.velloran/actions/build.yml', BUILD)
   write('src/b.txt', 'two\n')
