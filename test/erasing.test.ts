@@ -60,6 +60,21 @@ test('a restored save and a restored file reach the others', async () => {
   expect(['a.txt', 'b.txt'].map(bob.read)).toEqual(['a1', 'b'])
 })
 
+test.each<[string, (root: string, save: string) => Promise<unknown>]>([
+  ['file', (root, save) => restoreFile(root, 'a.txt', save)],
+  ['save', restoreAsSave],
+])('a restored %s is what everybody sees, also where others have changed the same since', async (what, restore) => {
+  const first = (await ann.does(root => saveAt(root, 1)))!.signature
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: true })
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true })
+  bob.write('a.txt', `by bob, before a ${what}`)
+  await bob.does(root => saveNow(root, 'by bob'))
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  expect(await ann.does(root => restore(root, first))).toMatchObject({ ok: true })
+  await bob.does(root => syncNow(root))
+  expect([ann.read('a.txt'), bob.read('a.txt')]).toEqual(['a1', 'a1'])
+})
+
 test('what a person writes while an earlier save comes down is kept', async () => {
   const second = (await bob.does(root => saveAt(root, 2)))!.signature
   /** Writes a file as soon as the vault is asked for content; answers what was set aside. */

@@ -180,6 +180,17 @@ test('a pull to an earlier save keeps the never-share lines made since', async (
   expect(await pull(bob, { revision: '1', only: ['.quarnignore'] })).toEqual(taken)
 })
 
+test('the newest save that was sent is shown as it is, also where own saves lie above it', async () => {
+  const { signature } = await send(bob, { 'b.txt': 'sent' })
+  bob.write('b.txt', 'not sent yet')
+  await bob.does(root => saveNow(root))
+  expect(await pull(bob, { revision: signature })).toEqual({ ok: true, changed: true })
+  expect(bob.read('b.txt')).toBe('sent')
+  expect(await pull(bob)).toMatchObject({ ok: true, changed: true })
+  expect(bob.read('b.txt')).toBe('not sent yet')
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+})
+
 test('what one save changed is taken without the saves after it', async () => {
   const before = bob.read('a.txt')
   await send(ann, { 'new.txt': 'new' })

@@ -123,6 +123,7 @@ export { obliterateFile, obliterateNothingDone, obliterateTold, stayedWhere } fr
 export { syncNow } from './copy/moves/pull.ts'
 export { pushTo, pushToFiles } from './copy/moves/push-to-branch.ts'
 export { restoreFile, restoreLastSaved } from './copy/moves/restore-file.ts'
+export { restoreFolder } from './copy/moves/restore-folder.ts'
 export { restoreAsSave, restoreVersion } from './copy/moves/restore-save.ts'
 export { settleFirstPush } from './copy/moves/settle-first.ts'
 export { copyHolds, takeDownload } from './copy/moves/take-download.ts'

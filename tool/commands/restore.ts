@@ -16,11 +16,11 @@ import {
   projectStatus,
   restoreAsSave,
   restoreFile,
+  restoreFolder,
   restoreFromVault,
   restoreLastSaved,
   restoreVersion,
   setAsideWords,
-  syncNow,
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
@@ -85,11 +85,12 @@ async function restorePath(asked: Asked, path: string, save: string): Promise<vo
   const isCurrent = (await vaultPosition(root))?.revision.toLowerCase() === save.toLowerCase()
   if (!(await isFolder(root, path))) return restoreOne(asked, path, save)
   if (isCurrent) return undoChanges(asked, path)
-  const taken = await syncNow(root, { revision: save, only: [path] })
+  const taken = await restoreFolder(root, path, save)
   answer(
     taken,
     () => `${count(taken.taken?.length ?? 0, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them`,
   )
+  if (taken.setAside) advise(setAsideWords(taken.setAside))
   advise(notTakenWords(taken))
   adviseOn(taken, asked)
 }

@@ -208,8 +208,8 @@ test('a copy behind its branch is told to catch up, which nothing left staged ke
     'hers\n',
     {},
   ])
-  expect(await restoreFile(copy.root, 'c.txt', earlier)).toMatchObject(behind)
-  expect(() => copy.kelm('branch', 'switch', 'main')).not.toThrow()
+  expect(await restoreFile(copy.root, 'c.txt', earlier)).toEqual({ ok: true })
+  expect(['b.txt', 'c.txt'].map(copy.saved)).toEqual(['7', '5'])
 
   copy.write({ 'd.txt': 'staged by a save that was cut short' })
   copy.kelm('stage', 'd.txt')

@@ -50,6 +50,8 @@ test('what was deleted since the last save comes back as that save has it, wheth
     expect(await takePart(copy.root, '1', [named])).toMatchObject({ ok: true, taken: ['docs/a.txt', 'docs/b.txt'] })
     expect(['docs/a.txt', 'docs/b.txt'].map(copy.text)).toEqual(['a1', 'b'])
   }
+  copy.write({ 'docs/b.txt': null })
+  expect(await takePart(copy.root, '2', ['docs/b.txt'])).toMatchObject({ ok: true, taken: ['docs/b.txt'] })
 })
 
 test('what is unsaved is refused, unless it is what that save has', async () => {

@@ -154,8 +154,7 @@ async function take(
   const here = (await readPosition(root))?.revision.toLowerCase()
   if (!here) return notPulled(UNREAD_POSITION)
   const nothing: PullResult = { ok: true, changed: false, taken: [] }
-  if (target === here) return nothing
-  const diff = await versionDiffQuiet(root, here, target)
+  const diff = target === here ? { ok: true as const, files: [] } : await versionDiffQuiet(root, here, target)
   if (!diff.ok) return notPulled(diff.error || 'could not read what that save changes')
 
   const isNamed = namedTest(paths)

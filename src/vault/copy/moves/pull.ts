@@ -14,6 +14,7 @@ import { pullWeight } from '../../downloads/download-weight.ts'
 import { remoteBranchGone } from '../../engine/copy-status.ts'
 import { cutKelm } from '../../engine/output/error-words.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { unsentSince } from '../../history/outgoing.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
 import { vaultBranch } from '../../history/read-branches.ts'
 import { noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
@@ -203,7 +204,9 @@ export async function pinOf(root: string, save: string): Promise<string | undefi
     const branch = (await readPosition(root))?.branchId
     if (!branch) return save
     const [signature, onVault] = await Promise.all([saveSignature(root, save), vaultBranch(repository, branch)])
-    return signature && signature === onVault.latest ? undefined : save
+    // A plain sync would bring the person's own saves above it, too.
+    const isNewest = signature !== null && signature === onVault.latest && (await unsentSince(root)) === undefined
+    return isNewest ? undefined : save
   } catch {
     return save
   }

@@ -14,7 +14,7 @@ import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault, notHereWords } from '../../history/here-else-on-vault.ts'
 import { leftOutWords } from '../../history/not-on-this-disk.ts'
-import { refreshVersionCount } from '../../history/position.ts'
+import { readPosition, refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { roomTest } from '../../history/room-on-disk.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-named.ts'
@@ -36,6 +36,7 @@ import { commitPaths } from '../saves/asked-saves.ts'
 import { commitFailDetail, commitVersion, refusalLine } from '../saves/commit/commit.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pushMade } from '../transfer/auto-push.ts'
+import { getOthersFirst } from './others-first.ts'
 
 const MERGE_WAITS =
   'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
@@ -99,8 +100,11 @@ async function restoreFileRun(
     const place = savedPlace(root, file, 'a restored file')
     if (savesFirst && existsSync(place) && !(await copyStatus(root)).mergeWaits)
       await commitPaths(root, [place], `${basename(file)} before an earlier version came back`)
+    const isCurrent = (await readPosition(root))?.revision.startsWith(save) === true
+    const others = isCurrent ? {} : await getOthersFirst(root, file)
+    if (others.error) return { ok: false, error: others.error }
     const restored = await holdingCopy(root, async project => {
-      const { setAside, ...reset } = await resetFile(root, file, save, known)
+      const { setAside = others.setAside, ...reset } = await resetFile(root, file, save, known)
       if (reset.ok) putOwnAway(root, file)
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
       return setAside ? { ...saved, setAside } : saved
@@ -139,6 +143,7 @@ async function resetFile(root: string, file: string, save: string, known: string
       const { run } = await putEditsAside(root, [{ path: file, text: scratch }])
       if (run) return { ok: true, setAside: await keepEditsAside(root, run) }
     }
+    if (await isErasedAt(root, file, save)) return { ok: false, code: 'not_written', error: erasedWords(file) }
   } finally {
     dropTmp(scratch)
   }
@@ -155,10 +160,12 @@ async function resetFile(root: string, file: string, save: string, known: string
     const why = (await notHereWords(root, run)) ?? refusalLine(run.out, 'the restore')
     return { ok: false, error: why, setAside: left }
   }
-  const error = (await isErasedAt(root, file, save))
-    ? `the text of ${file} was erased from the history: no save brings it back`
-    : `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
+  const error = `the engine answered, but ${file} is not on disk afterwards; nothing was restored`
   return { ok: false, code: 'not_written', error, setAside: left }
+}
+
+function erasedWords(file: string): string {
+  return `the text of ${file} was erased from the history: no save brings it back`
 }
 
 async function saveRestored(root: string, project: ProjectRuntime, file: string): Promise<FileRestored> {

@@ -29,6 +29,7 @@ import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { takeInHand } from './get-part-of-save.ts'
+import { getOthersFirst } from './others-first.ts'
 
 /** Deleted files come back by a run each, up to this many. */
 const MOST_ONE_BY_ONE = 100
@@ -191,22 +192,27 @@ type LeftAsTheyAre = {
 }
 
 /** Makes an earlier save's files the project's newest save; the history only grows. */
-export const restoreAsSave = oneAtATime(RESTORE_OF_A_SAVE, (folder: string, save: string | number) => {
-  const root = resolve(folder)
-  return movingCopy(root, keepNow => restoreAsSaveRun(root, String(save ?? ''), keepNow))
-})
+export const restoreAsSave = oneAtATime(RESTORE_OF_A_SAVE, restoreAsSaveOnce)
 
-async function restoreAsSaveRun(root: string, save: string, keepNow: () => void): Promise<SaveRestored> {
-  const signature = await saveSignature(root, save)
-  if (!signature) return refused(noSaveWords(root, save))
+async function restoreAsSaveOnce(folder: string, save: string | number): Promise<SaveRestored> {
+  const root = resolve(folder)
+  const signature = await saveSignature(root, String(save ?? ''))
+  if (!signature) return refused(noSaveWords(root, String(save ?? '')))
   const position = await readPositionNow(root)
   if (!position) return refused(UNREAD_POSITION)
-  const here = position.revision.toLowerCase()
-  if (position.tip && position.tip.toLowerCase() !== here)
+  if (position.tip && position.tip !== position.revision)
     return {
       ...refused('this copy is on an older save: Get up to date first, then restore'),
       code: 'not_on_newest',
     }
+  const others = await getOthersFirst(root)
+  if (others.error) return refused(others.error)
+  return movingCopy(root, keepNow => restoreAsSaveRun(root, signature, keepNow))
+}
+
+async function restoreAsSaveRun(root: string, signature: string, keepNow: () => void): Promise<SaveRestored> {
+  const here = (await readPositionNow(root))?.revision.toLowerCase()
+  if (!here) return refused(UNREAD_POSITION)
   const nothing: SaveRestored = { ok: true, files: [], saved: false }
   if (here === signature) return nothing
 

@@ -1,0 +1,35 @@
+import { readPosition } from '../../history/position.ts'
+import { isPublished } from '../../projects/projects-file.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
+import { liveSwaps } from '../clashes/beside/swaps-record.ts'
+import { keepEditsAside, type SetAsideRun, undoEdits } from '../files/set-aside.ts'
+import { SAVE_FIRST } from '../files/unsaved-edits.ts'
+import { MOVE_AWAY } from '../transfer/files-in-the-way.ts'
+import { syncNow } from './pull.ts'
+
+type OthersGot = {
+  /** Why their saves could not come. */
+  error?: string | undefined
+  setAside?: SetAsideRun | undefined
+}
+
+/**
+ * Gets what others have sent, for whoever is about to save and send an earlier text in its place: the two would clash, and
+ * everybody would go on seeing theirs. Edits of the file that is to be another one go aside. Only what is unsaved here stops
+ * it: the rest comes to light when that is sent.
+ */
+export async function getOthersFirst(root: string, file?: string): Promise<OthersGot> {
+  const position = await readPosition(root)
+  if (!isPublished(root) && position?.tip === position?.revision) return {}
+  const refusal = await whyNotGot(root)
+  const mayGoAside = file !== undefined && liveSwaps(root).paths[file]?.at === undefined
+  if (!refusal || !mayGoAside) return { error: refusal }
+  const edits = await holdingCopy(root, () => undoEdits(root, [file]))
+  const still = edits?.run ? await whyNotGot(root) : refusal
+  return still ? { error: still, setAside: edits?.putBack() } : { setAside: await keepEditsAside(root, edits?.run) }
+}
+
+async function whyNotGot(root: string): Promise<string | undefined> {
+  const { error } = await syncNow(root)
+  return [SAVE_FIRST, MOVE_AWAY].some(words => error?.startsWith(words)) ? error : undefined
+}
