@@ -76,11 +76,13 @@ export function setAroundWork(around: AroundWork): void {
 }
 
 async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Promise<void>): Promise<void> {
-  if (typeof found !== 'string') adviseAbout(found.project, found.named)
-  const missing = typeof found === 'string' ? found : missingWords(found.project)
-  if (missing !== undefined || typeof found === 'string') return onlyWhenFound(missing ?? found, work)
-  await takeUpLeft(found.root)
-  advise(takeToldNext(found.root))
+  if (typeof found === 'string') return refuse(found)
+  const { root, project, named } = found
+  adviseAbout(project, named)
+  if (existsSync(root)) await takeUpLeft(root)
+  const missing = missingWords(project)
+  if (missing !== undefined) return refuse(missing)
+  advise(takeToldNext(root))
   await aroundWork(found, () => work(found))
 }
 

@@ -24,6 +24,7 @@ import {
   saveAtTime,
   versionDiff,
 } from '../vault/index.ts'
+import { takeToldNext, takeUpLeft } from '../vault/turns/left-behind.ts'
 import { caught, notAProject, olderRefusal, olderSaid } from './wrap-handlers.ts'
 
 const noRows = (refusal: string) => ({ rows: [], tipNumber: 0, branch: '', more: false, refusal })
@@ -54,12 +55,16 @@ export const historyHandlers = {
   vaultCheckRemote: refreshIncoming,
 } satisfies HandlersOf<typeof historyChannels>
 
-/** Also tells whether a staging list keeps the project from saving by itself, and what else the copy stands in. */
+/**
+ * Also tells whether a staging list keeps the project from saving by itself, what else the copy stands in, and once what
+ * became of a command that was cut short there.
+ */
 async function changes(project: string) {
+  await takeUpLeft(resolve(project))
   const status = await projectStatus(project)
   if (!status.ok) return status
   const standing = await howItStands(resolve(project), 'older', 'unsent', 'outside')
-  return { ...status, isStaging: readPick(project).length > 0, standing }
+  return { ...status, isStaging: readPick(project).length > 0, standing, told: takeToldNext(resolve(project)) }
 }
 
 /** Large media of the cloud is streamed; any other file is written out as it was at the save. */

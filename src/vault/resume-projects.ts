@@ -1,9 +1,8 @@
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { atMost, pause } from '../base/pause.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/saves/automatic-saves.ts'
-import { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
-import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { stopSignal } from './engine/stopping.ts'
 import { tellLiveChanged } from './engine/tree-changes.ts'
 import { hasDot } from './engine/vault-paths.ts'
@@ -17,6 +16,7 @@ import type { ProjectRecord, ProjectsFile } from './projects/project-record.ts'
 import { loadProjects, projectsNow, recordAt } from './projects/projects-file.ts'
 import { markUnpushed } from './projects/push-records.ts'
 import { ensureRepoId } from './projects/repo-id.ts'
+import { takeUpLeft } from './turns/left-behind.ts'
 import { renewRuntime, runtime, runtimeOf } from './turns/runtime.ts'
 import { startWatcher, stopWatcher, type WatchSpec, watchAs } from './watching/folder-watch.ts'
 import { armFollow } from './watching/retry-pushes.ts'
@@ -44,6 +44,7 @@ export async function resumeProjects({ all = false } = {}): Promise<void> {
   for (const record of loadProjects().projects) {
     const { path } = record
     await pause()
+    if (existsSync(path)) await takeUpLeft(path).catch(notTakenUp(path))
     const detail = whyAway(record)
     if (detail === undefined) {
       await resumeProject(record).catch(notTakenUp(path))
@@ -103,8 +104,6 @@ async function resumeProject(record: Readonly<ProjectRecord>): Promise<void> {
   const entry = runtimeOf(path)
   // Whoever makes it a project just now also has it watched.
   if (entry.status === 'importing') return
-  await restorePartialBackups(path).catch(() => {})
-  await restoreRewound(path).catch(() => {})
   if (hasDot(path)) {
     inBackground(
       `[vault] ${path}: changes made while away`,

@@ -8,6 +8,7 @@ import { putBackTaken } from './copy/moves/get-part-of-save.ts'
 import { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { keepLeftHome, putBackMovingRules } from './never-share/keep-never-share.ts'
+import { putBackHistory, tellEarlierHistory } from './publishing/republish.ts'
 import { putBackUnplaced } from './publishing/subproject.ts'
 import type { TakeUp } from './turns/left-behind.ts'
 import { runtimeOf } from './turns/runtime.ts'
@@ -17,6 +18,8 @@ import { runtimeOf } from './turns/runtime.ts'
  * takes it up before anything else, in this order.
  */
 export const LEFT_HALF_DONE: readonly TakeUp[] = [
+  // All else that was noted lies in there.
+  { name: 'history', takeUp: putBackHistory },
   // Before anything compares files: a save in part has only some of their changes in the folder.
   { name: 'files saved in part', takeUp: restorePartialBackups },
   { name: 'files put aside for a save', takeUp: restoreRewound },
@@ -31,4 +34,5 @@ export const LEFT_HALF_DONE: readonly TakeUp[] = [
   { name: 'edits over those of others', takeUp: root => keepCarriedApart(root, runtimeOf(root)) },
   { name: 'files set aside', takeUp: takeUpSetAside },
   { name: 'branch to return to', takeUp: takeWayBack },
+  { name: 'new history', takeUp: tellEarlierHistory },
 ]

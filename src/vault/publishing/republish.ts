@@ -1,7 +1,9 @@
 import { existsSync, mkdirSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { freeName } from '../../base/files-and-folders.ts'
+import { textOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
+import { noteInHand, notesIn } from '../../base/process-notes.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { firstFew } from '../../base/texts.ts'
@@ -36,7 +38,9 @@ import {
   saveProjects,
 } from '../projects/projects-file.ts'
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
+import { IN_HAND } from '../rules/own-folders.ts'
 import { BUSY, CYCLE_BUSY, CYCLE_LOCKED, dropMovedSaveLock, inTurn, underSaveLock } from '../turns/holding-copy.ts'
+import { noteOutside, notesOutside, tellNext } from '../turns/left-behind.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
@@ -103,7 +107,25 @@ export async function republishFresh(
 async function publishAnew(record: ProjectRecord, hasHistory: boolean, intent: PublishIntent): Promise<Republished> {
   const begun = await inTurn(record.path, () => beginAnew(record, hasHistory), 0)
   if (begun === CYCLE_BUSY) return refused(BUSY)
-  return 'error' in begun ? begun : { ...(await publishToHosted(record.path, intent)), ...begun }
+  if ('error' in begun) return begun
+  const note = noteInHand(record.path, IN_HAND, BEGUN, begun.archivedHistory)
+  try {
+    return { ...(await publishToHosted(record.path, intent)), ...begun }
+  } finally {
+    note.end()
+  }
+}
+
+const BEGUN = 'new-history'
+
+/** Tells where the earlier history is of a project whose new one somebody was killed over. */
+export function tellEarlierHistory(root: string): void {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, BEGUN)) {
+    if (!isLeft) continue
+    const earlier = textOf(what) && `; its history so far is in ${textOf(what)}`
+    tellNext(root, `publishing it anew was cut short: \`quarn push\` goes on with it${earlier}`)
+    end()
+  }
 }
 
 /** Gives the project a new history in place of the one it has, with the same subprojects. */
@@ -113,14 +135,43 @@ async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Be
   const noted = hasHistory ? await noteLinks(record) : { locked: [] }
   if ('error' in noted) return noted
   const slug = projectsNow().slugs?.[repoIdAt(root) ?? '']
-  const before = await underSaveLock(root, () => leaveOldCopy(record), LOCK_MS)
-  if (before === CYCLE_LOCKED) return refused(BUSY)
-  if ('error' in before) return before
-  const made = await newHistory(root)
-  if (!made.ok) return { ...made, ...before }
-  const unlinked = await linkAgain(root)
-  if (unlinked) return comeBack(record, before, slug, unlinked)
-  return noted.locked.length > 0 ? { ...before, notLinked: noted.locked } : before
+  const previousId = repoIdAt(root) ?? record.repoId ?? null
+  const archivedHistory = existsSync(join(root, DOT)) ? placeInArchive(root) : null
+  const before: Before = { previousId, archivedHistory }
+  const note = noteOutside(MOVED_AWAY, { root, record, before, slug } satisfies MovedAway)
+  try {
+    const left = await underSaveLock(root, () => leaveOldCopy(record, before), LOCK_MS)
+    const refusal = left === CYCLE_LOCKED ? refused(BUSY) : left
+    if (refusal) return refusal
+    const made = await newHistory(root)
+    const unmade = made.ok ? await linkAgain(root) : made
+    if (unmade) return await comeBack(record, before, slug, unmade)
+    return noted.locked.length > 0 ? { ...before, notLinked: noted.locked } : before
+  } finally {
+    // Where it could not come back either, as on a full disk, whoever comes next brings it.
+    if (existsSync(join(root, DOT))) note.end()
+    else note.leave()
+  }
+}
+
+const MOVED_AWAY = 'history'
+
+type MovedAway = { root: string; record: ProjectRecord; before: Before; slug: string | undefined }
+
+/** Gives a project its history back where somebody was killed over who was about to begin a new one. */
+export async function putBackHistory(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesOutside(root, MOVED_AWAY)) {
+    if (!isLeft) continue
+    const { record, before, slug } = what as MovedAway
+    const { previousId, archivedHistory } = before
+    // On the way to another disk it lies in both places, and the one there may not be whole.
+    const isHere = existsSync(join(root, DOT)) && (previousId === null || repoIdAt(root) === previousId)
+    if (!isHere && archivedHistory && existsSync(archivedHistory)) {
+      await comeBack(record, before, slug, refused(''))
+      tellNext(root, 'publishing it anew was cut short: the project has its history again')
+    }
+    end()
+  }
 }
 
 function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRecord): string | null {
@@ -218,16 +269,21 @@ async function comeBack(
   return { ...refusal, error: `${refusal.error}; the project is as it was` }
 }
 
-/** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. */
-async function leaveOldCopy({ path: root, name, repoId }: ProjectRecord): Promise<Before | Refused> {
-  const previousId = repoIdAt(root) ?? repoId ?? null
+/** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. Answers why it could not. */
+async function leaveOldCopy(
+  { path: root, name }: ProjectRecord,
+  { previousId, archivedHistory }: Before,
+): Promise<Refused | null> {
   const history = join(root, DOT)
   // Another version shown at a path would take the place of the kept one, which only the old history has.
   await liftSwaps(root)
   try {
-    const archivedHistory = existsSync(history) ? await archive(history) : null
+    if (archivedHistory) {
+      await moveHistory(history, archivedHistory)
+      dropMovedSaveLock(archivedHistory)
+    }
     const forgotten = forgetCloudCopy(root, previousId)
-    if (forgotten.ok) return { previousId, archivedHistory }
+    if (forgotten.ok) return null
     if (archivedHistory) await moveHistory(archivedHistory, history)
     return forgotten
   } catch (error) {
@@ -235,17 +291,13 @@ async function leaveOldCopy({ path: root, name, repoId }: ProjectRecord): Promis
   }
 }
 
-/** Answers where the history lies now. */
-async function archive(history: string): Promise<string> {
+function placeInArchive(root: string): string {
   const archives = join(vaultDir(), 'archive')
   mkdirSync(archives, { recursive: true })
   const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)
-  const place = join(archives, freeName(archives, `${basename(join(history, '..'))}-${time}`))
+  const place = join(archives, freeName(archives, `${basename(root)}-${time}`))
   mkdirSync(place)
-  const moved = join(place, DOT)
-  await moveHistory(history, moved)
-  dropMovedSaveLock(moved)
-  return moved
+  return join(place, DOT)
 }
 
 /** What was set aside in the copy lies in there, too. */

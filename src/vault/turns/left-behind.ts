@@ -2,9 +2,10 @@ import { existsSync, rmSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { isLeftLocked } from '../../base/file-lock.ts'
 import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { textsIn } from '../../base/json-of.ts'
+import { asFields, textsIn } from '../../base/json-of.ts'
 import { type Note, noteInHand, notesIn } from '../../base/process-notes.ts'
 import { dropLeftTemporaries } from '../../base/replace-file.ts'
+import { vaultDir } from '../engine/vault-paths.ts'
 import { IN_HAND, QUARN_DIR } from '../rules/own-folders.ts'
 
 /** The file whose lock says that a process has a copy in hand. */
@@ -22,7 +23,19 @@ export function setTakeUps(list: readonly TakeUp[]): void {
 
 /** Whether a process that was killed in the middle, or found no room on the disk, left something half done in a copy. */
 export function isCutShort(root: string): boolean {
-  return isLeftLocked(saveLockOf(root)) || notesIn(root, IN_HAND).some(({ isLeft }) => isLeft)
+  const notes = [...notesIn(root, IN_HAND), ...notesOutside(root)]
+  return isLeftLocked(saveLockOf(root)) || notes.some(({ isLeft }) => isLeft)
+}
+
+const OUTSIDE = 'in-hand'
+
+/** Notes what a process has in hand that may leave a copy without the folder in which all else is noted. */
+export function noteOutside<What extends { root: string }>(kind: string, what: What): Note {
+  return noteInHand(vaultDir(), OUTSIDE, kind, what)
+}
+
+export function notesOutside(root: string, kind?: string) {
+  return notesIn(vaultDir(), OUTSIDE, kind).filter(({ what }) => asFields(what).root === root)
 }
 
 let takeUpHere = async (_root: string): Promise<void> => {}

@@ -2,12 +2,13 @@ import { computed, signal } from '@preact/signals'
 import { type ChangedFile, type Clash, type Save, type Standing, type Unsavable, velloran } from '../bridge.ts'
 import { isNote, onDisk } from '../paths.ts'
 import { isMe, nameIn } from '../people-names.ts'
+import { sentence } from '../reword-refusals.ts'
 import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { onceMore } from './in-turn.ts'
 import { project } from './place.ts'
-import { current, ofProject, projects, refreshProjects } from './projects.ts'
+import { current, ofProject, projects, refreshProjects, tellOf } from './projects.ts'
 import { newest, refreshTime } from './time-line.ts'
 import type { Version } from './version-content.ts'
 
@@ -61,6 +62,7 @@ export const refreshChanges = onceMore(() =>
       if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
       if (!status.ok) return
       const root = project.peek()!
+      tellOf(root, ...status.told.map(sentence))
       isStaging.value = status.isStaging
       older.value = status.standing.older
       unsentLines.value = status.standing.unsent
