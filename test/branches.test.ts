@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
 import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
 import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
@@ -11,7 +12,7 @@ import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
 import { branchesOf, createBranch } from '../src/vault/history/branches.ts'
 import { refreshIncoming } from '../src/vault/history/incoming.ts'
 import { saveNamed } from '../src/vault/history/save-named.ts'
-import { fileAtRevision, getHistoryWindow } from '../src/vault/read-verbs.ts'
+import { getHistoryWindow } from '../src/vault/read-verbs.ts'
 import { startVault } from '../src/vault/start.ts'
 import { projectSince } from '../src/vault/team/since.ts'
 import { startCloud } from './support/cloud.ts'
@@ -204,7 +205,7 @@ test('a file that became a folder, and one that was a folder, goes onto another 
   copy.write('plan/page', 'in a folder')
   copy.write('parts', 'a file')
   expect(await copy.does(root => pushTo(root, 'turned'))).toMatchObject({ ok: true })
-  expect(await copy.does(root => fileAtRevision(root, join(root, 'plan'), '1'))).toMatchObject({ ok: true })
+  expect(await copy.does(root => textAtRevision(root, 'plan', '1'))).toBe('a file')
   const turned = await copy.does(root => switchBranch(root, 'turned'))
   expect([turned, copy.read('plan/page'), copy.read('parts')]).toMatchObject([{ ok: true }, 'in a folder', 'a file'])
 })

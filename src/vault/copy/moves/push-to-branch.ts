@@ -228,7 +228,10 @@ function bring(job: Job, file: string): void {
   if (lstatAt(from)?.isFile()) {
     mkdirSync(dirname(to), { recursive: true })
     copyFileSync(from, to)
-  } else if (lstatAt(to)) rmSync(to, { force: true })
+  } else if (lstatAt(to)) {
+    rmSync(to, { force: true })
+    dropEmptyFolders(cloneOf(job), dirname(to))
+  }
 }
 
 /** Takes the copy's files back to its save, but for those that were edited since they were sent. */

@@ -12,6 +12,7 @@ import { slugFor } from '../../projects/cloud-address.ts'
 import { repoIdOf } from '../../projects/repo-id.ts'
 import { addFromLink } from '../../publishing/add-from-link.ts'
 import { publishToVault } from '../../publishing/publish.ts'
+import { saveNow } from '../saves/asked-saves.ts'
 import { copyHolds, takeDownload } from './take-download.ts'
 
 const cloud = await startCloud()
@@ -23,6 +24,7 @@ beforeAll(async () => {
   ;[ann] = (await sharedProject(cloud, 'Taken', files, 'Ann')) as [SharedCopy]
   link = shareLink(slugFor(ann.root))
   ann.write('later.txt', 'later\n')
+  expect(await saveNow(ann.root, 'later')).toMatchObject({ ok: true })
   expect(await publishToVault(ann.root)).toMatchObject({ ok: true })
 })
 beforeEach(() => ann.does(() => downloadLimitSet(null)))

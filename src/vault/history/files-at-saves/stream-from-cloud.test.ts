@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { saveNow } from '../../copy/saves/asked-saves.ts'
 import { copyOfPath } from '../../projects/project-of-path.ts'
 import { loadProjects, saveProjects } from '../../projects/projects-file.ts'
 import { repoIdOf } from '../../projects/repo-id.ts'
@@ -21,6 +22,7 @@ beforeAll(async () => {
   root = ann.root
   first = (await readPosition(root))!.revision
   ann.write('later.txt', 'later\n')
+  expect(await saveNow(root, 'later')).toMatchObject({ ok: true })
   expect(await publishToVault(root)).toMatchObject({ ok: true })
 })
 beforeEach(() => ann.does(() => cloud.clear()))
