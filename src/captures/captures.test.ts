@@ -14,7 +14,7 @@ import {
   togglePinCapture,
   updateCapture,
 } from './captures.ts'
-import { getStorageStats, runEviction } from './size-limit.ts'
+import { getStorageStats, runEviction, storeImage } from './size-limit.ts'
 
 let dbFile: string
 closesLibraries()
@@ -100,6 +100,21 @@ test('what was deleted can be brought back for a week, with its image, whichever
   dropOldBinned()
   expect(countBinned()).toBe(0)
   vi.useRealTimers()
+})
+
+test.each([
+  ['strict', 'leaves out the newest', ['capture-1', 'capture-2', 'capture-3']],
+  ['evict', 'puts as many old ones away as the new ones need', ['capture-3', 'capture-4', 'capture-5']],
+])('%s %s, also when several arrive at once', async (policy, _, left) => {
+  const uuids = [1, 2, 3, 4, 5].map(n => `capture-${n}`)
+  for (const [n, uuid] of uuids.entries()) add(uuid, n)
+  const store = (uuid: string) => {
+    updateCapture(uuid, { blobPath: `${uuid}.bin` })
+    return storeImage(uuid, Buffer.alloc(72), { blobCapBytes: 300, dbCapBytes: -1, policy })
+  }
+  await store(uuids[0]!)
+  await Promise.allSettled(uuids.slice(1).map(store))
+  expect(uuids.filter(uuid => getBlob(uuid))).toEqual(left)
 })
 
 test('days are those of the calendar here, also when the clocks change', () => {

@@ -1,4 +1,5 @@
 import { eventList } from '../base/event-list.ts'
+import { oneAfterAnother } from '../base/one-after-another.ts'
 import { pause } from '../base/pause.ts'
 import { formatBytes } from '../base/sizes.ts'
 import { binBlob, blobsTotalBytes, countBlobsAnew, gcOrphanedBlobs, putBlob } from './blob-files.ts'
@@ -18,8 +19,15 @@ export type CaptureCaps = {
 /** The library is larger than the person wanted, who decides what goes. */
 export const overCap = eventList<[reading: CapReading & { words: string }]>()
 
+/** Whoever judges by the library's size acts on it before the next one looks. */
+const alone = oneAfterAnother()
+
 /** Stores a capture's image within the limits. Throws when it has no place. */
-export async function storeImage(uuid: string, image: Uint8Array, caps: CaptureCaps): Promise<void> {
+export function storeImage(uuid: string, image: Uint8Array, caps: CaptureCaps): Promise<void> {
+  return alone(() => storeWithin(uuid, image, caps))
+}
+
+async function storeWithin(uuid: string, image: Uint8Array, caps: CaptureCaps): Promise<void> {
   const refusal = await capRefusal(caps, image.length)
   if (refusal) throw new Error(refusal)
   putBlob(uuid, image)
@@ -71,10 +79,12 @@ type Removed = { deleted: number; freedBytes: number; notes: string[] }
 export type EvictionResult = { reason: string; deleted: number; freedBytes: number; finalStats: StorageStats }
 
 /** Removes image files that no capture is left for, and then old captures, where the person wants that. */
-export async function runEviction(caps: CaptureCaps, isLive = hasImage): Promise<EvictionResult> {
-  const { removed, bytes } = await gcOrphanedBlobs(isLive)
-  const orphans = removed > 0 ? [`gc'd ${removed} orphan blobs`] : []
-  return keepCaps(caps, { deleted: removed, freedBytes: bytes, notes: orphans })
+export function runEviction(caps: CaptureCaps, isLive = hasImage): Promise<EvictionResult> {
+  return alone(async () => {
+    const { removed, bytes } = await gcOrphanedBlobs(isLive)
+    const orphans = removed > 0 ? [`gc'd ${removed} orphan blobs`] : []
+    return keepCaps(caps, { deleted: removed, freedBytes: bytes, notes: orphans })
+  })
 }
 
 /** Removes what is over the limits, the oldest first; nothing that is pinned, and nothing under most policies. */

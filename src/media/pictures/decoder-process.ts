@@ -2,6 +2,7 @@
 
 import { readFile } from 'node:fs/promises'
 import sharp, { type Sharp, type SharpOptions } from 'sharp'
+import { oneAfterAnother } from '../../base/one-after-another.ts'
 import { messageOf } from '../../base/texts.ts'
 import { Picture } from '../../desktop/picture.ts'
 
@@ -53,12 +54,7 @@ const work = {
   'png-webp': ({ png, quality }: { png: Uint8Array; quality: number }) => webp(sharp(png), quality),
 }
 
-let last: Promise<unknown> = Promise.resolve()
-function alone<Made>(make: () => Promise<Made>): Promise<Made> {
-  const mine = last.then(make)
-  last = mine.catch(() => {})
-  return mine
-}
+const alone = oneAfterAnother()
 
 /** `size` is what a drawing is wanted at: it has no size of its own worth keeping. */
 async function opened(file: string, size?: number): Promise<Sharp> {
