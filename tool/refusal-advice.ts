@@ -16,6 +16,7 @@ import { BOTH_CHANGED } from '../src/vault/copy/clashes/merging/detect-conflict.
 import { SAVE_FIRST } from '../src/vault/copy/files/unsaved-edits.ts'
 import { STAGE_AGAIN } from '../src/vault/copy/saves/commit/files-in-part.ts'
 import { MOVE_AWAY } from '../src/vault/copy/transfer/files-in-the-way.ts'
+import { HISTORY_DAMAGED } from '../src/vault/engine/copy-status.ts'
 import { wordsAsked } from './command-list.ts'
 import { usesLocalCloud } from './local-cloud.ts'
 
@@ -41,6 +42,8 @@ export function wayOn(error: string): string {
   const roots = /EACCES|EPERM/.test(error) && rootsInHome(error)
   if (roots)
     return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
+  if (error.includes(HISTORY_DAMAGED))
+    return '  a project in the cloud comes back after `quarn forget <project>`, with `quarn clone <project> --all`\n  any other begins a new history with `quarn init`, given its folder'
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
     return '  a project that you were invited to: `quarn auth join`, with the key of your invitation\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'

@@ -17,6 +17,7 @@ import { takeObeyedWords } from '../../src/vault/history/files-programs-obey.ts'
 import { unreadHistory } from '../../src/vault/history/here-else-on-vault.ts'
 import { neverShareChange } from '../../src/vault/history/never-share-of-save.ts'
 import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
+import { olderHistoryWords } from '../../src/vault/history/older-history.ts'
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
@@ -56,6 +57,7 @@ export function status(command: Command): void {
         const heldOut = await heldOutOf(root, changes, open)
         const rules = changes.ok && changes.neverShare ? await neverShareWords(root, name) : []
         const stillUnshared = await stillUnsharedWords(root, name)
+        const olderHistory = await olderHistoryWords(root)
         const read = {
           ok,
           name,
@@ -71,7 +73,8 @@ export function status(command: Command): void {
         }
         answer(read, () => [
           `${projectShown(name)}  ${shown(root)}`,
-          place(position, sent, unpushedAt !== undefined, freshness),
+          place(position, sent, unpushedAt !== undefined && !olderHistory, freshness),
+          olderHistory,
           ...changed(changes, heldOut),
           ...rules,
           stillUnshared,

@@ -44,6 +44,14 @@ export function statusIn(run: KelmResult): CopyStatus {
   }
 }
 
+/** How the engine says that nothing can be read of a copy's history any more. */
+export const HISTORY_DAMAGED = 'the history in the .quarn folder of this copy is damaged'
+
+export async function isHistoryDamaged(root: string): Promise<boolean> {
+  const { ok, out } = await copyStatus(root)
+  return !ok && out.includes(HISTORY_DAMAGED)
+}
+
 /** Whether the engine says that the project is gone from the vault. */
 export async function remoteBranchGone(root: string): Promise<boolean> {
   const { out, branch } = await copyStatus(root, { offline: false })

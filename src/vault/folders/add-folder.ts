@@ -3,12 +3,14 @@ import { basename, dirname } from 'node:path'
 import { isFolder } from '../../base/files-and-folders.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { pathKey, realPlace } from '../../install/path-key.ts'
+import { isHistoryDamaged } from '../engine/copy-status.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { manifestName } from '../projects/manifest.ts'
 import { freeNameIn, givenName, uniqueNameIn } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../projects/projects-file.ts'
 import { markOwnHistory } from '../projects/strange-history.ts'
+import { archiveHistory } from './archive-history.ts'
 import { importRoot } from './first-save.ts'
 import { hasOwnFiles, rootClash } from './folder-refusal.ts'
 import { movedHere, movedInRegistry } from './move-project.ts'
@@ -24,11 +26,16 @@ export async function addFolder(
 ): Promise<Done> {
   const path = realPlace(folder)
   if (!isFolder(path)) return { ok: false, error: 'folder not found' }
+  const isDamaged = hasDot(path) && (await isHistoryDamaged(path))
   const file = loadProjects()
-  const lost = file.projects.find(record => hasLostHistory(record, path))
+  const lost = file.projects.find(record =>
+    isDamaged ? pathKey(record.path) === pathKey(path) : hasLostHistory(record, path),
+  )
   const clash = rootClash({ ...file, projects: file.projects.filter(record => record !== lost) }, path)
   if (clash) return { ok: false, error: clash }
   if (lost) await removeProject(lost.path)
+  // The folder begins a new one, and the other stays in reach.
+  if (isDamaged) await archiveHistory(path)
   const { awaitImport, ...given } = options
   const wished = givenName(given.name ?? '')
   const known = wished === '' && !lost ? calledHere(path) : given

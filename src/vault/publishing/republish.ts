@@ -1,6 +1,5 @@
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { freeName } from '../../base/files-and-folders.ts'
 import { textOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { noteInHand, notesIn } from '../../base/process-notes.ts'
@@ -14,14 +13,14 @@ import { floorRefusal } from '../cloud/update-required.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/clashes/beside/lift-swaps.ts'
 import { unsettledWords } from '../copy/standing/settled.ts'
-import { movePartials } from '../downloads/partial-downloads.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
-import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
+import { DOT, repoIdAt } from '../engine/vault-paths.ts'
+import { moveHistory, placeInArchive } from '../folders/archive-history.ts'
 import { hasOwnFiles, rootReachable } from '../folders/folder-refusal.ts'
 import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { writeManifest } from '../folders/rename-project.ts'
-import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
+import { deleteFolder } from '../folders/whole-folders.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/project-links.ts'
@@ -289,21 +288,6 @@ async function leaveOldCopy(
   } catch (error) {
     return { ok: false, error: `the history of ${name} could not be set aside: ${(error as Error).message}` }
   }
-}
-
-function placeInArchive(root: string): string {
-  const archives = join(vaultDir(), 'archive')
-  mkdirSync(archives, { recursive: true })
-  const time = new Date().toISOString().replace(/[:.]/g, '-').slice(0, 19)
-  const place = join(archives, freeName(archives, `${basename(root)}-${time}`))
-  mkdirSync(place)
-  return join(place, DOT)
-}
-
-/** What was set aside in the copy lies in there, too. */
-async function moveHistory(from: string, to: string): Promise<void> {
-  await moveOut(from, to)
-  movePartials(from, to)
 }
 
 function forgetCloudCopy(root: string, previousId: string | null): ProjectsSaved {

@@ -26,11 +26,16 @@ export const isInTrouble = (): boolean => unknown.value !== undefined || trouble
 export function CannotSave() {
   const why = troubleOf()
   if (isFolderGone.value) return <FolderGone />
-  if (unknown.value?.includes('no repository')) {
+  const isDamaged = unknown.value?.includes('the history in the .quarn folder of this copy is damaged')
+  if (isDamaged || unknown.value?.includes('no repository')) {
     return (
       <Lost
-        title="This folder’s history is gone."
-        text="If it lies on another drive, connect that. If it was deleted, look for “.quarn” in the trash."
+        title={`This folder’s history is ${isDamaged ? 'damaged' : 'gone'}.`}
+        text={
+          isDamaged
+            ? 'The files are as they were. Only their earlier versions can’t be read.'
+            : 'If it lies on another drive, connect that. If it was deleted, look for “.quarn” in the trash.'
+        }
       >
         <button type="button" disabled={beginAnew.busy.value} onClick={() => beginAnew()}>
           Begin a new one

@@ -4,6 +4,7 @@ import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { kelmTransfer } from '../../engine/kelm.ts'
 import { bringingBack } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { olderHistoryWords } from '../../history/older-history.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS } from '../../projects/access.ts'
 import { clearRemoteGone, goneOnVault } from '../../projects/gone-on-vault.ts'
@@ -70,6 +71,7 @@ async function hearOfAccess(root: string): Promise<void> {
 async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
   await afterPush(root, runtime, push)
   runtime.pushPending = false
+  const aside = push.nothingToSend ? await olderHistoryWords(root) : undefined
   markUnpushed(root, null)
   clearRemoteGone(root)
   const sentOthers = await sendOtherBranches(root)
@@ -91,6 +93,7 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
     sent: push.sent,
     ...(sentOthers.length > 0 ? { branches: sentOthers } : {}),
     ...(save ? { accepted: true, save } : {}),
+    ...(aside ? { aside } : {}),
     detail: lastLines(push.out),
   }
 }
