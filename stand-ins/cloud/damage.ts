@@ -1,9 +1,11 @@
+import { type Branch, branches, keepBranch } from '../store/branches.ts'
 import { fact, type Store, setFact } from '../store/database.ts'
 import { isNotedErased } from '../store/erased.ts'
 import { HISTORY_DAMAGED } from '../store/exchange.ts'
 import { dropList, ListNotHere } from '../store/file-lists.ts'
 import { namedBySaves } from '../store/obliterate.ts'
 import { dropDamagedPiece, hasPiece, PieceDamaged } from '../store/pieces.ts'
+import { getSave, SaveNotHere } from '../store/saves.ts'
 
 /**
  * What the vault's disk has damaged or lost. Nobody has erased it, and others have it still, so it is asked for when
@@ -11,19 +13,23 @@ import { dropDamagedPiece, hasPiece, PieceDamaged } from '../store/pieces.ts'
  */
 export function noteDamage(store: Store, error: unknown): unknown {
   if (error instanceof PieceDamaged) checkContent(store, [error.hash])
-  if (!(error instanceof ListNotHere)) return error
-  dropList(store, error.hash)
+  if (!(error instanceof ListNotHere || error instanceof SaveNotHere)) return error
+  if (error instanceof ListNotHere) dropList(store, error.hash)
   setFact(store, 'damaged', 'history')
   return new Error(HISTORY_DAMAGED)
 }
 
-/** Whether a part of the saves' file lists is lost here. */
+/** Whether a part of the saves or of their file lists is lost here. */
 export function isHistoryDamaged(store: Store): boolean {
   return fact(store, 'damaged') !== undefined
 }
 
-export function noteHistorySent(store: Store): void {
-  if (isHistoryDamaged(store)) setFact(store, 'damaged', undefined)
+/** Somebody has sent all that they have: a branch whose newest save they don't have either goes on from theirs. */
+export function noteHistorySent(store: Store, pushed: Branch | undefined): void {
+  if (!isHistoryDamaged(store)) return
+  const isLost = ({ latest }: Branch) => latest !== undefined && !getSave(store, latest)
+  if (pushed && isLost(pushed)) keepBranch(store, { ...pushed, latest: undefined })
+  if (!branches(store).some(isLost)) setFact(store, 'damaged', undefined)
 }
 
 /** Looks at content that somebody did not get whole, and notes what of it is lost. */

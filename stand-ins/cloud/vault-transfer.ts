@@ -1,5 +1,5 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import { branchById, branchByName, branches } from '../store/branches.ts'
+import { branches } from '../store/branches.ts'
 import type { Store } from '../store/database.ts'
 import { isNotedErased, noteErased, UNSENT } from '../store/erased.ts'
 import {
@@ -31,7 +31,7 @@ import { getSave, needSave, type Save, savesByPrefix } from '../store/saves.ts'
 import { slicesIn } from '../store/slices.ts'
 import { checkContent, isHistoryDamaged, lostContent, noteDamage, noteHistorySent } from './damage.ts'
 import { refusalOf } from './push-refusals.ts'
-import { landPush } from './vault-push.ts'
+import { branchOnVault, landPush } from './vault-push.ts'
 import { storeOf } from './vault-repository.ts'
 import type { Vault, VaultAccess, Visit } from './vault-types.ts'
 
@@ -65,8 +65,9 @@ export async function handleVaultTransfer(
     }
     response.end(frame({ kind: 'end' }))
   } catch (error) {
-    if (response.headersSent) response.destroy()
-    else refuse(response, { kind: 'other', message: `the vault met a fault: ${(error as Error).message}` })
+    const message = `the vault met a fault: ${(error as Error).message}`
+    if (response.headersSent) response.end(frame({ kind: 'fault', message }))
+    else refuse(response, { kind: 'other', message })
   }
 }
 
@@ -188,9 +189,9 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
     return
   }
   await takeRecords(store, frames)
-  noteHistorySent(store)
   const made = ask.offer!
-  const latest = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
+  noteHistorySent(store, branchOnVault(store, made))
+  const latest = branchOnVault(store, made)?.latest
   const gained = savesGained(store, made.head)
   const judged = await refusalOf(store, asker, made, gained, access)
   if ('refusal' in judged) {
@@ -255,7 +256,7 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
   const [damaged] = await takeParts(store, frames)
   if (damaged !== undefined) throw new Error(ARRIVED_DAMAGED + damaged)
   const made = ask.offer!
-  const now = (branchById(store, made.branch.id) ?? branchByName(store, made.branch.name))?.latest
+  const now = branchOnVault(store, made)?.latest
   // Older saves may have lost content for good; the newest one must be whole, but for what was erased on purpose.
   const lacking = new Map<string, number>()
   addMissing(

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
-import { fact, openStore, openToRead, setFact } from '../store/database.ts'
+import { fact, openStore, openToRead, setFact, sql } from '../store/database.ts'
 import { renewList } from '../store/file-lists.ts'
 import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
@@ -106,11 +106,19 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
       if (!isOnline(run) || !remoteUrl(copy) || asked === question) throw lost
       asked = question
       await withVault(run, copy, async vault => {
-        if (save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [save] })
-        else if (list) await renewList(copy.store, list, () => learn(copy, vault, { branches: 'all', have: [] }))
+        const learnAll = () => learn(copy, vault, { branches: 'all', have: [] })
+        if (save && wasHere(copy, save)) await learnAll()
+        else if (save) await learn(copy, vault, { branches: [positionOf(copy).branch.name], saves: [save] })
+        else if (list) await renewList(copy.store, list, learnAll)
         else if (damaged) await renewPiece(copy, vault, damaged)
         else await bringPieces(run, copy, vault, pieces)
       })
     }
   }
+}
+
+/** Whether the history here is built on a save: one that is missing then was damaged. */
+function wasHere({ store }: Copy, save: string): boolean {
+  if (branches(store).some(({ latest, remote }) => latest === save || remote === save)) return true
+  return sql(store, 'select 1 from save where ? in (id, parent, other)').get(save) !== undefined
 }

@@ -23,6 +23,8 @@ export type FrameHead =
   | { kind: 'erased'; hash: string }
   /** Content that saves name, and that the other side does not have: nobody has erased it. */
   | { kind: 'lost'; hash: string }
+  /** The vault can't go on, and why. */
+  | { kind: 'fault'; message: string }
   /** A question or its answer, as JSON. */
   | { kind: 'answer' }
   /** Ends every answer of the vault: without it, something on the way cut the rest off. */

@@ -50,7 +50,7 @@ export function recordOf(save: Omit<Save, 'id'>): string {
 export function keepSaveText(store: Store, record: string): Save {
   const save = parseSave(hashOf(record), record)
   const [parent = null, other = null] = save.parents
-  sql(store, 'insert or ignore into save values (?, ?, ?, ?, ?, ?, ?)').run(
+  sql(store, 'insert or replace into save values (?, ?, ?, ?, ?, ?, ?)').run(
     save.id,
     save.number,
     parent,
@@ -70,9 +70,10 @@ export function saveText(store: Store, id: string): string | undefined {
   return sql<SaveRow>(store, 'select record from save where id = ?').get(id)?.record
 }
 
+/** A save; none where the disk has damaged it. */
 export function getSave(store: Store, id: string): Save | undefined {
   const record = saveText(store, id)
-  return record === undefined ? undefined : parseSave(id, record)
+  return record === undefined || hashOf(record) !== id ? undefined : parseSave(id, record)
 }
 
 export class SaveNotHere extends Error {

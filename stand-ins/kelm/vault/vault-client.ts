@@ -63,11 +63,12 @@ export async function* askVault(
   let isWhole = false
   try {
     for await (const one of readFrames(answer)) {
+      if (one.head.kind === 'fault') throw new VaultRefused({ kind: 'other', message: one.head.message })
       if (one.head.kind === 'end') isWhole = true
       else yield one
     }
   } catch (error) {
-    throw new VaultSilent((error as Error).message)
+    throw error instanceof VaultRefused ? error : new VaultSilent((error as Error).message)
   }
   if (!isWhole) throw new VaultSilent('the answer broke off')
 }

@@ -159,6 +159,7 @@ async function breakingLine(bytes: number): Promise<string> {
 /** As a disk rots: one letter of what a statement finds, or of the index that leads there, becomes another. */
 const DAMAGES: [what: string, (store: Store) => void][] = [
   ['a folder’s list', store => rot(store, 'list', 'entries', 'plans')],
+  ['a save', store => rot(store, 'save', 'record', 'files')],
   ['a text', store => rot(store, 'piece', 'bytes', 'the plans')],
   ['a slice of a film', store => rot(store, 'slice', 'bytes')],
   ['the index of the lists', store => rotIndex(store, 'list')],
@@ -166,15 +167,16 @@ const DAMAGES: [what: string, (store: Store) => void][] = [
 ]
 
 function rot({ database }: Store, table: string, column: string, word?: string): void {
-  const rows = database.prepare(`select rowid as row, ${column} as bytes from ${table}`).all()
-  const changed = (rows as { row: number; bytes: Buffer }[]).filter(({ bytes }) => {
+  const key = table === 'save' ? 'id' : 'hash'
+  const rows = database.prepare(`select ${key} as row, cast(${column} as blob) as bytes from ${table}`).all()
+  const changed = (rows as { row: string; bytes: Buffer }[]).filter(({ bytes }) => {
     const at = word === undefined ? bytes.length >> 1 : bytes.indexOf(word)
     if (at >= 0) bytes[at] = bytes[at]! ^ 1
     return at >= 0
   })
   expect(changed.length).toBeGreaterThan(0)
   for (const { row, bytes } of changed)
-    database.prepare(`update ${table} set ${column} = ? where rowid = ?`).run(bytes, row)
+    database.prepare(`update ${table} set ${column} = ? where ${key} = ?`).run(bytes, row)
 }
 
 /** Every hash that the index has is another one: what the table holds is found no more. */
