@@ -5,6 +5,7 @@ import { firstFew } from '../src/base/texts.ts'
 import { savedHashes } from '../src/vault/copy/files/file-hashes.ts'
 import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
 import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
+import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
@@ -66,7 +67,8 @@ export async function tellingOfRules<T>(root: string, work: () => Promise<T>): P
   const done = await work()
   // A copy that was deleted takes its list along.
   if (!existsSync(root)) return done
-  const dropped = droppedNeverShare(root, before)
+  // The list is gone with all else where the drive was taken out.
+  const dropped = hasDot(root) ? droppedNeverShare(root, before) : []
   if (dropped.length > 0) advise(`no longer on the never-share list: ${dropped.map(shown).join(', ')}`)
   advise(newRulesWords(root, before))
   advise(takeObeyedWords(root))

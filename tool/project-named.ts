@@ -141,6 +141,9 @@ function noProjectWords(here: string): string {
   const folder = copyAround(here)
   if (folder === undefined)
     return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
+  const around = projectAround(dirname(folder))
+  if (around)
+    return `${shown(folder)} is a project of its own that lies in ${projectShown(around.name)}: move it out, then \`quarn init <its new place>\` takes it up with all its saves`
   return `${shown(folder)} holds a project's history, but is not on your list, as after a move by hand: \`quarn init ${shellWord(folder)}\` takes it up with all its saves`
 }
 

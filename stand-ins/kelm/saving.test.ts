@@ -355,6 +355,23 @@ test('a project in a folder of this one is left alone, whatever this one’s sav
   expect([copy.read('b.txt'), copy.read('lib/a.txt')]).toEqual(['3', 'edited there'])
 })
 
+test('a project stays one of its own where its history was cleaned away, until this one has had it', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'ours/a.txt': 'a' })
+  await copy.save('two', { 'ours/.velloran.json': '{"name":"ours"}' })
+  copy.write({ 'own/.velloran.json': '{"name":"diary"}', 'own/may/1.txt': 'today' })
+  expect((await copy.run('stage', '.', '--scan')).out).toContain('left out, since it is a project of its own: own')
+  renameSync(join(copy.root, 'ours'), join(copy.root, 'moved'))
+  await copy.save('three')
+  const saved = await copy.records(
+    'fileInfo',
+    'file',
+    'info',
+    ...['own/may/1.txt', 'moved/a.txt'].map(at => join(copy.root, at)),
+  )
+  expect(saved.map(({ path }) => path)).toEqual(['moved/a.txt'])
+})
+
 test.each(['a link', 'another project'])('what lies where %s begins now is not taken for deleted', async what => {
   const copy = await newProject()
   await copy.save('one', { 'big/a.psd': 'a', 'big/deep/b.psd': 'b', 'c.txt': '1' })

@@ -190,6 +190,8 @@ function changedFiles(staged: ChangedFile[], unstaged: ChangedFile[]): string[] 
   ]
 }
 
-function line({ change, rel, from }: ChangedFile): string {
-  return `  ${change}  ${shown(rel)}${from ? `  (was ${shown(from)})` : ''}`
+function line({ change, rel, from, runs }: ChangedFile): string {
+  // A file that was unzipped, or came from another drive, has often lost it, and the next save takes it from everybody.
+  const mark = runs === undefined ? '' : `  (${runs ? 'executable now' : 'no longer executable'})`
+  return `  ${change}  ${shown(rel)}${from ? `  (was ${shown(from)})` : ''}${mark}`
 }

@@ -28,6 +28,8 @@ export type ChangedFile = {
   rootLabel: string
   /** Where a moved file was. */
   from?: string
+  /** Only where that changed: whether it can be run now. */
+  runs?: boolean
 }
 
 export type ProjectStatus =
@@ -134,6 +136,8 @@ export type Unsaved = {
   change: 'A' | 'D' | 'M'
   /** Where a moved file was. */
   from?: string
+  /** Only where that changed: whether it can be run now. */
+  runs?: boolean
 }
 
 /** The changed files in the output of `--json diff`. Where "/" separates, a backslash is part of a file's name. */
@@ -147,8 +151,10 @@ export function unsavedOf(out: string, separator: string = sep): Unsaved[] {
     if (data.action === 'add') files.push({ rel, change: 'A' })
     else if (data.action === 'delete') files.push({ rel, change: 'D' })
     else {
-      const from = movedFrom(typeof data.patch === 'string' ? data.patch : '', rel, separator)
-      files.push(from === undefined ? { rel, change: 'M' } : { rel, change: 'M', from })
+      const patch = typeof data.patch === 'string' ? data.patch : ''
+      const from = movedFrom(patch, rel, separator)
+      const mode = /^new mode 100(755|644)$/m.exec(patch)?.[1]
+      files.push({ rel, change: 'M', ...(from !== undefined && { from }), ...(mode && { runs: mode === '755' }) })
     }
   }
   return files

@@ -6,8 +6,9 @@ import { hashOf } from '../../store/hashes.ts'
 import { measureFile } from '../../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from '../content-rules.ts'
 import { type Copy, DOT } from '../copy.ts'
+import { workingFiles } from '../position.ts'
 import { type ClosedFiles, closedFiles, keepClosedFiles, noteAccess } from './closed-files.ts'
-import { entryAt, isFolderOfOurs, isOtherProject } from './disk-files.ts'
+import { entryAt, hashOnDisk, isFolderOfOurs, isOtherProject } from './disk-files.ts'
 import { savedName } from './disk-names.ts'
 import { type FileLook, isFile, lookIn } from './file-looks.ts'
 import { executableAt } from './file-mode.ts'
@@ -211,7 +212,8 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
     else if (files !== undefined) loseFolder(rules, found, filesBelow(store, files, prefix))
     return
   }
-  if (folder !== '' && entries.some(entry => entry.name === DOT)) {
+  const holds = (name: string) => entries.some(entry => entry.name === name)
+  if (folder !== '' && (holds(DOT) || (files === undefined && holds(MANIFEST) && isStranger(copy, folder)))) {
     found.otherProjects.push(folder)
     if (!rules.ignored(folder, true)) found.unsavable.push({ path: folder, why: 'project' })
     return
@@ -273,6 +275,20 @@ function scanFolder(scanner: FolderScanner, folder: string, files: string | unde
   if (list) findLost(scanner, prefix, list, { files: filesHere, folders: foldersHere, view })
   if (print !== undefined && !hides && findings() - foundBelow === foundAbove)
     found.still.set(folder, `${scanner.rulesHash} ${print}`)
+}
+
+/** The file in which a project says its name. */
+const MANIFEST = '.velloran.json'
+
+/**
+ * Whether a new folder is a project of its own, whose history was cleaned away: its people would be others than this one's. One
+ * that this project had already was only moved or copied.
+ */
+function isStranger(copy: Copy, folder: string): boolean {
+  const manifest = hashOnDisk(copy, `${folder}/${MANIFEST}`)
+  for (const [path, { hash }] of filesBelow(copy.store, workingFiles(copy)))
+    if (hash === manifest && path.endsWith(`/${MANIFEST}`)) return false
+  return manifest !== undefined
 }
 
 /** What the save has in a folder and the disk has not. */

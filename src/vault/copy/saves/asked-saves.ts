@@ -90,7 +90,9 @@ export async function commitPaths(
     return { ok: true, saved: false, ...(unheld.length > 0 && { unsavable: unheld }) }
   if (unknown.length > 0) {
     const paths = unknown.map(name => inRoot(root, resolve(root, name)))
-    const unsavable = paths.flatMap(path => unsavableAt(root, path) ?? unheld.filter(one => one.path === path))
+    const unsavable = paths.flatMap(
+      path => unsavableAt(root, path) ?? unheld.filter(one => `${path}/`.startsWith(`${one.path}/`)),
+    )
     const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
     const why = unsavable[0]
       ? `no save can hold ${unsavable[0].path}: ${unsavableWhy(unsavable[0])}`

@@ -76,6 +76,7 @@ test('changed, added, deleted and moved files are told apart', () => {
     diff({ path: 'b.txt', action: 'move', patch: 'move from old/b.txt\nmove to b.txt' }),
     diff({ path: 'c.txt', action: 'modify', patch: '--- before.txt@12\n+++ c.txt' }),
     diff({ path: 'd.txt', action: 'modify', patch: '--- d.txt@12\n+++ d.txt' }),
+    diff({ path: 'run.sh', action: 'modify', patch: '--- run.sh\n+++ run.sh\nold mode 100755\nnew mode 100644\n' }),
     diff({ path: ' e\nf.txt', action: 'modify', patch: '---  e\nf.txt@12\n+++  e\nf.txt' }),
     '{"tagName":"fileDiff", cut short',
   ].join('\n')
@@ -85,6 +86,7 @@ test('changed, added, deleted and moved files are told apart', () => {
     { rel: 'b.txt', change: 'M', from: 'old/b.txt' },
     { rel: 'c.txt', change: 'M', from: 'before.txt' },
     { rel: 'd.txt', change: 'M' },
+    { rel: 'run.sh', change: 'M', runs: false },
     { rel: ' e\nf.txt', change: 'M' },
   ])
 })

@@ -24,7 +24,7 @@ const WORDS: Record<Unsavable['why'], string> = {
   unreadable: "it can't be read",
   name: 'no save can hold its name',
   link: 'it is a link',
-  project: 'it is a project of its own',
+  project: 'it is a project of its own, as its .quarn or .velloran.json says',
   filled: 'another project fills its folder, so change it there',
 }
 
