@@ -48,7 +48,11 @@ export const savingChannels = {
   vaultPresets: looks('vault:presets', []),
   vaultPushNow: changes('vault:push-now', [project, options({ bringBack: filledTexts })]),
   vaultResolve: changes('vault:resolve', [project, oneOf(['mine', 'theirs', 'file'], 'file')]),
-  vaultSaveNow: changes('vault:save-now', [project, textUnlessNull, options({ all: flag, yes: flag })]),
+  vaultSaveNow: changes('vault:save-now', [
+    project,
+    textUnlessNull,
+    options({ all: flag, yes: flag, ticked: filledTexts }),
+  ]),
   vaultSetAutoPush: changes('vault:set-autopush', [project, flag]),
   vaultSetAutoVersion: changes('vault:set-auto-version', [project, flag]),
   vaultSetIgnoreRules: asks('vault:set-ignore-rules', [project, lines]),

@@ -24,16 +24,8 @@ export const save = actionHere(async (yes?: boolean) => {
   const said = message.peek()
   if (at === undefined || at !== project.peek() || files.length === 0) return undefined
   const all = files.length === changed.peek()?.length
-  if (!all) {
-    const staged = await stageOnly(
-      at,
-      files.map(({ rel }) => rel),
-    )
-    if (!staged.ok) return staged
-  }
-  const asked = velloran.vaultSaveNow(at, said.trim() || undefined, { all, yes: yes === true })
-  // What a refused save left staged would keep Velloran from saving by itself.
-  const { saved, ...state } = await asked.finally(() => all || velloran.vaultUnstage(at, ['.']))
+  const options = { all, yes: yes === true, ticked: all ? [] : files.map(({ rel }) => rel) }
+  const { saved, ...state } = await velloran.vaultSaveNow(at, said.trim() || undefined, options)
   take(state)
   // Where Velloran had just saved these files by itself, the words wait for the next save.
   if (saved.saved && draft('save', at) === said) writeDraft('save', '', at)
@@ -57,11 +49,6 @@ effect(() => {
 function deletesMany({ deleting = 0, of }: { deleting?: number; of?: number | null }): string {
   const files = of ? `${deleting.toLocaleString('en')} of ${count(of, 'file')}` : count(deleting, 'file')
   return `Not saved: this save would delete ${files}. Is that what you want?`
-}
-
-async function stageOnly(at: string, paths: string[]) {
-  const emptied = await velloran.vaultUnstage(at, ['.'])
-  return emptied.ok ? velloran.vaultStage(at, paths) : emptied
 }
 
 export const forgetSaving = (): void => save.forget()

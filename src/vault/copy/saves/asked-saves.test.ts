@@ -107,6 +107,16 @@ test('what somebody left out of their save is in none that Velloran makes while 
   expect(copy.saved('diary.md')).toBe('for all')
 })
 
+test('ticked files are saved whole and alone, whatever a terminal chose and a killed save left staged', async () => {
+  const { copy } = await stagedInPart('ticked')
+  copy.write({ 'diary.md': 'mine' })
+  copy.kelm('stage', 'diary.md')
+  expect(await commitPaths(copy.root, [], 'ticked', { ticked: ['text.md', 'gone.md'] })).toMatchObject({ saved: true })
+  await saveChangesWhileAway(copy.root)
+  expect(['text.md', 'other.md', 'diary.md'].map(copy.saved)).toEqual([WHOLE, 'o', null])
+  expect(readPick(copy.root)).toEqual([])
+})
+
 test("a changed never-share list can be saved by its name, though it is nobody's change otherwise", async () => {
   const copy = realCopy(ann, 'rules')
   copy.write({ '.quarnignore': 'dist/\n', 'a.md': 'a' })

@@ -21,7 +21,15 @@ import { scheduleCycle } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './commit/files-in-part.ts'
 import { heldBackOf, heldBackWords } from './commit/hold-private-keys.ts'
 import { namedChanges, nameKey } from './commit/named-changes.ts'
-import { inRoot, readLeftOut, readParts, readPick, writeLeftOut, writePick } from './commit/staging-list.ts'
+import {
+  dropLeftStaged,
+  inRoot,
+  readLeftOut,
+  readParts,
+  readPick,
+  writeLeftOut,
+  writePick,
+} from './commit/staging-list.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { type CycleOutcome, versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
@@ -57,6 +65,8 @@ export type SaveResult = {
 type SaveOptions = {
   /** Empties the staging list first, so that every change is saved. */
   all?: boolean
+  /** The project paths to save, as though these alone were staged, and whole. */
+  ticked?: readonly string[]
   /** The project paths to save; what else is staged stays so. */
   only?: readonly string[]
   /** Those of `only` that leave the project and stay on this disk. */
@@ -72,7 +82,7 @@ export async function commitPaths(
   folder: string,
   names: readonly string[] = [],
   message?: string,
-  options: Pick<SaveOptions, 'all' | 'yes' | 'takesBack'> = {},
+  options: Pick<SaveOptions, 'all' | 'ticked' | 'yes' | 'takesBack'> = {},
 ): Promise<SaveResult> {
   const root = resolve(folder)
   // A project that was added just now is given its history first.
@@ -145,8 +155,10 @@ export function saveTheseFiles(
 export async function saveCycle(folder: string, message = '', options: SaveOptions = {}): Promise<SaveResult> {
   const root = resolve(folder)
   const save = async (project: ProjectRuntime): Promise<SaveResult> => {
-    if (options.all) writePick(root, [])
-    const asked = await filesAsked(root, options.only)
+    const ticked = options.all ? [] : (options.ticked ?? [])
+    if (options.all || ticked.length > 0) writePick(root, [])
+    if (ticked.length > 0) await dropLeftStaged(root)
+    const asked = await filesAsked(root, options.only, ticked)
     const { paths: namedPaths, heldOut } = asked
     if (namedPaths?.length === 0) return nothingToSave(heldOut)
     await restorePartialBackups(root)
@@ -184,9 +196,9 @@ const NOT_HAD: Record<NotHad, string> = {
 /** Which files a save was asked to take: those named, those on the staging list, or (none) every change. */
 type Asked = { by: 'name' | 'list' | 'none'; paths?: string[]; heldOut: HeldOut[] }
 
-async function filesAsked(root: string, only: readonly string[] = []): Promise<Asked> {
+async function filesAsked(root: string, only: readonly string[] = [], ticked: readonly string[] = []): Promise<Asked> {
   if (only.length > 0) return { by: 'name', paths: [...only], heldOut: [] }
-  const pick = readPick(root)
+  const pick = ticked.length > 0 ? [...ticked] : readPick(root)
   if (pick.length === 0) {
     const marked = (await markedViews(root)).map(({ at }) => at)
     // A file deleted while another version is shown there would come back with the next pull, without a word.
