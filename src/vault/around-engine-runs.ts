@@ -96,7 +96,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     name: 'files from links',
     concerns: run => movesFiles(run) || (run.verb === 'link' && run.sub === 'remove'),
     before: run => filesFromLinks(run.root),
-    succeeded: (run, _, before) => afterLinksMoved(run.root, before),
+    succeeded: (run, result, before) => afterLinksMoved(run.root, before, syncRun(result).alreadyThere),
   }),
   {
     name: 'own history',

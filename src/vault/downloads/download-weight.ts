@@ -40,6 +40,17 @@ export async function pullWeight(root: string, save?: string, tip?: string): Pro
   return { bytes: size.bytes + (save === undefined ? await newLinksWeight(root) : 0), free: size.free }
 }
 
+/**
+ * What the vault's newest save holds in all. Most projects are far from any limit, and one that could be brought down whole
+ * needs no look at what a pull brings of it.
+ */
+export async function wholeWeight(root: string): Promise<PullWeight | null> {
+  const repository = publishedId(root)
+  const branch = repository && (await branchIdOf(root))
+  const whole = branch ? await headWeight(repository, undefined, branch) : null
+  return whole && { bytes: whole.bytes, free: await freeBytesFor(root) }
+}
+
 type MoveSize = { ok: true; bytes: number; files: number; free: number | null } | { ok: false; error: string }
 
 /** How much moving the copy to a save would bring down. */
@@ -166,10 +177,14 @@ export type HeadWeight = {
   signature?: string
 }
 
-/** Weighs a project's newest save; null when the vault cannot. */
-export async function headWeight(repository: string, signal?: AbortSignal): Promise<HeadWeight | null> {
+/** Weighs the newest save of a project, or of one of its branches; null when the vault cannot. */
+export async function headWeight(
+  repository: string,
+  signal?: AbortSignal,
+  branch?: string,
+): Promise<HeadWeight | null> {
   try {
-    const { status, text } = await vaultGet(repository, 'size?links=1', signal)
+    const { status, text } = await vaultGet(repository, `size?links=1${branch ? `&branch=${branch}` : ''}`, signal)
     const said = fieldsOf(text)
     const own = numberIn(said.bytes)
     if (status !== 200 || said.indexed !== true || own === undefined) return null

@@ -63,11 +63,10 @@ export function forgetMovedBy(root: string, run: Verb): void {
   if (movesHistory(run)) forgetHistory(root, run.verb === 'branch' && run.sub === 'switch')
 }
 
-/** Forgets what is remembered of a copy's history after a run that moved it, and tells the other processes. */
+/** Tells the other processes of a run that moved a copy's history. What is remembered of it here went when the run ended. */
 export async function announceMoved(root: string, args: readonly string[]): Promise<void> {
   const run = verbOf(args)
   if (run.verb === 'clone' || !movesHistory(run)) return
-  forgetMovedBy(root, run)
   await tellOthers(root, run.verb === 'branch' ? `branch ${run.sub}`.trim() : run.verb)
 }
 

@@ -134,7 +134,7 @@ export type AroundRun<Kept = unknown> = {
   failed?(run: EngineRun, result: KelmResult, kept: Kept): Promise<void> | void
 }
 
-/** Forgets what is remembered of a copy's history, and tells the other processes. Every program has this step. */
+/** Tells the other processes that a copy's history moved. Every program has this step. */
 export const HISTORY_MOVED: AroundRun = {
   name: 'history moved',
   concerns: () => true,

@@ -27,8 +27,9 @@ export async function filesFromLinks(root: string): Promise<FromLinks> {
   return { folders, obeyed }
 }
 
-/** After a run that may have brought, changed or ended links. */
-export async function afterLinksMoved(root: string, before: FromLinks): Promise<void> {
+/** After a run that may have brought, changed or ended links; without a new save none can have come. */
+export async function afterLinksMoved(root: string, before: FromLinks, isSameSave: boolean): Promise<void> {
+  if (isSameSave && before.folders.length === 0) return
   const now = await filesFromLinks(root)
   noteObeyedFiles(
     root,

@@ -5,7 +5,7 @@ import { textsIn } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { firstFew } from '../../base/texts.ts'
 import { DOT } from '../engine/vault-paths.ts'
-import { readPosition, readPositionNow } from './position.ts'
+import { readPosition } from './position.ts'
 import { versionDiffQuiet } from './version-diff.ts'
 
 /** Hidden names in which no program finds what to do. Any other may hold a command, such as an AI agent's hook. */
@@ -33,7 +33,7 @@ export async function saveBefore(root: string): Promise<string | undefined> {
  * their own from another computer, too: whoever makes a save writes any name into it.
  */
 export async function noteObeyed(root: string, before: string | undefined): Promise<void> {
-  const now = (await readPositionNow(root))?.revision
+  const now = (await readPosition(root))?.revision
   if (!before || !now || before === now) return
   const diff = await versionDiffQuiet(root, before, now)
   if (diff.ok)

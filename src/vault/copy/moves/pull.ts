@@ -10,7 +10,7 @@ import {
 } from '../../cloud/no-cloud-words.ts'
 import { mintRefused } from '../../cloud/vault-tokens.ts'
 import { downloadRefusal } from '../../downloads/download-limit.ts'
-import { pullWeight } from '../../downloads/download-weight.ts'
+import { pullWeight, wholeWeight } from '../../downloads/download-weight.ts'
 import { remoteBranchGone } from '../../engine/copy-status.ts'
 import { cutKelm } from '../../engine/output/error-words.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
@@ -101,10 +101,17 @@ async function syncNowRun(root: string, options: PullOptions): Promise<PullResul
 /** The refusal of a pull that would bring too much down. One that can't be measured is let through. */
 async function weighed(root: string, { revision, ring, ringHead, yes }: PullOptions): Promise<PullResult | undefined> {
   if (ring || !isPublished(root)) return undefined
-  const weighing = pullWeight(root, revision || undefined, ringHead).catch(() => null)
-  const weight = await unlessSilent(root, weighing)
-  const refusal = weight && downloadRefusal(weight.bytes, weight.free, yes === true)
-  return refusal ? { ...refusal, changed: false } : undefined
+  const judge = async (weighing: ReturnType<typeof pullWeight>) => {
+    const weight = await unlessSilent(
+      root,
+      weighing.catch(() => null),
+    )
+    return weight && { refusal: downloadRefusal(weight.bytes, weight.free, yes === true) }
+  }
+  const whole = revision ? undefined : await judge(wholeWeight(root))
+  if (whole && !whole.refusal) return undefined
+  const refusal = (await judge(pullWeight(root, revision || undefined, ringHead)))?.refusal
+  return refusal && { ...refusal, changed: false }
 }
 
 /** A project of this machine alone may still stand behind its own branch. */
