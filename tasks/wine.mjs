@@ -29,7 +29,7 @@ const CHOSEN = [
   'src/vault/service/run-service',
   'src/vault/team/claims',
   'src/vornide/service/client',
-  'stand-ins/kelm/disk',
+  'stand-ins/kelm/disk/held-open',
   'stand-ins/kelm/resident',
   'tool/path-named',
   'tool/commands.test',

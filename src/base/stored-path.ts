@@ -1,5 +1,5 @@
 import { isAbsolute, relative, resolve, sep } from 'node:path'
-import { foundName, isDeviceName } from './file-names.ts'
+import { canBeHere, foundName, isDeviceName } from './file-names.ts'
 import { realOf } from './real-of.ts'
 import { Refusal } from './refused.ts'
 
@@ -40,6 +40,8 @@ export function savedPlace(root: string, path: string, what = 'a path'): string 
   if (!isAtOrBelow(base, target)) throw new RecordPathError(what, path, "it resolves outside the project's folder")
   if (!isAtOrBelow(realOf(base), realOf(target)))
     throw new RecordPathError(what, path, 'a folder on its way is a link to somewhere outside the project')
+  // Windows would write `a:b` into a part of `a` that nobody sees, and `aux` to a device.
+  if (!canBeHere(path)) throw new Refusal(`this computer can have no file named ${path}`)
   return target
 }
 
