@@ -6,6 +6,7 @@ import { syncNow } from '../../src/vault/copy/moves/pull.ts'
 import { pushTo } from '../../src/vault/copy/moves/push-to-branch.ts'
 import { restoreFile } from '../../src/vault/copy/moves/restore-file.ts'
 import { restoreAsSave, restoreVersion } from '../../src/vault/copy/moves/restore-save.ts'
+import { saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
 import { catchUp } from '../../src/vault/copy/saves/catch-up.ts'
 import { pruneOutOfView } from '../../src/vault/copy/view/out-of-view.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
@@ -73,6 +74,7 @@ export const MOVES = {
     return [revision, await syncNow(copy.root, { revision })]
   },
   catchUp: (_, { root }) => catchUp(root),
+  takeBack: (_, { root }) => saveNow(root, 'as it is here', { takesBack: true, yes: true }),
   narrow(world, copy) {
     const set = [anyFile(world, copy), pick(world, ['notes', 'moved', anyFile(world, copy)])]
     return sparseSet(copy.root, { mode: pick(world, ['keep', 'exclude'] as const), set })

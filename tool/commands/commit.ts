@@ -44,6 +44,7 @@ export function commit(command: Command): void {
             ? [...(await whyUnchanged(asked.root, saved.unknown)), messageHint(asked, paths, message)]
             : []),
           saved.notSent,
+          saved.aside,
           saved.heldBack,
           unsavableWords(saved.unsavable),
           await outsideWords(asked.root, asked.project.name),

@@ -102,6 +102,7 @@ async function restoreOne(asked: Asked, path: string, save: string): Promise<voi
   const isSaved = now?.revision !== before?.revision
   answer(restored, () => `${shown(path)} is as at that save again${isSaved ? savedWords(asked.root, now) : ''}`)
   if ('setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))
+  if ('aside' in restored) advise(restored.aside)
   if (!restored.ok && /^#?\d+$/.test(path)) {
     advise(`  the whole project as at save ${path}: ${callFor(asked, 'restore', '--save', path.replace('#', ''))}`)
   }
@@ -179,6 +180,7 @@ async function restoreAll(asked: Asked, signature: string): Promise<void> {
     if (!saved) return erased || noRoom || outside ? 'nothing was restored' : 'nothing differs from that save'
     return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
   })
+  if ('aside' in restored) advise(restored.aside)
   if (restored.ok) advise([...notTakenWords(restored), outsideWords(asked, restored.outside), keptWords(restored)])
   adviseOn(restored, asked)
   // What a person deleted since the last save is no difference between saves.

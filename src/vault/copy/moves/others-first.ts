@@ -11,6 +11,8 @@ type OthersGot = {
   /** Why their saves could not come. */
   error?: string | undefined
   setAside?: SetAsideRun | undefined
+  /** Tells of other files that were in their way. */
+  aside?: string | undefined
 }
 
 /**
@@ -21,15 +23,16 @@ type OthersGot = {
 export async function getOthersFirst(root: string, file?: string): Promise<OthersGot> {
   const position = await readPosition(root)
   if (!isPublished(root) && position?.tip === position?.revision) return {}
-  const refusal = await whyNotGot(root)
-  const mayGoAside = file !== undefined && liveSwaps(root).paths[file]?.at === undefined
-  if (!refusal || !mayGoAside) return { error: refusal }
+  const got = await getThem(root)
+  if (!got.error || file === undefined || liveSwaps(root).paths[file]?.at !== undefined) return got
   const edits = await holdingCopy(root, () => undoEdits(root, [file]))
-  const still = edits?.run ? await whyNotGot(root) : refusal
-  return still ? { error: still, setAside: edits?.putBack() } : { setAside: await keepEditsAside(root, edits?.run) }
+  if (!edits?.run) return got
+  const again = await getThem(root)
+  return { ...again, setAside: again.error ? edits.putBack() : await keepEditsAside(root, edits.run) }
 }
 
-async function whyNotGot(root: string): Promise<string | undefined> {
-  const { error } = await syncNow(root)
-  return [SAVE_FIRST, MOVE_AWAY].some(words => error?.startsWith(words)) ? error : undefined
+async function getThem(root: string): Promise<OthersGot> {
+  const { error, aside } = await syncNow(root)
+  const isInTheWay = [SAVE_FIRST, MOVE_AWAY].some(words => error?.startsWith(words))
+  return { ...(isInTheWay && { error }), ...(aside && { aside }) }
 }

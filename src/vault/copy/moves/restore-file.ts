@@ -46,7 +46,9 @@ export type FileRestored = {
   error?: string
   code?: string
   /** Where the unsaved edits went that the restore wrote over. */
-  setAside?: SetAsideRun
+  setAside?: SetAsideRun | undefined
+  /** Tells of other files that were in the way of what others had sent. */
+  aside?: string | undefined
   /** Never-share lines that the restored never-share list no longer has. */
   droppedNeverShare?: string[]
 }
@@ -102,12 +104,12 @@ async function restoreFileRun(
       await commitPaths(root, [place], `${basename(file)} before an earlier version came back`)
     const isCurrent = (await readPosition(root))?.revision.startsWith(save) === true
     const others = isCurrent ? {} : await getOthersFirst(root, file)
-    if (others.error) return { ok: false, error: others.error }
+    if (others.error) return { ok: false, ...others }
     const restored = await holdingCopy(root, async project => {
       const { setAside = others.setAside, ...reset } = await resetFile(root, file, save, known)
       if (reset.ok) putOwnAway(root, file)
       const saved = reset.ok ? await saveRestored(root, project, file) : reset
-      return setAside ? { ...saved, setAside } : saved
+      return { ...saved, ...(setAside && { setAside }), ...(others.aside && { aside: others.aside }) }
     })
     return restored ?? { ok: false, error: BUSY }
   } catch (error) {

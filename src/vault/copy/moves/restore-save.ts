@@ -183,6 +183,8 @@ type SaveRestored = LeftAsTheyAre &
   )
 
 type LeftAsTheyAre = {
+  /** Tells of files that were in the way of what others had sent. */
+  aside?: string
   /** Files of that save whose text was erased from the history since. */
   erased?: string[]
   /** Files of that save that this disk cannot hold, or not beside the others. */
@@ -205,9 +207,11 @@ async function restoreAsSaveOnce(folder: string, save: string | number): Promise
       ...refused('this copy is on an older save: Get up to date first, then restore'),
       code: 'not_on_newest',
     }
-  const others = await getOthersFirst(root)
-  if (others.error) return refused(others.error)
-  return movingCopy(root, keepNow => restoreAsSaveRun(root, signature, keepNow))
+  const { error, aside } = await getOthersFirst(root)
+  const restored = error
+    ? refused(error)
+    : await movingCopy(root, keepNow => restoreAsSaveRun(root, signature, keepNow))
+  return aside ? { ...restored, aside } : restored
 }
 
 async function restoreAsSaveRun(root: string, signature: string, keepNow: () => void): Promise<SaveRestored> {

@@ -48,6 +48,8 @@ export type SaveResult = {
   signature?: string
   /** Why it was not sent, where the project sends its saves by itself. */
   notSent?: string
+  /** Tells where files went that were in the way as the copy came up to its newest save. */
+  aside?: string
   /** Which private keys stayed out of it. */
   heldBack?: string
   heldOut?: HeldOut[]
@@ -265,6 +267,7 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
     ...(paths && { staged: paths.length }),
     ...(isSaved && cycle.save),
     ...(isSaved && cycle.notSent !== undefined && { notSent: cycle.notSent }),
+    ...(isSaved && cycle.aside !== undefined && { aside: cycle.aside }),
     heldBack,
     ...(unsavable.length > 0 && { unsavable }),
   }

@@ -18,6 +18,7 @@ import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
+import { tellNext } from '../../turns/left-behind.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { holdSwapped } from '../clashes/beside/held-out-of-saves.ts'
 import { mendBlanked } from '../clashes/beside/mend-blanked.ts'
@@ -64,6 +65,8 @@ export type CycleOutcome =
       notSent?: string | undefined
       /** What the push after it met. */
       clash?: WaitingClash | undefined
+      /** Tells where files went that were in the way as the copy came up to its newest save. */
+      aside?: string | undefined
     }
   | { outcome: 'nothing'; unsavable: Unsavable[] }
   | MassDeleteRefused
@@ -71,8 +74,11 @@ export type CycleOutcome =
   | { outcome: 'clash'; clash: WaitingClash }
   | { outcome: 'failed'; error: string }
 
-/** One save of the changed names, of everything (no names) or only of some paths, once nobody else has the copy. */
-export function versionCycle(
+/**
+ * One save of the changed names, of everything (no names) or only of some paths, once nobody else has the copy. Nobody waits
+ * for its answer.
+ */
+export async function versionCycle(
   root: string,
   names: readonly string[] | null,
   message: SaveMessage,
@@ -80,7 +86,10 @@ export function versionCycle(
   namedPaths?: readonly string[],
 ): Promise<CycleOutcome | NotHad> {
   const toSave = { names, message, namedPaths }
-  return inTurn(root, project => underSaveLock(root, () => versionCycleHeld(root, project, toSave)), waitMs)
+  const step = (project: ProjectRuntime) => underSaveLock(root, () => versionCycleHeld(root, project, toSave))
+  const saved = await inTurn(root, step, waitMs)
+  if (typeof saved === 'object' && saved.outcome === 'saved' && saved.aside) tellNext(root, saved.aside)
+  return saved
 }
 
 /** One save from its first step to its last. What it came to also stands in the project's runtime record. */
@@ -171,7 +180,7 @@ function tellPart(root: string, project: ProjectRuntime) {
 }
 
 /** The answer of a commit that may have been made in parts. */
-type Commit = CommitRun & { parts?: number }
+type Commit = CommitRun & { parts?: number; aside?: string | undefined }
 
 /** Goes on where a commit met something that can be got over. */
 async function commitAgain(
@@ -197,11 +206,15 @@ async function commitOverTip(root: string, toSave: ToSave): Promise<Commit | Cyc
   await unstageAll(root)
   const { namedPaths, leaving, takesBack } = toSave
   const mayClash = namedPaths ? underNamed(namedPaths) : () => true
-  await (takesBack
+  const carried = await (takesBack
     ? withFilesOfNow(root, () => carryEdits(root, { asTheyAre: true }))
     : carryEdits(root, { mayClash, leaving }))
   // What came after the save that the copy stood on counts as deleted only now.
-  return commitAsItIs(root, toSave, toSave.yes || !takesBack)
+  const saved = await commitAsItIs(root, toSave, toSave.yes || !takesBack)
+  if (carried?.aside === undefined) return saved
+  if (!('outcome' in saved) && saved.ok) return { ...saved, aside: carried.aside }
+  tellNext(root, carried.aside)
+  return saved
 }
 
 /** A merge waited here. Once its clash is kept side by side, the save that does so has taken what was staged. */
@@ -237,18 +250,18 @@ async function commitAsItIs(
 
 /** The words of a save go to the cloud, and the save itself where the project wants that. */
 async function sendSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
-  const { parts = 1, save } = commit
+  const { parts = 1, save, aside } = commit
   saved.tell(root, save?.number)
   // Before the push, which may move the copy on.
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
   const push: PushResult = vault.reachable
     ? await autoPush(root, project, startedAt - 1000).catch(error => pushRun(notRun(error)))
     : pushRun({ ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' })
-  if (push.clash) return { save, parts, clash: push.clash }
+  if (push.clash) return { save, parts, clash: push.clash, aside }
   if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
-  if (!vault.auto || push.ok) return { save, parts }
+  if (!vault.auto || push.ok) return { save, parts, aside }
   pushOwed.tell(root)
-  return { save, parts, notSent: await pushFailDetail(root, push) }
+  return { save, parts, aside, notSent: await pushFailDetail(root, push) }
 }
 
 /** A save was made by itself or asked for. It has no number when the engine did not tell it. */
