@@ -30,6 +30,8 @@ export function isLost({ store, lost }: Copy, hash: string | undefined): boolean
   return hash !== undefined && lost?.has(hash) === true && !hasPiece(store, hash)
 }
 
+export const notOnVault = (path: string) => `the vault does not have what ${path} held`
+
 type Missing = { save?: string; list?: string; pieces?: string[]; damaged?: string }
 
 /** What a run lacked, when that is why it stopped: a save, a file list, content, or content that the disk has damaged. */

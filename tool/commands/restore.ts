@@ -10,6 +10,7 @@ import { goneBackTold } from '../../src/vault/copy/saves/commit/gone-back.ts'
 import type { Position } from '../../src/vault/engine/history-records.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
+import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import {
   getPaths,
@@ -204,7 +205,7 @@ async function moveTo(asked: Asked, signature: string): Promise<void> {
   answer(moved, () => 'the files are as at that save now')
   if ('setAside' in moved && moved.setAside) advise(setAsideWords(moved.setAside))
   if (moved.ok) {
-    advise([moved.aside, keptWords(moved)])
+    advise([moved.aside, keptWords(moved), await notOnThisDisk(asked.root)])
     advise(await goneBackTold(asked.root, asked.project.name, before?.branchName))
   }
   adviseOn(moved, asked)

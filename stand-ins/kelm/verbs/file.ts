@@ -13,7 +13,7 @@ import { accessOf, closedFiles } from '../disk/closed-files.ts'
 import { entryAt, hashOnDisk } from '../disk/disk-files.ts'
 import { replaceFiles } from '../disk/replace-files.ts'
 import { findSave } from '../find-save.ts'
-import { needPieces } from '../missing-pieces.ts'
+import { needPieces, notOnVault } from '../missing-pieces.ts'
 import { namedPaths, projectPath } from '../named-paths.ts'
 import { Failure } from '../output/failure.ts'
 import { positionOf, workingFiles } from '../position.ts'
@@ -138,7 +138,7 @@ function write(run: Run, copy: Copy): void {
   needPieces(copy, [file.hash])
   if (existsSync(output)) rmSync(output)
   if (!writePiece(copy.store, file.hash, output, accessOf(closedFiles(copy), path, file.executable)))
-    throw new Failure(`the vault does not have what ${path} held`)
+    throw new Failure(notOnVault(path))
 }
 
 /** The pieces that make up a file of the working save: the slices of a large one, and any other as a whole. */

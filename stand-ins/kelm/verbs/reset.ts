@@ -6,6 +6,7 @@ import { replaceFiles } from '../disk/replace-files.ts'
 import type { Replacement } from '../disk/write-files.ts'
 import { findSave } from '../find-save.ts'
 import { fillLink } from '../links.ts'
+import { isLost, notOnVault } from '../missing-pieces.ts'
 import { projectPath } from '../named-paths.ts'
 import { Failure } from '../output/failure.ts'
 import { restoring } from '../plan-move.ts'
@@ -44,6 +45,8 @@ function resetPath(run: Run, copy: Copy, path: string): void {
     if (!openClashes(copy.store).some(clash => clash.path === path)) throw new Failure(`that save has no ${path}`)
     replacements.push(...restoring(copy, path, undefined))
   }
+  const lost = replacements.find(({ hash }) => isLost(copy, hash))
+  if (lost) throw new Failure(notOnVault(lost.path))
   replaceFiles(copy, replacements, () => {
     for (const { path: staged } of stagedRows(copy, path)) unstageFile(copy, staged)
   })
