@@ -23,6 +23,8 @@ export async function findFilesRawLinux(wanted: Wanted): Promise<string[]> {
   if (wanted.folders?.some(isInNoIndex)) return walk(wanted, wanted.folders)
   const own = await inOwnIndex(wanted)
   if (own?.length) return own
+  // What was made since the index was built is in none: single folders are soon looked through.
+  if (own && wanted.folders) return walk(wanted, wanted.folders)
   // Nothing in an index of the whole home is an answer, too: walking the disk at every such search would stall it.
   const indexed = (await inSystemIndex(wanted)) ?? own
   if (indexed) return indexed
