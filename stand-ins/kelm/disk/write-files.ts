@@ -296,7 +296,9 @@ function clearWay(copy: Copy, path: string): void {
   try {
     rmdirSync(join(copy.folder, path))
   } catch {
-    throw new Failure(`${path} is a folder with files of its own, and a file must take its place`)
+    throw new Failure(
+      `${path} is a folder with files of its own, and a file must take its place: move the folder away first`,
+    )
   }
 }
 
