@@ -2,8 +2,8 @@ import { vaultPosition } from '../src/vault/history/position.ts'
 import type { ProjectStatus } from '../src/vault/history/project-status.ts'
 import { versionDiff } from '../src/vault/read-verbs.ts'
 
-/** A file that differs; `from` is where it lay before it was moved. */
-export type Changed = { path: string; change: 'A' | 'M' | 'D' | 'R'; from?: string }
+/** A file that differs; `from` is where it lay before it was moved, `isSame` marks one that was only moved. */
+export type Changed = { path: string; change: 'A' | 'M' | 'D' | 'R'; from?: string; isSame?: true }
 
 /** What differs between a save and another, or the files as they are now. */
 export async function changedFiles(
@@ -18,7 +18,8 @@ export async function changedFiles(
   for (const { path, change, fromPath } of between.files) files.set(path, changed(path, change, fromPath))
   if (typeof to !== 'string') {
     if (!to.ok) return to
-    for (const { rel, change, from } of to.files) changeAgain(files, changed(rel, from ? 'R' : change, from))
+    for (const { rel, change, from, isSame } of to.files)
+      changeAgain(files, { ...changed(rel, from ? 'R' : change, from), ...(isSame && { isSame }) })
   }
   return { ok: true, files: [...files.values()] }
 }
@@ -28,12 +29,14 @@ function changed(path: string, change: Changed['change'], from?: string): Change
 }
 
 /** Adds to what saves did to a file what was done to it since. */
-function changeAgain(files: Map<string, Changed>, { path, change, from }: Changed): void {
+function changeAgain(files: Map<string, Changed>, again: Changed): void {
+  const { path, change, from } = again
   const before = files.get(from ?? path)
   files.delete(from ?? path)
   if (change === 'D') {
     if (before?.change !== 'A') files.set(before?.from ?? path, changed(before?.from ?? path, 'D'))
   } else if (before?.change === 'A') files.set(path, changed(path, 'A'))
   else if (before?.change === 'D') files.set(path, changed(path, 'M'))
-  else files.set(path, changed(path, before?.from ? 'R' : change, before?.from ?? from))
+  else if (before) files.set(path, changed(path, before.from ? 'R' : change, before.from ?? from))
+  else files.set(path, again)
 }

@@ -1,7 +1,4 @@
-import { readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
 import type { Command } from 'commander'
-import { statAt } from '../../src/base/files-and-folders.ts'
 import { isMergeableText } from '../../src/base/mergeable-text.ts'
 import { fewAtATime } from '../../src/base/pause.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
@@ -11,15 +8,18 @@ import type { FileBlocks } from '../../src/vault/copy/saves/commit/stage-blocks.
 import { ERASED } from '../../src/vault/history/files-at-saves/file-at-revision.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
-import { diffBlocks, fileAtRevision, fileDiff, projectStatus } from '../../src/vault/read-verbs.ts'
+import { diffBlocks, fileDiff, projectStatus } from '../../src/vault/read-verbs.ts'
 import { tellsOfClashes } from '../../src/vault/rules/own-folders.ts'
 import { unifiedDiff } from '../../src/vault/rules/unified-diff.ts'
 import { advise, answer, count, meanwhile, refuse, shown } from '../answer.ts'
 import { type Changed, changedFiles } from '../changed-files.ts'
+import { type Side, sidesOf, TEXT_MOST } from '../compared-files.ts'
 import { isKnown, spelledAmong } from '../path-named.ts'
 import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 
 const READS_AT_ONCE = 6
+/** What so many small files hold fits into the memory. */
+const READ_TOGETHER = 500
 
 type Options = { from?: string; to?: string; names?: true; blocks?: true }
 
@@ -82,12 +82,19 @@ async function listDiffs(
   if (names) return answer({ ok: true, files }, () => files.map(nameLine))
   const diffs = new Map<unknown, string>()
   let shownUpTo = 0
-  const listed = await fewAtATime(files, READS_AT_ONCE, async file => {
-    const diff = await textDiff(root, file, from, to)
-    diffs.set(file, diff)
-    while (diffs.has(files[shownUpTo])) meanwhile(diffs.get(files[shownUpTo++])!.replace(/\n$/, ''))
-    return { ...file, diff }
-  })
+  const listed: (Changed & { diff: string })[] = []
+  for (let at = 0; at < files.length; at += READ_TOGETHER) {
+    const some = files.slice(at, at + READ_TOGETHER)
+    const sides = await sidesOf(root, some, from, to)
+    listed.push(
+      ...(await fewAtATime(some, READS_AT_ONCE, async file => {
+        const diff = await textDiff(root, file, await sides(file), from, to)
+        diffs.set(file, diff)
+        while (diffs.has(files[shownUpTo])) meanwhile(diffs.get(files[shownUpTo++])!.replace(/\n$/, ''))
+        return { ...file, diff }
+      })),
+    )
+  }
   answer({ ok: true, files: listed }, () => [])
 }
 
@@ -126,11 +133,15 @@ function blockLines({ path, change, blocks, staged, binary, tooDifferent }: File
 }
 
 /** What changed in a file from one save to another, or to the file on disk, as other programs take it for a patch. */
-async function textDiff(root: string, file: Changed, from: string, to: string | undefined): Promise<string> {
+async function textDiff(
+  root: string,
+  file: Changed,
+  [before, after]: [Side, Side],
+  from: string,
+  to: string | undefined,
+): Promise<string> {
   const { path, change } = file
   const was = file.from ?? path
-  const before = await fileAt(root, was, from)
-  const after = to ? await fileAt(root, path, to) : onDisk(root, path)
   const names = { from: `a/${shown(was)}`, to: `b/${shown(path)}` }
   const header = [`diff --git ${names.from} ${names.to}`]
   if (file.from) header.push(`rename from ${shown(was)}`, `rename to ${shown(path)}`)
@@ -178,32 +189,3 @@ async function modeLines(root: string, path: string, from: string, to: string | 
 }
 
 const WORDS: Record<string, string> = { A: 'new', D: 'deleted' }
-
-/** Without `bytes` it was erased, or is larger than what fits into one text. */
-type Side = { bytes?: Buffer; mode: '100644' | '100755'; isErased?: true }
-
-const TEXT_MOST = 256 * MIB
-
-const NO_FILE: Side = { bytes: Buffer.alloc(0), mode: '100644' }
-
-/** Empty for a save that lacks the file. */
-async function fileAt(root: string, path: string, save: string): Promise<Side> {
-  const file = await fileAtRevision(root, path, save)
-  if (file.ok) return read(file.path)
-  if (file.error === 'not in that version') return NO_FILE
-  // The other files can be compared all the same.
-  if (file.error === ERASED) return { mode: '100644', isErased: true }
-  throw new Error(`${shown(path)}: ${file.error}`)
-}
-
-/** A pipe in its place is no file, and reading it would not end. */
-function onDisk(root: string, path: string): Side {
-  const file = join(root, path)
-  return statAt(file)?.isFile() ? read(file) : NO_FILE
-}
-
-/** For many small files, reading them at once is several times faster than by way of other threads. */
-function read(file: string): Side {
-  const { size, mode } = statSync(file)
-  return { ...(size <= TEXT_MOST && { bytes: readFileSync(file) }), mode: mode & 0o100 ? '100755' : '100644' }
-}

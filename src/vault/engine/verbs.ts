@@ -6,7 +6,7 @@ const CHANGING = ['commit', 'sync', 'push', 'pull', 'stage', 'unstage', 'reset',
 const HISTORY_DIRTYING = new Set([...CHANGING, 'dirty'])
 const DISK_WRITING = new Set([...CHANGING, 'merge', 'branch', 'file'])
 /** What verbs that write otherwise only read with these: a full drive must not make a file's history look empty. */
-const READING = new Set(['branch list', 'file info', 'file history', 'file hash', 'file dump'])
+const READING = new Set(['branch list', 'file info', 'file history', 'file hash', 'file read', 'file dump'])
 
 /** Where the engine's verb stands among the arguments, or -1. */
 export function verbIndex(args: readonly string[]): number {

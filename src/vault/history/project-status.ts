@@ -30,6 +30,8 @@ export type ChangedFile = {
   from?: string
   /** Only where that changed: whether it can be run now. */
   runs?: boolean
+  /** It was moved, and nothing else. */
+  isSame?: true
 }
 
 export type ProjectStatus =
@@ -138,6 +140,8 @@ export type Unsaved = {
   from?: string
   /** Only where that changed: whether it can be run now. */
   runs?: boolean
+  /** It was moved, and nothing else. */
+  isSame?: true
 }
 
 /** The changed files in the output of `--json diff`. Where "/" separates, a backslash is part of a file's name. */
@@ -154,11 +158,20 @@ export function unsavedOf(out: string, separator: string = sep): Unsaved[] {
       const patch = typeof data.patch === 'string' ? data.patch : ''
       const from = movedFrom(patch, rel, separator)
       const mode = /^new mode 100(755|644)$/m.exec(patch)?.[1]
-      files.push({ rel, change: 'M', ...(from !== undefined && { from }), ...(mode && { runs: mode === '755' }) })
+      const isSame = from !== undefined && ONLY_MOVED.test(patch)
+      files.push({
+        rel,
+        change: 'M',
+        ...(from !== undefined && { from }),
+        ...(mode && { runs: mode === '755' }),
+        ...(isSame && { isSame }),
+      })
     }
   }
   return files
 }
+
+const ONLY_MOVED = /^move from .+\r?\nmove to .+\s*$/
 
 function movedFrom(patch: string, rel: string, separator: string): string | undefined {
   const named = /^move from (.+?)\r?$/m.exec(patch)?.[1] ?? /^--- (.+?)(?:@\d+)?\r?$/m.exec(patch)?.[1]

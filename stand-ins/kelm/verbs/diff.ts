@@ -31,10 +31,10 @@ function wholeCopy({ out }: Run, copy: Copy): void {
   const moved = new Set([...moves.values()].map(change => change.path))
   for (const change of found.changes) {
     const { path } = change
-    const from = moves.get(path)?.path
+    const was = moves.get(path)
     if (moved.has(path)) continue
-    const action = from !== undefined ? 'move' : actionOf(change)
-    if (out.json) out.record('fileDiff', { path, action, patch: patchOf(change, from) })
+    const action = was ? 'move' : actionOf(change)
+    if (out.json) out.record('fileDiff', { path, action, patch: patchOf(change, was) })
     else out.line(`${action} ${path}`)
   }
   tellUnsavable(out, [...found.unsavable, ...linkedEdits(copy, rules)])
@@ -48,9 +48,10 @@ function actionOf({ before, after }: DiskChange): string {
   return after ? (before ? 'modify' : 'add') : 'delete'
 }
 
-function patchOf({ path, before, after }: DiskChange, from: string | undefined): string {
-  if (from !== undefined) return `move from ${from}\nmove to ${path}\n`
-  const marks = before && after ? markLines(before, after) : ''
+function patchOf({ path, before, after }: DiskChange, moved: Pick<DiskChange, 'path' | 'before'> | undefined): string {
+  const was = moved?.before ?? before
+  const marks = was && after ? markLines(was, after) : ''
+  if (moved) return `move from ${moved.path}\nmove to ${path}\n${marks}`
   return `--- ${before ? path : '/dev/null'}\n+++ ${after ? path : '/dev/null'}\n${marks}`
 }
 

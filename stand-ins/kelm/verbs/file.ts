@@ -5,7 +5,7 @@ import { isErased } from '../../store/erased.ts'
 import { EMPTY_LIST, type FileEntry, fileAt, folderAt, placeOf } from '../../store/file-lists.ts'
 import { isOwnName } from '../../store/guarded-folders.ts'
 import { obliteratePaths, obliteratePiece } from '../../store/obliterate.ts'
-import { writePiece } from '../../store/pieces.ts'
+import { readPiece, writePiece } from '../../store/pieces.ts'
 import { line, metadataOf, needSave, type Save } from '../../store/saves.ts'
 import { slicesOf } from '../../store/slices.ts'
 import type { Copy } from '../copy.ts'
@@ -21,7 +21,7 @@ import type { Run } from '../run.ts'
 import { changeCopy, readCopy } from '../with-copy.ts'
 import { printMetadata } from './history.ts'
 
-const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, history, write, dump, obliterate }
+const VERBS: Record<string, (run: Run, copy: Copy) => void> = { info, hash, read, history, write, dump, obliterate }
 
 export async function file(run: Run): Promise<void> {
   const [what = ''] = run.call.words
@@ -32,8 +32,7 @@ export async function file(run: Run): Promise<void> {
 
 /** The files of the save named, or of the working save; paths that it lacks are passed over. */
 function info(run: Run, copy: Copy): void {
-  const revision = run.call.values.get('--revision')
-  const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
+  const files = filesAsked(run, copy)
   for (const path of namedPaths(run, copy, run.call.words.slice(1), true)) {
     const file = fileAt(copy.store, files, path)
     const folder = file ? undefined : folderAt(copy.store, files, path)
@@ -44,6 +43,11 @@ function info(run: Run, copy: Copy): void {
   }
 }
 
+function filesAsked({ call }: Run, copy: Copy): string {
+  const revision = call.values.get('--revision')
+  return revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
+}
+
 function printInfo({ out }: Run, path: string, { hash, size, id }: FileEntry): void {
   if (out.json) {
     out.record('fileInfo', { path, isFile: true, isDir: false, size, hash, context: id, flagAdded: false })
@@ -52,6 +56,26 @@ function printInfo({ out }: Run, path: string, { hash, size, id }: FileEntry): v
   out.line(`Path: ${path}`)
   out.line(`Hash: ${hash}`)
   out.line(`Size: ${size}`)
+}
+
+/** Larger files are soon read one by one. */
+const READ_TOGETHER = 256 * 1024
+
+/** What the small ones of the files listed hold. What was erased or lost is passed over. */
+function read(run: Run, copy: Copy): void {
+  const files = filesAsked(run, copy)
+  const found = namedPaths(run, copy, run.call.words.slice(1), true).flatMap(path => {
+    const file = fileAt(copy.store, files, path)
+    return file && file.size <= READ_TOGETHER ? [{ path, ...file }] : []
+  })
+  needPieces(
+    copy,
+    found.map(({ hash }) => hash),
+  )
+  for (const { path, hash, executable = false } of found) {
+    const content = readPiece(copy.store, hash)?.toString('base64')
+    if (content !== undefined) run.out.record('fileContent', { path, executable, content })
+  }
 }
 
 /** What the files on disk hold now. */
@@ -127,12 +151,9 @@ function stepFrom(copy: Copy, save: Save, parent: string | undefined, path: stri
 }
 
 function write(run: Run, copy: Copy): void {
-  const { values } = run.call
   const output = resolve(run.folder, needed(run, '--output'))
   const path = projectPath(copy, needed(run, '--path'), false)
-  const revision = values.get('--revision')
-  const files = revision === undefined ? workingFiles(copy) : findSave(copy, revision).files
-  const file = fileAt(copy.store, files, path)
+  const file = fileAt(copy.store, filesAsked(run, copy), path)
   if (!file) throw new Failure('file not found in that save')
   if (isErased(copy.store, file.hash)) throw new Failure(`the content of ${path} was erased from the history`)
   needPieces(copy, [file.hash])

@@ -74,6 +74,7 @@ test('changed, added, deleted and moved files are told apart', () => {
     diff({ path: 'a\\new.txt', action: 'add', patch: '--- other.txt@3\n' }),
     diff({ path: 'gone.txt', action: 'delete', patch: '' }),
     diff({ path: 'b.txt', action: 'move', patch: 'move from old/b.txt\nmove to b.txt' }),
+    diff({ path: 'b.sh', action: 'move', patch: 'move from old.sh\nmove to b.sh\nold mode 100644\nnew mode 100755\n' }),
     diff({ path: 'c.txt', action: 'modify', patch: '--- before.txt@12\n+++ c.txt' }),
     diff({ path: 'd.txt', action: 'modify', patch: '--- d.txt@12\n+++ d.txt' }),
     diff({ path: 'run.sh', action: 'modify', patch: '--- run.sh\n+++ run.sh\nold mode 100755\nnew mode 100644\n' }),
@@ -83,7 +84,8 @@ test('changed, added, deleted and moved files are told apart', () => {
   expect(unsavedOf(out, '\\')).toEqual([
     { rel: 'a/new.txt', change: 'A' },
     { rel: 'gone.txt', change: 'D' },
-    { rel: 'b.txt', change: 'M', from: 'old/b.txt' },
+    { rel: 'b.txt', change: 'M', from: 'old/b.txt', isSame: true },
+    { rel: 'b.sh', change: 'M', from: 'old.sh', runs: true },
     { rel: 'c.txt', change: 'M', from: 'before.txt' },
     { rel: 'd.txt', change: 'M' },
     { rel: 'run.sh', change: 'M', runs: false },

@@ -9,6 +9,7 @@ import { rootFor } from '../file-in-copy.ts'
 import { revisionBytes, revisionFileSizes } from '../save-sizes.ts'
 import { fileHistoryPageQuiet, fileHistoryQuiet } from './file-history.ts'
 import { fileInCurrentSave, fileSizeAt } from './file-in-save.ts'
+import { readManyFiles } from './read-many-files.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })
@@ -54,6 +55,12 @@ test('two saves are compared once and read from the cache afterwards, in pages',
     ok: false,
     error: expect.stringContaining('not on this machine'),
   })
+})
+
+test('files are read together as a save has them, and those that it lacks are left out', async () => {
+  const read = await readManyFiles(copy.root, second, ['a.txt', '-odd.txt', 'docs/plan.txt', 'no\nfile', 'LICENSE'])
+  const texts = [...read].map(([path, { bytes }]) => [path, bytes.toString()])
+  expect(Object.fromEntries(texts)).toEqual({ 'a.txt': 'one\n2\n', '-odd.txt': 'odd', LICENSE: 'free' })
 })
 
 test('a file is followed through its saves and its moves', async () => {
