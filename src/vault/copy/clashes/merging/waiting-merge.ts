@@ -149,8 +149,8 @@ export function noteSidecars(root: string, sidecars: readonly Sidecar[]): void {
 export async function removeLeftSidecars(root: string): Promise<void> {
   for (const { what, isLeft, end } of notesIn(root, IN_HAND, SIDECARS)) {
     if (!isLeft) continue
-    const { mergeWaits } = await copyStatus(root)
-    for (const [path, text] of mergeWaits ? [] : Object.entries(asFields(what))) {
+    // One whose files are settled only lacks its save.
+    for (const [path, text] of (await waitingMerge(root)) ? [] : Object.entries(asFields(what))) {
       const file = savedPlace(root, path)
       const stamp = fileStamp(file)
       if (text === fileSha256(file)) removeSidecars([{ file, stamp }])
