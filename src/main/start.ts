@@ -101,11 +101,11 @@ function whenReady(run: Run): void {
     ['tray', ({ desktop }) => createTray(desktop)],
     ['login item', ({ desktop, install }) => setLoginItem(desktop, install.isPackaged)],
     ['search begun', findFiles],
-    ['own builds watched', ({ isDev, ...run }) => isDev && followBuilds(run)],
   ])
+  if (run.isDev) inOrder(run, [['own builds watched', followBuilds]])
 }
 
-function followBuilds({ install, desktop }: Pick<Run, 'install' | 'desktop'>): void {
+function followBuilds({ install, desktop }: Run): void {
   restartWhenRebuilt(install.applicationFolder, () => {
     console.log('[main] built anew: starting again')
     desktop.relaunch()
