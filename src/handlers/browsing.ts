@@ -1,6 +1,9 @@
+import { relative, sep } from 'node:path'
 import type { browsingChannels, folderWatchChannels } from '../channels/browsing.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
+import { copyAround } from '../vault/engine/vault-paths.ts'
+import { neverSharedTest } from '../vault/never-share/is-never-shared.ts'
 import { browseDir, browseTree } from '../vornide/folders/browse-tree.ts'
 import { listDrives } from '../vornide/folders/drives.ts'
 import { childWeights, listDir } from '../vornide/folders/list-dir.ts'
@@ -15,7 +18,10 @@ export const browsingHandlers = ({ facts, shell }: Pick<Desktop, 'facts' | 'shel
     accessGet: getAccessConfig,
     accessSet: setAccessConfig,
     listDrives,
-    browseDir,
+    browseDir: async (folder, most, options) => {
+      const page = await browseDir(folder, most, options)
+      return options?.unasked ? { ...page, entries: withoutPrivate(folder, page.entries) } : page
+    },
     browseTree,
     listDir,
     userFolders: () => userFolders(facts),
@@ -23,6 +29,13 @@ export const browsingHandlers = ({ facts, shell }: Pick<Desktop, 'facts' | 'shel
     recentFiles: () => recentFiles(shell),
     vaultChildWeights: childWeights,
   }) satisfies HandlersOf<typeof browsingChannels>
+
+/** What nobody clicked on shows nothing that its person keeps to themself, such as a key, to whoever sees the window. */
+function withoutPrivate<Entry extends { path: string; isDir: boolean }>(folder: string, entries: Entry[]): Entry[] {
+  const root = copyAround(folder) ?? folder
+  const isPrivate = neverSharedTest(root)
+  return entries.filter(({ path, isDir }) => !isPrivate(relative(root, path).split(sep).join('/'), isDir))
+}
 
 export const folderWatchHandlers = {
   start: (person, folder) => watchDir(folder, person),
