@@ -32,7 +32,7 @@ export function isLost({ store, lost }: Copy, hash: string | undefined): boolean
 
 export const notOnVault = (path: string) => `the vault does not have what ${path} held`
 
-type Missing = { save?: string; list?: string; pieces?: string[]; damaged?: string }
+export type Missing = { save?: string; list?: string; pieces?: string[]; damaged?: string }
 
 /** What a run lacked, when that is why it stopped: a save, a file list, content, or content that the disk has damaged. */
 export function missingFrom(error: unknown): Missing | undefined {

@@ -327,6 +327,21 @@ test('damaged content is never written over a file, and a damaged history is sai
   expect((await copy.run('status')).out).toContain('[Error] the history in the .quarn folder of this copy is damaged')
 })
 
+test('a folder’s list in which one bit is wrong is mended, as nobody else has it', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'd/plans.txt': 'the plans', 'd/notes.txt': 'notes' })
+  const store = openStore(join(copy.root, '.quarn/store.db'))
+  const wrong = `update list set entries = replace(cast(entries as text), 'plans', 'qlans')`
+  expect(store.database.prepare(wrong).run().changes).toBeGreaterThan(0)
+  closeStore(store)
+  copy.write({ 'd/notes.txt': 'more notes' })
+  expect((await kelm(copy.root, ['stage', 'd/notes.txt'], { env: {} })).status).toBe(0)
+  await copy.save('two')
+  expect(await copy.records('revisionDiffFile', 'revision', 'diff', '1', '--target', '2')).toMatchObject([
+    { path: 'd/notes.txt', action: 'modify' },
+  ])
+})
+
 test('of a run that was killed only what it wrote itself is taken back', async () => {
   const copy = await newProject()
   for (const text of ['1', '2']) await copy.save(text, { 'a.txt': text, 'b.txt': text })

@@ -1,14 +1,14 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
 import { fact, openStore, openToRead, setFact, sql } from '../store/database.ts'
-import { renewList } from '../store/file-lists.ts'
+import { mendList, renewList } from '../store/file-lists.ts'
 import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
 import { renewFromFolder } from './disk/renew-from-folder.ts'
 import { recover, recoverLocked } from './disk/replace-files.ts'
 import { dropScratch } from './disk/write-files.ts'
-import { missingFrom } from './missing-pieces.ts'
-import { Failure } from './output/failure.ts'
+import { type Missing, missingFrom } from './missing-pieces.ts'
+import { damagedStore, Failure } from './output/failure.ts'
 import { positionOf } from './position.ts'
 import { isOnline, type Run } from './run.ts'
 import { bringPieces, learn, renewPiece, withVault } from './vault/vault.ts'
@@ -99,9 +99,7 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
         continue
       }
       const isOnVault = branches(copy.store).some(branch => branch.remote !== undefined)
-      if ((damaged || list) && (!isOnVault || asked === question)) {
-        throw new Failure('content that this needs is damaged on this disk, and no vault has it: nothing was changed')
-      }
+      if ((!isOnVault || asked === question) && mendedHere(copy, missing)) continue
       const lost = new Failure(`Address not found: ${address}-${address.slice(0, 32)}`)
       if (!isOnline(run) || !remoteUrl(copy) || asked === question) throw lost
       asked = question
@@ -115,6 +113,15 @@ async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Pr
       })
     }
   }
+}
+
+/** Mends what the disk has damaged and no vault has, or ends the run; false for what was never here. */
+function mendedHere(copy: Copy, { save, list, damaged }: Missing): boolean {
+  if (list && mendList(copy.store, list)) return true
+  if (list || (save && wasHere(copy, save))) throw damagedStore()
+  if (damaged)
+    throw new Failure('content that this needs is damaged on this disk, and no vault has it: nothing was changed')
+  return false
 }
 
 /** Whether the history here is built on a save: one that is missing then was damaged. */

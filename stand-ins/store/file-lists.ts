@@ -278,6 +278,39 @@ export async function renewList(store: Store, hash: string, bring: () => Promise
   }
 }
 
+/** So long a person waits for it. */
+const MEND_MS = 5000
+
+/**
+ * Mends a damaged list that nobody else has. What a disk lets pass is mostly one wrong bit, made in memory: it is found by
+ * trying. Answers whether it was.
+ */
+export function mendList(store: Store, hash: string): boolean {
+  const kept = sql<Kept>(store, 'select entries, size, base from list where hash = ?').get(hash)
+  if (!kept) return false
+  const entries = Buffer.from(kept.entries as Buffer)
+  const older = kept.base === null ? undefined : readRows(store, kept.base)
+  const isWhole = () => {
+    try {
+      const text = textOf({ ...kept, entries })
+      return hashOf(older ? JSON.stringify(edited(older, [JSON.parse(text) as RowEdits])) : text) === hash
+    } catch {
+      return false
+    }
+  }
+  const end = Date.now() + MEND_MS
+  for (let at = 0; at < entries.length && Date.now() < end; at++)
+    for (let bit = 1; bit < 256; bit *= 2) {
+      entries[at] = entries[at]! ^ bit
+      if (isWhole()) {
+        sql(store, 'update list set entries = ? where hash = ?').run(entries, hash)
+        return true
+      }
+      entries[at] = entries[at]! ^ bit
+    }
+  return false
+}
+
 export function dropList(store: Store, hash: string): void {
   sql(store, 'delete from list where hash = ?').run(hash)
 }
