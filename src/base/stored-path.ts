@@ -41,7 +41,7 @@ export function savedPlace(root: string, path: string, what = 'a path'): string 
   if (!isAtOrBelow(realOf(base), realOf(target)))
     throw new RecordPathError(what, path, 'a folder on its way is a link to somewhere outside the project')
   // Windows would write `a:b` into a part of `a` that nobody sees, and `aux` to a device.
-  if (!canBeHere(path)) throw new Refusal(`this computer can have no file named ${path}`)
+  if (target !== base && !canBeHere(path)) throw new Refusal(`this computer can have no file named ${path}`)
   return target
 }
 
