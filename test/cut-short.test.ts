@@ -73,5 +73,8 @@ test.skipIf(process.platform === 'win32').each([
     ).toBe(true)
     expect(readableText(join(plans, '.quarnignore')), told).toContain('private/')
     expect(out).toContain('on main, ')
+    // What was half done is in no list of the person's own changes.
+    expect([edited, aside && 'none']).toContain(/^ +[AMD] +(\S+)$/m.exec(out)?.[1] ?? 'none')
+    expect(out.match(/^ +[AMD] /gm)?.length ?? 0, told).toBeLessThan(2)
   }
 })

@@ -1,11 +1,14 @@
 import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { atMost, pause } from '../base/pause.ts'
+import { dropLeftTemporaries } from '../base/replace-file.ts'
+import { getBaseDataDir } from '../install/base-data-folder.ts'
+import { vaultHost } from '../install/vault-host.ts'
 import { takeUpRunners } from './actions/runner.ts'
 import { saveChangesWhileAway } from './copy/saves/automatic-saves.ts'
 import { stopSignal } from './engine/stopping.ts'
 import { tellLiveChanged } from './engine/tree-changes.ts'
-import { hasDot } from './engine/vault-paths.ts'
+import { hasDot, vaultDir } from './engine/vault-paths.ts'
 import { importRoot } from './folders/first-save.ts'
 import { forgetProjectCaches } from './folders/forget-caches.ts'
 import { whyAway } from './folders/projects-state.ts'
@@ -38,6 +41,7 @@ export async function resumeProjects({ all = false } = {}): Promise<void> {
   if (resumed) return
   resumed = true
   savesAll = all
+  for (const folder of [getBaseDataDir(), vaultHost().userDataDir(), vaultDir()]) dropLeftTemporaries(folder)
   inBackground('[runner] the runs held here were not taken up', takeUpRunners())
   const listed = projectsNow()
   inBackground('[vault] the list of projects is not followed', followList(listed))

@@ -1,6 +1,7 @@
 import { rmSync } from 'node:fs'
-import { basename, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
+import { dropLeftTemporaries } from '../../base/replace-file.ts'
 import { positionMemo } from '../engine/copy-memos.ts'
 import { endTurnNotes, isCutShort, saveLockOf, takeUpAll } from './left-behind.ts'
 import { beginWait } from './progress.ts'
@@ -100,6 +101,7 @@ export async function underSaveLock<T>(
     positionMemo.delete(root)
     let hasFailed = true
     try {
+      dropLeftTemporaries(dirname(saveLockOf(root)))
       if (wasCutShort || isCutShort(root)) await takeUpAll(root)
       const answer = await step()
       hasFailed = false

@@ -52,7 +52,7 @@ export async function takeUpLeft(root: string): Promise<void> {
 
 /** Takes up all of it. Where that fails, whoever comes next tries again what a note tells of. */
 export async function takeUpAll(root: string): Promise<void> {
-  for (const folder of [QUARN_DIR, IN_HAND]) dropLeftTemporaries(join(root, folder))
+  dropLeftTemporaries(join(root, IN_HAND))
   for (const { name, takeUp } of takeUps) {
     try {
       await takeUp(root)
