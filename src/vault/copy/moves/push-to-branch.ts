@@ -301,7 +301,7 @@ async function withoutSecrets(root: string, files: string[]): Promise<FilesToPus
     root,
     files.filter(path => isHeld.has(path)),
   )
-  if (held) return { ok: false, error: `nothing was sent: ${held.path} is ${held.why}; ${held.how}` }
+  if (held) return { ok: false, error: `nothing was sent: no save takes ${held.path} (${held.why}): ${held.how}` }
   return { ok: true, files }
 }
 
