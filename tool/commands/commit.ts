@@ -52,6 +52,7 @@ export function commit(command: Command): void {
             ({ path, why, how }) => `${shown(path)} was left out: ${why} (${how})`,
           ),
         ])
+        adviseOn({ ok: false, error: saved.notSent }, asked)
       }),
     )
 }

@@ -5,11 +5,16 @@ import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { hookAnswer } from '../../agents/hook-answer.ts'
+import { createBranch } from '../../history/branches.ts'
+import { readPositionNow } from '../../history/position.ts'
+import { changeProject } from '../../projects/projects-file.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { startVault } from '../../start.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
+import { switchBranch } from '../moves/branch-switch.ts'
 import { syncNow } from '../moves/pull.ts'
+import { restoreAsSave, restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -100,6 +105,26 @@ test('a merge can be undone, and comes again with the next push', async () => {
   expect(await bob.does(abortMerge)).toEqual({ ok: true })
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'conflict' })
   expect(await settled('mine')).toEqual(['bob 4\n', 'bob 4\n'])
+})
+
+test('a save is told as made, also where sending it meets a clash; then nothing ends the merge but its person', async () => {
+  await bob.does(root => syncOnce(root))
+  ann.write(FILE, 'ann 5\n')
+  bob.write(FILE, 'bob 5\n')
+  await ann.does(root => saveNow(root, 'by ann'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  const sendsBySelf = (on?: true) => bob.does(root => changeProject(root, record => void (record.autoPush = on)))
+  sendsBySelf(true)
+  const notSent = `${FILE} changed here and on the other side`
+  expect(await bob.does(root => saveNow(root, 'by bob'))).toMatchObject({ ok: true, saved: true, notSent })
+  sendsBySelf()
+  const { revision } = (await bob.does(readPositionNow))!
+  const waits = { ok: false, error: 'a merge is waiting: end it first (`quarn resolve`)' }
+  expect(await bob.does(root => restoreVersion(root, revision))).toEqual(waits)
+  expect(await bob.does(root => restoreAsSave(root, 1))).toEqual(waits)
+  expect(await bob.does(root => createBranch(root, 'side'))).toMatchObject({ ok: true })
+  expect(await bob.does(root => switchBranch(root, 'side'))).toEqual(waits)
+  expect(await settled('mine')).toEqual(['bob 5\n', 'bob 5\n'])
 })
 
 test('a merge in a folder of this computer alone needs no vault to end, or to be undone', async () => {

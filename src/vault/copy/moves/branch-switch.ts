@@ -22,6 +22,7 @@ import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { tellNext } from '../../turns/left-behind.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../turns/progress.ts'
 import { type ProjectRuntime, runtimeOf } from '../../turns/runtime.ts'
+import { unsettledWords } from '../standing/settled.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
@@ -160,6 +161,7 @@ async function failureWords(root: string, branch: string, run: SwitchRun): Promi
     run.heldOpen ??
     (await saveFirstWords(root, run.edits)) ??
     (run.vaultBusy ? VAULT_BUSY_PULL : undefined) ??
+    (run.mayHaveClashed ? await unsettledWords(root, { mayBeOlder: true }) : undefined) ??
     run.refusal ??
     `could not switch to ${branch}`
   return error.replace(/^\[Error\] /, '').slice(0, 200)

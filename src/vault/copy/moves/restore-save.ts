@@ -24,6 +24,7 @@ import type { SetAsideRun } from '../files/set-aside.ts'
 import { keepEditsAside, undoEdits } from '../files/set-aside.ts'
 import { saveTheseFiles } from '../saves/asked-saves.ts'
 import { refusalLine } from '../saves/commit/commit.ts'
+import { unsettledWords } from '../standing/settled.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
@@ -60,6 +61,9 @@ async function restoreVersionRun(root: string, save: string): Promise<VersionRes
   const superposed = superposedWords(root)
   if (superposed) return { ok: false, error: superposed }
   await awaitOurPush(root)
+  // The engine would end the merge, with what its person has put together of both sides.
+  const unsettled = await unsettledWords(root, { mayBeOlder: true })
+  if (unsettled) return refused(unsettled)
   try {
     const restored = await holdingCopy(root, project => goBack(root, project, save), 0)
     return restored ?? { ok: false, error: BUSY }
@@ -207,6 +211,8 @@ async function restoreAsSaveOnce(folder: string, save: string | number): Promise
       ...refused('this copy is on an older save: Get up to date first, then restore'),
       code: 'not_on_newest',
     }
+  const unsettled = await unsettledWords(root)
+  if (unsettled) return refused(unsettled)
   const { error, aside } = await getOthersFirst(root)
   const restored = error
     ? refused(error)

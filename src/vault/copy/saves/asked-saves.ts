@@ -245,8 +245,10 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
     return { ok: false, code: 'mass_delete', deleting, of, error: massDeleteWords(root, deleting, of) }
   }
   if (outcome === 'failed') return { ok: false, error: cycle.error }
-  if (outcome === 'clash' || (outcome === 'saved' && cycle.clash)) return { ok: false, error: cycle.clash!.words }
+  if (outcome === 'clash') return { ok: false, error: cycle.clash.words }
   const isSaved = outcome === 'saved'
+  // The save is made, whatever the push after it met.
+  const notSent = isSaved ? (cycle.clash?.words ?? cycle.notSent) : undefined
   const held = heldBackOf(root)
   const heldBack = heldBackWords(held)
   if (by === 'name' && !isSaved && !heldBack) return alreadySaved(root, paths ?? [])
@@ -266,7 +268,7 @@ async function resultOf(root: string, cycle: CycleOutcome, { by, paths }: Asked)
     ...(isSaved && cycle.parts > 1 && { parts: cycle.parts }),
     ...(paths && { staged: paths.length }),
     ...(isSaved && cycle.save),
-    ...(isSaved && cycle.notSent !== undefined && { notSent: cycle.notSent }),
+    ...(notSent !== undefined && { notSent }),
     ...(isSaved && cycle.aside !== undefined && { aside: cycle.aside }),
     heldBack,
     ...(unsavable.length > 0 && { unsavable }),
