@@ -60,7 +60,7 @@ export const savingChannels = {
     project,
     texts,
     asGiven,
-    options({ by: textIfText, confirm: flag, onto: textIfText }),
+    options({ by: textIfText, confirm: flag, onto: textIfText, saveTyped: flag }),
   ]),
   vaultStage: changes('vault:stage', [project, texts]),
   vaultStagePick: changes('vault:stage-pick', [project, choices, options({ unstage: flag })]),

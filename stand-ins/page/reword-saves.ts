@@ -13,6 +13,7 @@ const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^restored #(\d+)$/, version => `Back to save ${version}`],
   [/^restored (.+)$/, path => `${nameOf(path)} came back`],
   [/^(.+) before an earlier version came back$/, name => `${name} before that`],
+  [/^(.+) before (?:it was|they were) settled$/, path => `${nameOf(path)} as it was typed`],
   [/^superposition: (.+) kept in two versions\b/, path => `${nameOf(path)} in two versions`],
   [/^settled (.+): kept the file as it is$/, path => `${nameOf(path)}: both changes in one`],
   [/^settled (.+): kept (?:the (?:saved|other) version|mine|theirs)$/, path => `${nameOf(path)}: one version chosen`],

@@ -113,7 +113,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     // Two are what the head of the list says.
     const what = versions.length > 1 ? versionsTold([row.clash]) : ''
     const who = peopleIn(choicesOf(row.clash))
-    return <FileRow path={path} thumb={{ path }} about={who} what={what} isDoor={door === path} />
+    return <FileRow path={path} thumb={{ path }} stamp={row.clash} about={who} what={what} isDoor={door === path} />
   }
   if ('unsavable' in row) {
     const { path } = row.unsavable

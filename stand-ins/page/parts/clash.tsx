@@ -49,13 +49,13 @@ export function TwoVersions({ clash }: { clash: Clash }) {
             come={() => at < many - 1 && see(at)}
           >
             <small>{whatStays(choices.filter(one => one !== choice))}</small>
-            {choice.of && <Files of={[[nameOf(clash.path), choice.of]]} />}
+            {choice.of && <Files of={[[nameOf(clash.path), choice.of]]} stamp={clash} />}
           </Way>
         ))}
         {mayKeepAll(clash) && (
           <Way title={many > 2 ? 'Keep all' : 'Keep both'} number={many + 1} act={() => keepBoth(clash)}>
             <small>As {many > 2 ? many : 'two'} files.</small>
-            <Files of={choices.map(choice => [capital(whose(choice)), choice.of!])} />
+            <Files of={choices.map(choice => [capital(whose(choice)), choice.of!])} stamp={clash} />
           </Way>
         )}
         {/* It has its place before the texts are read: the others would move away from under the mouse. */}
@@ -147,7 +147,7 @@ function TogetherWay({ clash, theirs, yours }: { clash: Clash; theirs: Choice; y
       <small>{failed ? 'These two can’t be.' : 'Both changes in one.'}</small>
       <span class="get">
         <span>
-          <Thumbnail of={{ path }} />
+          <Thumbnail of={{ path }} stamp={clash} />
           <span class="cut">{places ? `${count(places, 'choice')} to make` : nameOf(path)}</span>
         </span>
       </span>
@@ -155,12 +155,12 @@ function TogetherWay({ clash, theirs, yours }: { clash: Clash; theirs: Choice; y
   )
 }
 
-function Files({ of }: { of: [name: string, version: Version][] }) {
+function Files({ of, stamp }: { of: [name: string, version: Version][]; stamp: Clash }) {
   return (
     <span class="get">
       {of.map(([name, version]) => (
         <span key={name}>
-          <Thumbnail of={version} />
+          <Thumbnail of={version} stamp={stamp} />
           {of.length < 3 && <span class="cut">{name}</span>}
         </span>
       ))}

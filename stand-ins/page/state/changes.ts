@@ -10,6 +10,7 @@ import { onceMore } from './in-turn.ts'
 import { project } from './place.ts'
 import { current, ofProject, projects, refreshProjects, tellOf } from './projects.ts'
 import { newest, refreshTime } from './time-line.ts'
+import { changedInPlace } from './typed-into-clash.ts'
 import type { Version } from './version-content.ts'
 
 /** What differs from the last save; undefined until it is known. */
@@ -25,6 +26,8 @@ export const older = signal<Standing['older']>(null)
 /** Other lines than the one here with saves that are nowhere else, and this one where somebody deleted it. */
 export const unsentLines = signal<Standing['unsent']>([])
 export const clashes = signal<Clash[]>([])
+/** Those of them at whose place newer text may lie than in the project, as where somebody types on. */
+export const newerInPlace = signal<ReadonlySet<string>>(new Set())
 /** Whether a terminal chose what the next save takes: until then, the project doesn't save by itself. */
 export const isStaging = signal(false)
 /** Whether a merge waits for the person, which keeps everything else from being saved. */
@@ -52,9 +55,11 @@ export const refreshChanges = onceMore(() =>
       // What was just saved is shown in its save: until that is known, the one before would be.
       const isSaved = status.ok && status.files.length === 0 && !!changed.peek()?.length
       if (isSaved || open.open.some(isNew)) await refreshTime()
-      return { status, open: open.open, waits }
+      const inPlace = await changedInPlace(at, open.open, status.ok ? status.files : [])
+      return { status, open: open.open, inPlace, waits }
     },
-    ({ status, open, waits }) => {
+    ({ status, open, inPlace, waits }) => {
+      newerInPlace.value = inPlace
       clashes.value = [...open]
       mergeWaits.value = waits
       unknown.value = status.ok ? undefined : status.error

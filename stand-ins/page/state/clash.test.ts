@@ -47,5 +47,5 @@ test('photographs of two cameras that count alike all stay, in one save', async 
   const all = ['1.jpg', '2.jpg'].map(path => ({ path, kept: {}, versions }) as unknown as Clash)
   const deleted = { path: '3.jpg', kept: { deleted: true }, versions } as unknown as Clash
   keepBoth(...[...all, deleted].filter(mayKeepAll))
-  await expect.poll(() => settled).toEqual([['/summer', ['1.jpg', '2.jpg'], 'both', {}]])
+  await expect.poll(() => settled).toEqual([['/summer', ['1.jpg', '2.jpg'], 'both', { saveTyped: true }]])
 })

@@ -6,7 +6,7 @@ import { nameOf } from '../paths.ts'
 import { called, isMyWord, listed, nameIn, personIn } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { action } from './button-action.ts'
-import { clashes, refreshChanges } from './changes.ts'
+import { clashes, newerInPlace, refreshChanges } from './changes.ts'
 import { checkCloud } from './get-and-send.ts'
 import { onceMore, oneByOne } from './in-turn.ts'
 import { choose, file, project } from './place.ts'
@@ -30,7 +30,8 @@ export type Choice = {
 }
 
 /** The versions of a clash. Where it is in doubt which one is one's own, all have names. */
-export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice[] {
+export function choicesOf({ path, kept, versions, here, settledTwice }: Clash): Choice[] {
+  const inPlace = newerInPlace.value.has(path) ? here : undefined
   // What lies on the path itself may be another one, or both together. Until the save that holds the clash is known here,
   // the newest one may be that of the other side.
   const last = newest.value?.signature
@@ -58,13 +59,13 @@ export function choicesOf({ path, kept, versions, settledTwice }: Clash): Choice
     {
       ...maker(0),
       word: 'kept',
-      of: kept.deleted ? undefined : saved,
+      of: kept.deleted ? undefined : inPlace === 'kept' ? { path } : saved,
     },
     ...versions.map(
       ({ at, deleted }, place): Choice => ({
         ...maker(place + 1),
         word: 'other',
-        of: deleted || at === null ? undefined : { path: at },
+        of: deleted || at === null ? undefined : { path: at === inPlace ? path : at },
         ...(at !== null && { by: at }),
       }),
     ),
@@ -103,7 +104,7 @@ export function settle(paths: string[], word: Word, by?: string): Promise<void> 
 
 /** How the last one went. */
 export const settled = action(async (at: string, paths: string[], word: Word, by?: string, confirm?: boolean) => {
-  const options = { ...(by !== undefined && { by }), ...(confirm && { confirm }) }
+  const options = { saveTyped: true, ...(by !== undefined && { by }), ...(confirm && { confirm }) }
   const answer = await velloran.vaultSettle(at, paths, word, options)
   if (answer.ok)
     sayAloud(paths.length > 1 ? `${count(paths.length, 'file')} are settled.` : `${nameOf(paths[0]!)} is settled.`)

@@ -40,6 +40,8 @@ export type SettleOptions = {
   onto?: string | undefined
   /** Go ahead although later saves are dropped. */
   confirm?: boolean | undefined
+  /** Save first what was typed into a version that is not to stay: else it stays as a file beside the other. */
+  saveTyped?: boolean | undefined
 }
 
 /** What settling one clash will do; nothing is touched until every clash has its plan. */

@@ -5,7 +5,9 @@ import { typeMeanwhile } from '../../../../test/support/meanwhile.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { ASIDE, clashingCopy, RESIDENT_ENGINE, type RealCopy } from '../../../../test/support/real-copy.ts'
 import { withHeldFileLock } from '../../../base/file-lock.ts'
+import { fileHistoryQuiet } from '../../history/files-at-saves/file-history.ts'
 import { setViewRules } from '../../history/view-rules-file.ts'
+import { textAtRevision } from '../files/file-at.ts'
 import { restoreFile } from '../moves/restore-file.ts'
 import { commitPaths, saveNow } from '../saves/asked-saves.ts'
 import { unstagePaths } from '../saves/commit/staging-list.ts'
@@ -116,6 +118,20 @@ test.each([
     expect(copy.saved('a~kept.txt')).toBeNull()
   },
 )
+
+test.each([
+  ['the kept version', 'other', false, 'hers\n'],
+  ['a shown version', 'kept', true, 'his\n'],
+] as const)('typed text of %s is a version in the history where that is wanted', async (_, choice, shown, left) => {
+  const copy = clashingCopy(ann, `typed ${choice}`)
+  if (shown) await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'a.txt': 'with my notes\n' })
+  expect(await settleSuperposition(copy.root, ['a.txt'], choice, { saveTyped: true })).toMatchObject({ ok: true })
+  expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual([left, null])
+  expect(copy.saved('a.txt')).toBe(left)
+  const [, typed] = await fileHistoryQuiet(copy.root, 'a.txt')
+  expect(await textAtRevision(copy.root, 'a.txt', typed!.signature)).toBe('with my notes\n')
+})
 
 test('a three-way view takes no text with it, looked at again or settled otherwise', async () => {
   const copy = clashingCopy(ann, 'views')

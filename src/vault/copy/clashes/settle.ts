@@ -102,6 +102,7 @@ async function settle(
       plans.push(await planSettling(root, path, record.paths[path]!, choice, options, here))
     const drops = plans.flatMap(plan => plan.drop ?? [])
     if (drops.length > 0) return { ok: false, code: 'drops_later_saves', drops, error: dropWords(drops) }
+    if (options.saveTyped) await saveTyped(root, plans)
     const staged = await withAllKeptHome(root, () => applyAll(root, plans))
     // Kept by its place, one's own is still one's own.
     const isOwn = choice === 'other' && plans.every(({ side }) => isMineId(side?.whoId, here.myIds))
@@ -121,6 +122,34 @@ async function settle(
   if (again.length > 0) return { ok: false, error: `${both}: ${firstFew(again)}` }
   return { ok: true, settled: paths, open: open.length, pushed }
 }
+
+/**
+ * Makes what was typed at these places a version of its own of each file, where another one is chosen: the history then shows
+ * it as any other, and nothing of it need lie beside the file.
+ */
+async function saveTyped(root: string, plans: SettlePlan[]): Promise<void> {
+  const typed = plans.filter(({ path, swap, side, onto, unsaved }) => {
+    const isChosen = side === null || (side.kind === 'kept' ? undefined : side.at) === swap.at
+    return !isChosen && onto === undefined && existsSync(join(root, path)) && unsaved(swap.at ?? path)
+  })
+  if (typed.length === 0) return
+  const paths = typed.map(({ path }) => path)
+  const stamps = new Map(typed.flatMap(({ path, swap }) => [path, swap.at ?? path].map(at => [at, stampAt(root, at)])))
+  await saveSettling(
+    root,
+    paths,
+    `${filesTold(paths)} before ${paths.length > 1 ? 'they were' : 'it was'} settled`,
+    true,
+  )
+  for (const plan of typed) {
+    const { unsaved } = plan
+    plan.unsaved = at => unsaved(at) && stamps.get(at) !== stampAt(root, at)
+  }
+}
+
+const stampAt = (root: string, path: string) => fileStamp(join(root, path))
+
+const filesTold = (paths: readonly string[]) => (paths.length === 1 ? paths[0]! : `${paths.length} files`)
 
 /** Settles the files one by one, noting each in both records at once, so that a failure leaves the others open and whole. */
 function applyAll(root: string, plans: SettlePlan[]): string[] {
@@ -146,14 +175,15 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
 
 function messageFor(plans: SettlePlan[], choice: SettleChoice): string {
   const [first] = plans
-  const what = plans.length === 1 ? first!.path : `${plans.length} files`
+  const what = filesTold(plans.map(({ path }) => path))
   const onto = plans.length === 1 && first!.onto ? ` onto ${first!.onto}` : ''
   return `settled ${what}: ${SETTLED_WORDS[choice]}${onto}`
 }
 
-async function saveSettling(root: string, staged: string[], message: string): Promise<void> {
+/** `isShown`: also what lies at the place of a file in two versions, which is else held out. */
+async function saveSettling(root: string, staged: string[], message: string, isShown = false): Promise<void> {
   const stage = await hereElseOnVault(root, offline => stageByName(root, staged, { offline }))
-  await holdSwapped(root)
+  if (!isShown) await holdSwapped(root)
   const commit = await commitVersion(root, message, { offline: true })
   if (commit.ok) return
   if (commit.noSave !== 'nothing new') throw new Refusal(commitRefusal(commit.out))

@@ -9,6 +9,7 @@ import { capital } from '../../people-names.ts'
 import { action, messageOf } from '../../state/button-action.ts'
 import { type Choice, settle, settling } from '../../state/clash.ts'
 import { project } from '../../state/place.ts'
+import { holdsBoth } from '../../state/typed-into-clash.ts'
 import { contentOf, NOT_THERE, type Version } from '../../state/version-content.ts'
 import { ChosenFileHead } from '../chosen-file-head.tsx'
 import { Ghosts, useAnswer } from '../loading.tsx'
@@ -92,7 +93,7 @@ export const placesToChoose = async (clash: Clash, theirs: Choice, yours: Choice
 async function bothOf({ path, here, versions }: Clash, theirs: Choice, yours: Choice): Promise<Both> {
   const onPath = await velloran.readFile(onDisk(project.peek()!, path))
   // The one that lies on the path may have newer edits there, unless a terminal left marked lines.
-  const isMarked = /^<{7} /m.test(onPath)
+  const isMarked = holdsBoth(onPath)
   const of = ({ by = 'kept', of: version }: Choice) => (by === here && !isMarked ? onPath : textOf(version!))
   const base = versions[0]!.base
   const [one, other, was] = await Promise.all([
