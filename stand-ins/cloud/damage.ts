@@ -1,5 +1,5 @@
 import { type Branch, branches, keepBranch } from '../store/branches.ts'
-import { fact, type Store, setFact } from '../store/database.ts'
+import { fact, mendIndexes, type Store, setFact } from '../store/database.ts'
 import { isNotedErased } from '../store/erased.ts'
 import { HISTORY_DAMAGED } from '../store/exchange.ts'
 import { dropList, ListNotHere } from '../store/file-lists.ts'
@@ -12,6 +12,8 @@ import { getSave, SaveNotHere } from '../store/saves.ts'
  * somebody pushes. Answers what to tell whoever met it.
  */
 export function noteDamage(store: Store, error: unknown): unknown {
+  // Whoever met it tries again.
+  mendIndexes(store, error)
   if (error instanceof PieceDamaged) checkContent(store, [error.hash])
   if (!(error instanceof ListNotHere || error instanceof SaveNotHere)) return error
   if (error instanceof ListNotHere) dropList(store, error.hash)

@@ -4,6 +4,7 @@ import {
   closeSync,
   mkdirSync,
   openSync,
+  readFileSync,
   renameSync,
   statSync,
   symlinkSync,
@@ -340,6 +341,25 @@ test('a folder’s list in which one bit is wrong is mended, as nobody else has 
   expect(await copy.records('revisionDiffFile', 'revision', 'diff', '1', '--target', '2')).toMatchObject([
     { path: 'd/notes.txt', action: 'modify' },
   ])
+})
+
+test('an index that the disk has damaged is made anew', async () => {
+  const copy = await newProject()
+  await copy.save('one', { 'd/plans.txt': 'the plans', 'a.txt': 'a' })
+  const file = join(copy.root, '.quarn/store.db')
+  const store = openStore(file)
+  store.database.pragma('wal_checkpoint(truncate)')
+  const page = store.database.prepare("select rootpage from sqlite_schema where name = 'sqlite_autoindex_list_1'")
+  const start = ((page.pluck().get() as number) - 1) * 8192
+  const last = store.database.prepare('select hash from list order by rowid desc').pluck().get() as string
+  closeStore(store)
+  const bytes = readFileSync(file)
+  // Behind each hash stands the number of its row.
+  bytes[bytes.indexOf(last, start) + last.length] = 99
+  writeFileSync(file, bytes)
+  copy.write({ 'd/plans.txt': 'other plans' })
+  expect((await kelm(copy.root, ['stage', '.'], { env: {} })).out).toContain('1 files (1 modified')
+  await copy.save('two')
 })
 
 test('of a run that was killed only what it wrote itself is taken back', async () => {

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { branches } from '../store/branches.ts'
-import { fact, openStore, openToRead, setFact, sql } from '../store/database.ts'
+import { fact, mendIndexes, openStore, openToRead, setFact, sql } from '../store/database.ts'
 import { mendList, renewList } from '../store/file-lists.ts'
 import { noteNarrowed } from './content-rules.ts'
 import { type Copy, closeCopy, lockCopy, openCopy, remoteUrl } from './copy.ts'
@@ -85,11 +85,16 @@ function noteSmallFiles(copy: Copy): void {
 /** Does the work again once the vault has sent what it lacked. Offline it fails, and names what is missing. */
 async function fetching<T>(run: Run, copy: Copy, work: () => T | Promise<T>): Promise<T> {
   const renewed = new Set<string>()
+  let areMended = false
   for (let asked = ''; ; ) {
     try {
       return await work()
     } catch (error) {
       const missing = missingFrom(error)
+      if (!missing && !areMended && mendIndexes(copy.store, error)) {
+        areMended = true
+        continue
+      }
       if (!missing) throw error
       const { save, list, damaged, pieces = [] } = missing
       const address = save ?? list ?? damaged ?? pieces[0]!

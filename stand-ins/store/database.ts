@@ -128,6 +128,17 @@ function isWriteRefused(error: unknown): boolean {
   return /^SQLITE_(?:CANTOPEN|READONLY|FULL|IOERR_SHM)/.test(String((error as { code?: string }).code))
 }
 
+/** Makes the indexes anew when the disk has damaged one: what they lead to is mostly whole. Answers whether that may help. */
+export function mendIndexes({ database }: Store, error: unknown): boolean {
+  if (!String((error as { code?: string }).code).startsWith('SQLITE_CORRUPT')) return false
+  try {
+    database.exec('reindex')
+    return true
+  } catch {
+    return false
+  }
+}
+
 export function closeStore(store: Store): void {
   store.database.close()
 }
