@@ -53,8 +53,11 @@ type FoundNote = {
 
 /** What processes have in hand there, of one kind or of all. */
 export function notesIn(root: string, folder: string, kind?: string): FoundNote[] {
+  const entries = entriesOf(join(root, folder))
+  // Asked before everything that is done in a copy, and there hardly ever is one.
+  if (entries.length === 0) return []
   const place = placeOf(root, folder)
-  return entriesOf(place).flatMap(({ name }) => {
+  return entries.flatMap(({ name }) => {
     const [, given = '', pid] = /^(?:(.+)-)?(\d+)-[0-9a-z]+$/.exec(name) ?? []
     const file = join(place, name)
     // One that is being written has no such name yet.

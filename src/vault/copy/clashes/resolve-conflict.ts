@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { needRoom } from '../../engine/free-space.ts'
@@ -11,7 +11,8 @@ import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
-import { dropTmp, moveInto, readyCopy } from '../files/scratch.ts'
+import { dropTmp, readyCopy } from '../files/scratch.ts'
+import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
 import { commitRefusal, commitVersion } from '../saves/commit/commit.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pushClashSave } from '../transfer/auto-push.ts'
@@ -130,10 +131,13 @@ async function firstMarked(root: string, files: ClashFile[]): Promise<ClashFile 
 
 async function takeSide(root: string, file: ClashFile, side: string | null): Promise<void> {
   const text = side && readyCopy(root, side)
-  await keepEdits(root, file)
   const place = join(root, file.path)
-  if (text) moveInto(text, place, false)
-  else rmSync(place, { force: true })
+  // Whoever types on while the file is compared has typed something else by then.
+  for (let isPlaced = false; !isPlaced; ) {
+    const seen = fileStamp(place)
+    await keepEdits(root, file)
+    isPlaced = replaceUnedited(root, text, place, existsSync(place) ? seen : 'none')
+  }
 }
 
 /** What a person wrote into the marked file becomes a file of their own. */

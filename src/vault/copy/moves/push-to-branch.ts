@@ -29,6 +29,7 @@ import { QUARN_DIR } from '../../rules/own-folders.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { savedHashes } from '../files/file-hashes.ts'
+import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
 import { commitVersion, stageTargets } from '../saves/commit/commit.ts'
 import { heldBackOf } from '../saves/commit/hold-private-keys.ts'
 import { namedChanges } from '../saves/commit/named-changes.ts'
@@ -250,13 +251,14 @@ async function undoFile(job: Job, file: string, isSent: boolean): Promise<boolea
   const [here, there] = [join(root, file), join(cloneOf(job), file)]
   const isAsSent = () => (existsSync(here) ? isSent && sameBytes(here, there) : !isSent)
   const inSave = await fileInCurrentSave(root, file)
+  const seen = fileStamp(here)
   if (inSave === 'unread' || !isAsSent()) return false
   if (inSave === 'held') {
     const known = fileSha256(there)
     return (await restoreFile(root, file, position.revision.toLowerCase(), known ? { known } : {})).ok
   }
   const place = savedPlace(root, file)
-  rmSync(place, { force: true })
+  if (!replaceUnedited(root, null, place, seen)) return false
   dropEmptyFolders(root, dirname(place))
   return true
 }

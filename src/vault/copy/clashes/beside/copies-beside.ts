@@ -11,7 +11,7 @@ import { IN_HAND } from '../../../rules/own-folders.ts'
 import { noteForTurn } from '../../../turns/left-behind.ts'
 import { fileAt } from '../../files/file-at.ts'
 import { copyInto, dropTmp, tmpIn } from '../../files/scratch.ts'
-import { savedHere } from '../../files/unsaved-edits.ts'
+import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits.ts'
 import { type ClashEntry, type OtherVersion, VERSIONS_DIR } from './superposition-record.ts'
 import { type KeptCopy, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
@@ -114,8 +114,9 @@ export function dropBesideCopy(
 ): string | null {
   const file = placeInside(root, copy)
   if (!file || !existsSync(file)) return null
-  if (digest === undefined || fileSha256(file) !== digest) return keepOrLeave(root, copy, of, swaps)
-  rmSync(file, { force: true })
+  const seen = fileStamp(file)
+  const isOurs = digest !== undefined && fileSha256(file) === digest
+  if (!isOurs || !replaceUnedited(root, null, file, seen)) return keepOrLeave(root, copy, of, swaps)
   dropEmptyFolders(root, dirname(file))
   return null
 }
