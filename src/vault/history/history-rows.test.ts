@@ -1,12 +1,15 @@
 import { readFileSync, writeFileSync } from 'node:fs'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { become, newPerson } from '../../../test/support/person.ts'
 import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../test/support/real-copy.ts'
 import { resetForTests as forgetMemos, positionMemo } from '../engine/copy-memos.ts'
 import { getHistoryQuiet, getHistoryWindowQuiet } from './history.ts'
 import { resetForTests as forgetCache, historyCacheFile } from './history-cache.ts'
+import { readSavesHereFirst } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 import { savesHeld } from './saves-here.ts'
+
+vi.mock('./read-saves.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })
@@ -62,6 +65,17 @@ test('a branch that has not moved is answered from the file kept of it', async (
   const rows = await getHistoryQuiet(copy.root)
   expect(on(rows, 'idea')).toEqual(['kept words'])
   expect(on(rows, 'draft')).toEqual(['next draft', 'a draft'])
+})
+
+test('a branch without a save of its own is not asked for any', async () => {
+  const other = realCopy(ann)
+  other.save('first', { 'a.txt': 'a' })
+  other.kelm('branch', 'create', 'new')
+  other.kelm('branch', 'switch', 'new')
+  vi.mocked(readSavesHereFirst).mockClear()
+  const rows = await getHistoryQuiet(other.root)
+  expect(rows).toMatchObject([{ message: 'first', branch: 'main', current: true }])
+  expect(vi.mocked(readSavesHereFirst).mock.calls.map(([, { branch }]) => branch)).toEqual(['main'])
 })
 
 test('a save that another process made is listed once the position is read again', async () => {

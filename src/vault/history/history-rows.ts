@@ -182,6 +182,8 @@ async function workingBranch(
 async function branchSaves(read: HistoryRead, branch: string): Promise<SaveRow[]> {
   const { copy, window } = read
   const node = read.graph.get(branch)
+  // It has no save of its own yet.
+  if (node?.latest !== undefined && node.latest === node.parentSig) return []
   const kept = node?.latest === undefined ? undefined : read.cache.get(branch)
   if (kept && kept.tip === node?.latest && (isWholeBranch(kept) || kept.rows.length >= window)) {
     if (!isWholeBranch(kept) || kept.rows.length > window) read.more = true
