@@ -2,7 +2,7 @@ import type { Facts } from '../desktop/desktop.ts'
 import { pathKey } from '../install/path-key.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
 import { SUGGESTIONS_MOST } from '../vault/folders/suggestions.ts'
-import { browseDir } from '../vornide/folders/browse-tree.ts'
+import { browseDir } from '../vornide/folders/list-dir.ts'
 import { noteSuggested, projectRoots } from './ask-before-changing.ts'
 
 type Suggestion = NonNullable<ProjectsState['suggestions']>[number]

@@ -7,14 +7,8 @@ import type { Desktop, UpdaterEvents } from '../desktop/desktop.ts'
 import { updaterHandlers } from '../handlers/updater.ts'
 import { resetForTests as forgetFloor, refusedByFloor } from '../vault/cloud/update-required.ts'
 import { keepBootLook, readBootLook } from './boot-look.ts'
-import {
-  resetAfterVersionChange,
-  resetForTests,
-  selfUpdate,
-  type UpdaterEvent,
-  updatedFrom,
-  updaterEvent,
-} from './self-update.ts'
+import { resetAfterVersionChange, resetForTests, updatedFrom } from './reset-after-update.ts'
+import { selfUpdate, type UpdaterEvent, updaterEvent } from './self-update.ts'
 
 const said: string[] = []
 let data: string

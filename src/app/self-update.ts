@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { eventList } from '../base/event-list.ts'
 import { readJsonOr } from '../base/json-file.ts'
@@ -7,10 +7,7 @@ import { paced } from '../base/pace.ts'
 import { type Refused, refused } from '../base/refused.ts'
 import type { Desktop, Release } from '../desktop/desktop.ts'
 import { getBaseDataDir } from '../install/base-data-folder.ts'
-import { identity } from '../install/install-identity.ts'
 import { onUpdateRequired } from '../vault/cloud/update-required.ts'
-import { forgetBootLook } from './boot-look.ts'
-import { bootStep } from './boot-steps.ts'
 
 const FIRST_MS = 30_000
 const HOURLY_MS = 3_600_000
@@ -20,7 +17,6 @@ const RETRY_MOST_MS = 1_800_000
 const AFTER_LOAD_MS = 1500
 const HIDDEN = '.update-was-hidden'
 const TRIED = 'update-tried.json'
-const PAGE_STORAGE = ['Local Storage', 'Session Storage', 'IndexedDB', 'Service Worker', 'shadercache']
 export type UpdaterEvent = { kind: UpdaterKind; payload?: unknown; at: number }
 type UpdaterKind = 'checking' | 'available' | 'not-available' | 'progress' | 'downloaded' | 'error' | 'required'
 
@@ -164,46 +160,5 @@ function writeMark(name: string, text: string): void {
   } catch {}
 }
 
-let updatedFromVersion: string | null = null
-
-/** The version that ran here before this one, when this start is the first after an update. */
-export function updatedFrom(): string | null {
-  return updatedFromVersion
-}
-
-/**
- * After a change of version, pages begin anew: what they stored goes, and with it the main settings that lie in
- * `applicationData`. Answers whether the platform has to forget what pages stored, too.
- */
-export function resetAfterVersionChange(version: string, applicationData: string): boolean {
-  const data = getBaseDataDir()
-  const noted = join(data, '.installed-version')
-  let wiped = false
-  try {
-    const before = existsSync(noted) ? readFileSync(noted, 'utf8').trim() : null
-    if (before === version) return false
-    console.log(`[factory-reset] version change: ${before} -> ${version}, wiping`)
-    updatedFromVersion = before || null
-    for (const name of PAGE_STORAGE) {
-      try {
-        rmSync(join(data, name), { recursive: true, force: true })
-      } catch {}
-    }
-    bootStep('factory-reset storage dirs removed')
-    wiped = true
-    rmSync(join(data, 'Preferences'), { force: true })
-    rmSync(join(applicationData, identity().appData, 'settings.json'), { force: true })
-    forgetBootLook()
-    writeFileSync(noted, version)
-  } catch (error) {
-    console.error('[factory-reset] failed:', error)
-  }
-  return wiped
-}
-
 const log = (text: string) => console.log(`[updater] ${text}`)
 const logError = (text: string) => console.error(`[updater] ${text}`)
-
-export function resetForTests(): void {
-  updatedFromVersion = null
-}

@@ -12,9 +12,9 @@ import {
   installContentIndex,
   removeContentIndex,
 } from '../vornide/service/content-index.ts'
+import { getTypeCensus, getTypeCensusUnder } from '../vornide/service/count-file-types.ts'
 import { findInFiles } from '../vornide/service/find-in-files.ts'
 import { repairSearchEngine, resetSearchEngine } from '../vornide/service/repair-and-reset.ts'
-import { getTypeCensus, getTypeCensusUnder } from '../vornide/service/usage-census.ts'
 import { vornideStatus, vornideStatusTold } from '../vornide/service/vornide-status.ts'
 
 export const searchHandlers = (desktop: Pick<Desktop, 'shell' | 'relaunch' | 'exit'>) =>

@@ -1,4 +1,5 @@
-import { type SelfUpdate, updatedFrom, updaterEvent } from '../app/self-update.ts'
+import { updatedFrom } from '../app/reset-after-update.ts'
+import { type SelfUpdate, updaterEvent } from '../app/self-update.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { updaterChannels } from '../channels/updater.ts'
 import type { Facts } from '../desktop/desktop.ts'

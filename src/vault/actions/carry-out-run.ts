@@ -4,10 +4,11 @@ import { withHeldFileLock } from '../../base/file-lock.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { isDriveFull } from '../engine/free-space.ts'
 import type { ActionStep } from '../rules/action-types.ts'
+import { endProgramsIn } from './end-programs-in-folder.ts'
 import { beatRun, claimRun, finishRun, type RunClaim, type RunReport } from './run-claim.ts'
 import { besideRunFolder, prepareRunFolder, runFolderOf } from './run-folder.ts'
 import { type RunEnd, type RunLogBook, runLogBook } from './run-log.ts'
-import { endProgramsIn, hasTool, runStep, type StepRun, shellOf } from './run-step.ts'
+import { runStep, type StepRun } from './run-step.ts'
 import { type CloudAnswer, whileAway } from './runner-cloud.ts'
 import { type RunnerHost, runnerHost, type Say } from './runner-host.ts'
 import {
@@ -19,6 +20,7 @@ import {
   writableFolders,
 } from './save-results.ts'
 import { changedInEnvironment, type StepEnvironment, steeringSecret, stepEnvironment } from './step-environment.ts'
+import { hasTool, shellOf } from './step-shell.ts'
 import { guardRun, LAPSED, leaseLeftMs, type RunGuards, stoppedEnd } from './stop-run.ts'
 
 export type RunResult =

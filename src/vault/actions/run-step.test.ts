@@ -5,7 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { compileModule, startModule } from '../../../test/support/module-process.ts'
 import { processAlive } from '../../base/process-alive.ts'
 import { boundedLog } from './run-log.ts'
-import { batchText, hasTool, runStep, shellArguments, shellOf } from './run-step.ts'
+import { runStep } from './run-step.ts'
+import { batchText, hasTool, shellArguments, shellOf } from './step-shell.ts'
 
 let folder: string
 beforeEach(() => {

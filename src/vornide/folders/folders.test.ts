@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { eventList } from '../../base/event-list.ts'
-import { browseDir, browseTree, type TreeNode } from './browse-tree.ts'
+import { browseTree, type TreeNode } from './browse-tree.ts'
+import { browseDir } from './list-dir.ts'
 import { unwatchDir, watchDir } from './watch-dir.ts'
 
 test('a folder is browsed by base letters, folders first, up to the page size', async () => {

@@ -2,8 +2,7 @@ import { fieldsOf, words } from '../../base/json-of.ts'
 import { paced } from '../../base/pace.ts'
 import { clientHeaders } from '../../vault/cloud/client-identity.ts'
 import { censusOrigin } from '../../vault/cloud/origins.ts'
-import type { Answer, Request } from './pipe.ts'
-import { askIfReady, vornideSend } from './request-pipe.ts'
+import { askIfReady } from './request-pipe.ts'
 
 const CENSUS_INTERVAL_MS = 21_600_000
 const FIRST_MS = 30_000
@@ -39,19 +38,4 @@ async function isTaken(usage: string): Promise<boolean> {
   } catch {
     return false
   }
-}
-
-/** How many files of which endings there are, as the search service tells it; null without an answer. */
-export function getTypeCensus(): Promise<Answer | null> {
-  return census({ cmd: 'type_census' })
-}
-
-/** The same below a folder, without folders of some names. */
-export function getTypeCensusUnder(path: string, skip: string[] = []): Promise<Answer | null> {
-  return census({ cmd: 'type_census_under', path, skip })
-}
-
-async function census(request: Request): Promise<Answer | null> {
-  const answer = await vornideSend(request, 8000).catch(() => undefined)
-  return Array.isArray(answer?.exts) ? answer : null
 }

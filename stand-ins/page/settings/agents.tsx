@@ -37,7 +37,7 @@ export function Agents() {
       </section>
       {servers && !servers.fault && (
         <section>
-          <h2>Who may use Velloran</h2>
+          <h2>Let AI agents use Velloran</h2>
           {here.map(({ id, name, ours }) => (
             <Switch
               key={id}
