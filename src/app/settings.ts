@@ -41,7 +41,7 @@ export function appSettings(): Readonly<AppSettings> {
 /** Called once the system's key store can be asked. */
 export function loadSettings(store: KeyStore): void {
   keyStore = store
-  const text = readSettingsFile(velloranPaths().settingsStore, settingsIo())
+  const text = readSettingsFile(velloranPaths().settingsStore)
   settings = text === null ? defaults() : mainSettingsOf(text, defaults())
 }
 
@@ -83,7 +83,7 @@ const pageStore = (name: unknown): string => {
 }
 
 export function readPageStore(name: unknown): string | null {
-  return readSettingsFile(pageStore(name), settingsIo())
+  return readSettingsFile(pageStore(name))
 }
 
 export function writePageStore(name: unknown, text: string | undefined): void {
@@ -92,54 +92,29 @@ export function writePageStore(name: unknown, text: string | undefined): void {
   writeLocked(file, text)
 }
 
-/** What reading a settings file does outside of it. */
-type SettingsIo = {
-  read(path: string): Uint8Array
-  rename(from: string, to: string): void
-  /** Absent while the system's key store is not available. */
-  decrypt?: (bytes: Uint8Array) => string
-  log(line: string): void
-  now(): number
-}
-
-function settingsIo(): SettingsIo {
-  const store = keyStore?.available() ? keyStore : undefined
-  return nodeIo(store && (bytes => store.unlock(bytes)))
-}
-
-function nodeIo(decrypt?: (bytes: Uint8Array) => string): SettingsIo {
-  return {
-    read: readFileSync,
-    rename: renameSync,
-    ...(decrypt && { decrypt }),
-    log: line => console.error(line),
-    now: Date.now,
-  }
-}
-
 /**
  * The JSON text of a settings file, plain or encrypted; null when there is none. One that can't be read is kept under
  * another name, so that the next change does not write over it.
  */
-function readSettingsFile(path: string, io: SettingsIo): string | null {
-  const read = textOf(path, io)
+function readSettingsFile(path: string): string | null {
+  const read = textOf(path)
   if (read === null) return null
   if ('text' in read) return read.text
-  const aside = `${path}.unreadable-${io.now()}`
+  const aside = `${path}.unreadable-${Date.now()}`
   const what = `ALARM settings: ${path} could not be read: ${read.problem}`
   try {
-    io.rename(path, aside)
-    io.log(`${what}; kept as ${aside}, the defaults used, and a new file written on the next change`)
+    renameSync(path, aside)
+    console.error(`${what}; kept as ${aside}, the defaults used, and a new file written on the next change`)
   } catch (error) {
-    io.log(`${what}, and it could not be kept aside (${(error as Error).message})`)
+    console.error(`${what}, and it could not be kept aside (${(error as Error).message})`)
   }
   return null
 }
 
-function textOf(path: string, io: SettingsIo): { text: string } | { problem: string } | null {
-  let bytes: Uint8Array
+function textOf(path: string): { text: string } | { problem: string } | null {
+  let bytes: Buffer
   try {
-    bytes = io.read(path)
+    bytes = readFileSync(path)
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException
     return code === 'ENOENT' ? null : { problem: `it could not be read (${message})` }
@@ -147,11 +122,11 @@ function textOf(path: string, io: SettingsIo): { text: string } | { problem: str
   if (bytes.length === 0) return { problem: 'it is empty' }
   let text: string
   // What the key store locks begins with neither.
-  if ('{['.includes(String.fromCharCode(bytes[0]!))) text = Buffer.from(bytes).toString('utf8')
-  else if (!io.decrypt) return { problem: "it is encrypted and this system's key store is not available" }
+  if ('{['.includes(String.fromCharCode(bytes[0]!))) text = bytes.toString('utf8')
+  else if (!keyStore?.available()) return { problem: "it is encrypted and this system's key store is not available" }
   else {
     try {
-      text = io.decrypt(bytes)
+      text = keyStore.unlock(bytes)
     } catch (error) {
       return { problem: `this system's key does not open it (${(error as Error).message})` }
     }

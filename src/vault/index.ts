@@ -1,4 +1,5 @@
-// The vault's flat public surface: names only, each from the file that owns it.
+// The vault's flat public surface: names only, each from the file that owns it. It is what programs with a vault are offered,
+// and not what ours use of it.
 
 export { AUTHOR_DOMAIN, authorAccountId, makerWord } from '../base/author-line.ts'
 export { waitMs } from '../base/durations.ts'
