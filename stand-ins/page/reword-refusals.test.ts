@@ -47,6 +47,14 @@ test.each([
   ['no program opens it (xdg-open ended with 3)', 'No program opens it.'],
   ['your files are still on this machine', 'Your files are still on this computer.'],
   ['no disk is here (yet)', 'No disk is here (yet)'],
+  [
+    'a.txt is in the way, and no save takes it (another version is swapped in here): settle it: quarn resolve <project> <choice> a.txt, then ask again',
+    'a.txt is in two versions: choose one first.',
+  ],
+  [
+    "this copy's view leaves out raw/new.txt, which no save holds and which would be lost. Widen the view and save, or force to discard.",
+    'raw/new.txt is in no save: switch its folder on, and save.',
+  ],
 ])('%s: in the window, without the terminal’s commands', (told, shown) => {
   expect(sentence(told)).toBe(shown)
 })

@@ -1,12 +1,25 @@
 /** The word alone, and not in a file's name. */
 const word = (text: string) => new RegExp(`(?<![\\w./\\\\-])${text}(?![\\w/\\\\-]|\\.\\w)`, 'g')
 
+const APART_FIRST =
+  'only some people may send to the main line. Choose “Try something apart…” behind the project’s name, and send that'
+const IN_TWO = '$1 is in two versions: choose one first'
+
 /** What stands in Velloran's own sentences for terminals and logs. Here saves are sent, and the vault is called the cloud. */
 const PLAINLY: [RegExp, string][] = [
   [/^overlaps a folder that is already a project$/, 'that folder lies in a project, or holds one'],
   [/^your badge on this (?:project's )?team does not open its board\b.*$/, "you can't read what this team says"],
   [/^\w+ needs write on (.+), and you are a reader(?: who manages it)?\b/, 'you can read $1, and send nothing to it'],
   [/^\w+ needs write on (.+), and this sign-in is not on it: [^.]+/, 'you are not on $1, or the cloud has it no more'],
+  [/^main is protected on this project\b.*$/s, APART_FIRST],
+  [
+    /^(?:nothing to save: )?(.+) is (?:in the way, and no save takes it|held out) \(another version is swapped in here.*$/s,
+    IN_TWO,
+  ],
+  [/\bsettle it: quarn resolve .*$/s, 'choose one of its versions first'],
+  [/^could not confirm that the vault holds .*$/s, 'the cloud does not answer: try again later'],
+  [/^this copy's view leaves out (.+), which no save holds .*$/s, '$1 is in no save: switch its folder on, and save'],
+  [/^saved versions here have not been sent up .*$/s, 'some saves are not sent yet: send them first'],
   [/ \([^()]*\b(?:ended with|quarn) [^)]*\)/g, ''],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],

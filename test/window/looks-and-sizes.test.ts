@@ -72,7 +72,7 @@ test.each([
   'Name and place',
   'You',
   'Look',
-  'Downloads and space',
+  'Downloads',
   'AI agents',
   'Updates',
 ])('the settings: %s', async part => {

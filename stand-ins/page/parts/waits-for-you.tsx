@@ -97,7 +97,7 @@ export function WaitsForYou({ above }: { above: string }) {
         <li key={path + icon}>
           <Icon name={icon} />
           <span class="grow">
-            <b>{name}</b> {text}
+            <b>{name}:</b> {text}
           </span>
           <button type="button" aria-label={`${verb}: ${name}, ${text}`} onClick={act}>
             {verb}

@@ -29,7 +29,7 @@ const OF_VELLORAN: Part[] = [
   ['You', You],
   ['Look', LookSettings],
   ...(mayHaveKeys ? [['Pictures of the screen', ScreenKeySettings] satisfies Part] : []),
-  ['Downloads and space', Downloads],
+  ['Downloads', Downloads],
   ['AI agents', Agents],
   [UPDATES, Updates],
 ]

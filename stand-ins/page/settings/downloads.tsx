@@ -14,7 +14,7 @@ export function Downloads() {
   const limits = [...new Set([...LIMITS, chosen])].filter(Boolean).sort((a, b) => a - b)
   return (
     <section>
-      <h2>Downloads and space</h2>
+      <h2>Downloads</h2>
       {failed && <Unread why={failed} again={again} />}
       <Option title="Ask before a download of more than">
         <select

@@ -85,7 +85,7 @@ export function WhoCanOpen({ name }: { name: string }) {
       {link && people?.ok && (
         <small class="under">
           {isOnlyHere && 'This link works on this computer only. '}
-          {!isOpen && 'It opens only for the people above.'}
+          {!isOpen && 'The people above find the project in their own Velloran.'}
           {isOpen && !mayOpen && 'Anybody who has it can look.'}
         </small>
       )}

@@ -1,19 +1,23 @@
 import { type Save, velloran } from '../bridge.ts'
 import { count } from '../counts-and-sizes.ts'
 import { nameOf, onDisk } from '../paths.ts'
-import { listed } from '../people-names.ts'
+import { authorsOf, listed } from '../people-names.ts'
 import { actionHere } from './button-action.ts'
-import { changed, leftOut, refreshChanges } from './changes.ts'
+import { changed, clashes, leftOut, refreshChanges } from './changes.ts'
+import { areInVersions } from './clash.ts'
 import { isAlone } from './file-versions.ts'
+import { incoming } from './get-and-send.ts'
 import { asideTold } from './just-done.ts'
 import { project } from './place.ts'
-import { current, tellOf } from './projects.ts'
+import { current, take, tellOf } from './projects.ts'
 import { sure } from './question.ts'
 import { newest, refreshTime, toNow } from './time-line.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = actionHere(async (path: string, save: string, was: string) => {
   const root = project.peek()!
+  const first = inTwoVersions(path) ?? (await getFirst(root))
+  if (first) return first
   const answer = await velloran.vaultRestoreFile(root, path, save)
   const opened = ('droppedNeverShare' in answer && answer.droppedNeverShare) || []
   const again = opened.length > 0 && `Saves take these in again: ${listed(opened)}.`
@@ -22,6 +26,7 @@ export const bringBack = actionHere(async (path: string, save: string, was: stri
 }, mayComeBack)
 
 async function mayComeBack(path: string, save: string): Promise<boolean> {
+  if (inTwoVersions(path)) return true
   // One that was deleted since is as it was then, which makes no save.
   const isDeleted = changed.peek()?.some(({ rel, change }) => rel === path && change === 'D')
   const left = leftOut.peek().has(path) ? 1 : 0
@@ -44,18 +49,44 @@ export const bringFolderBack = actionHere(async (folder: string, files: string[]
 /** Brings the whole project back as a save has it. */
 export const bringAllBack = actionHere(async (save: Save) => {
   const root = project.peek()!
+  const chooseFirst = inTwoVersions()
+  if (chooseFirst) return chooseFirst
   // What is not saved yet would stay as it is, and be in no save.
   const words = `Before save ${save.version} came back`
   const { saved } = await velloran.vaultSaveNow(root, words, { all: true, yes: true })
   if (!saved.ok) return saved
+  const first = await getFirst(root)
+  if (first) return first
   const answer = await velloran.vaultRestoreAsSave(root, save.signature)
   if (!('saved' in answer) || !(answer.ok || answer.saved)) return answer
   await isBack(root, `${backTold(answer, save)}${answer.ok ? '' : ' It is not sent yet.'}`)
   return undefined
 }, mayAllComeBack)
 
-function mayAllComeBack(): Promise<boolean> {
-  return mayBeSent('everything', leftOut.peek().size)
+async function mayAllComeBack(): Promise<boolean> {
+  if (inTwoVersions()) return true
+  const news = incoming.peek()
+  const theirs = news.length > 0 ? ` What ${authorsOf(news)} sent since you last got something goes back, too.` : ''
+  return mayBeSent('everything', leftOut.peek().size, theirs)
+}
+
+/** Why nothing comes back yet: what stands there would be neither version. Without a path, of any file. */
+function inTwoVersions(path?: string) {
+  const open = clashes.peek().filter(one => path === undefined || one.path === path)
+  if (open.length === 0) return undefined
+  const [stays, which] = open.length === 1 ? ['it stays as it is', 'one'] : ['they stay as they are', 'for each']
+  return { ok: false, error: `${areInVersions(open.map(one => one.path))}, and ${stays}: choose ${which} first` }
+}
+
+/** What others sent would be merged into what comes back, or clash with it: it comes first. Nothing where that went well. */
+async function getFirst(root: string) {
+  if (!current.peek()?.vaultAt) return undefined
+  const there = await velloran.vaultCheckRemote(root, 0).catch(() => undefined)
+  if (!there?.ok || there.incoming.length === 0) return undefined
+  const { pulled, ...state } = await velloran.vaultSyncNow(root, {})
+  take(state)
+  await refreshChanges()
+  return pulled.ok ? inTwoVersions() : pulled
 }
 
 type Restored = { files?: string[]; outside?: string[]; erased?: string[]; noRoom?: string[] }
@@ -75,11 +106,11 @@ function backTold({ files = [], outside = [], erased = [], noRoom = [] }: Restor
  * What comes back is sent at once, with all saves before it, and the one that keeps what was there until then. Whoever sends
  * them by hand may not want that yet, nor whoever left files out of their saves.
  */
-async function mayBeSent(what: string, left: number): Promise<boolean> {
+async function mayBeSent(what: string, left: number, more = ''): Promise<boolean> {
   const { vaultAt, autoPush } = current.peek() ?? {}
-  if (!vaultAt || (autoPush && left === 0)) return true
+  if (!vaultAt || (autoPush && left === 0 && more === '')) return true
   const also = left > 0 ? `, and ${count(left, 'file')} that you left out` : ''
-  const text = `It is sent to everybody on the project at once, with all of yours that still waits here${also}.`
+  const text = `It is sent to everybody on the project at once, with all of yours that still waits here${also}.${more}`
   return sure(`Bring ${what} back?`, text, 'Bring it back')
 }
 
