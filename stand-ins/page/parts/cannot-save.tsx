@@ -4,7 +4,7 @@ import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
 import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
-import { type InNoSave, isAllThere, mergeWaits, older, refreshChanges, unknown } from '../state/changes.ts'
+import { changed, type InNoSave, isAllThere, mergeWaits, older, refreshChanges, unknown } from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { tell } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
@@ -119,7 +119,10 @@ const WHY_IN_NONE: Partial<Record<InNoSave['why'], string>> = {
 export const whyInNone = ({ path, why }: InNoSave): string | undefined =>
   why === 'outside' ? `not while “${path.split('/', 1)[0]}” is switched off` : WHY_IN_NONE[why]
 
-/** A terminal or an AI agent may have gone back: the person need not know of it. */
+/**
+ * A terminal or an AI agent may have gone back: the person need not know of it. What they save here are their own changes
+ * alone; to take files back for everybody, the line of time has a button.
+ */
 export function OnOlderSave() {
   if (!older.value) return null
   const { on, files } = older.value
@@ -127,6 +130,7 @@ export function OnOlderSave() {
     <Note icon="waits" bad>
       <span class="grow">
         The folder is as it was in save {on}. {files ? count(files, 'file') : 'Files'} changed since.
+        {!!changed.value?.length && ' Saving adds your own changes to the newest save, and goes there.'}
       </span>
       <button type="button" disabled={get.busy.value} onClick={() => get()}>
         Go to the newest

@@ -3,7 +3,7 @@ import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { unsentLines } from '../state/changes.ts'
+import { older, unsentLines } from '../state/changes.ts'
 import { checkCloud, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { signIn } from '../state/sign-in.ts'
@@ -52,6 +52,8 @@ function nextStep(): Next | undefined {
   const found = standing.value
   if (!found || isFolderGone.value) return undefined
   const { state, ahead, behind } = found
+  // All that came after it counts as not here.
+  if (older.value) return { icon: 'get', text: 'Go to the newest', act: get }
   if (behind > 0) {
     const from = authorsOf(incoming.value)
     return { icon: 'get', text: `Get ${count(behind, 'save')}${from && ` from ${from}`}`, many: behind, act: get }

@@ -4,7 +4,7 @@ import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { isPdf, isPicture } from '../file-kinds.ts'
 import { folderOf, formerly, nameOf, onDisk } from '../paths.ts'
-import { type Change, changed, clashes, filesOf, versionsOf } from '../state/changes.ts'
+import { type Change, changed, clashes, filesOf, stoodOn, versionsOf } from '../state/changes.ts'
 import { besideTold } from '../state/clash.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/look.ts'
@@ -34,7 +34,7 @@ export function Overview() {
   useLayoutEffect(offerClash, [clashes.value])
   // While they are saved, they stay beside what they were compared with.
   const since = useRef<string | undefined>(undefined)
-  if (!saveChanges.busy.value) since.current = newest.value?.signature
+  if (!saveChanges.busy.value) since.current = stoodOn.value?.signature
   const files: Change[] = beside
     ? beside.files
     : save

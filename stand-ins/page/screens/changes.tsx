@@ -16,7 +16,7 @@ import { SaveForm } from '../parts/saving.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
 import { bringFolderBack } from '../state/bring-back.ts'
-import { changed, clashes, unknown, unsavable } from '../state/changes.ts'
+import { changed, clashes, older, unknown, unsavable } from '../state/changes.ts'
 import { openClash, versionsTold } from '../state/clash.ts'
 import { get, getFiles, send, toGet } from '../state/get-and-send.ts'
 import { doorTo, file, order } from '../state/place.ts'
@@ -62,7 +62,9 @@ function ChangesAndClashes() {
     <section class="list" aria-label="Changes">
       <div class="head">
         <h2 class="grow">
-          {isEmpty && !toGet.value && latest.value?.length !== 0 ? 'Everything is saved.' : headOfChanges()}
+          {isEmpty && !toGet.value && !older.value && latest.value?.length !== 0
+            ? 'Everything is saved.'
+            : headOfChanges()}
         </h2>
         <small>
           {rows.length > 0 && count(clashes.value.length || many || unsavable.value.length || differing.length, 'file')}
@@ -103,6 +105,7 @@ function headOfChanges(): string {
   if (clashes.value.length > 0) return `In ${versionsTold(clashes.value)}`
   if (changed.value?.length) return 'Not saved yet'
   if (unsavable.value.length > 0) return IN_NO_SAVE
+  if (older.value) return 'On an earlier save'
   return isApart.value ? line.value : 'Changes'
 }
 

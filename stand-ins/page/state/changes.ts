@@ -9,7 +9,7 @@ import { draft, writeDraft } from './drafts.ts'
 import { onceMore } from './in-turn.ts'
 import { project } from './place.ts'
 import { current, ofProject, projects, refreshProjects, tellOf } from './projects.ts'
-import { newest, refreshTime } from './time-line.ts'
+import { latest, newest, refreshTime } from './time-line.ts'
 import { changedInPlace } from './typed-into-clash.ts'
 import type { Version } from './version-content.ts'
 
@@ -23,6 +23,11 @@ export type InNoSave = { path: string; why: Unsavable['why'] | 'outside' }
 export const unsavable = signal<InNoSave[]>([])
 /** The earlier save that the folder is on; a terminal or an AI agent may have gone there. */
 export const older = signal<Standing['older']>(null)
+/** The save from which the folder's changes are told. */
+export const stoodOn = computed(() => {
+  const on = older.value?.on
+  return latest.value?.find(({ version, side }) => version === on && !side) ?? newest.value
+})
 /** Other lines than the one here with saves that are nowhere else, and this one where somebody deleted it. */
 export const unsentLines = signal<Standing['unsent']>([])
 export const clashes = signal<Clash[]>([])
@@ -120,7 +125,7 @@ export type Change = { path: string; change: 'A' | 'M' | 'D'; from?: string }
 export function versionsOf(
   { path, change, from = path }: Change,
   save: Save | undefined,
-  base = save ? baseOf(save) : newest.value?.signature,
+  base = save ? baseOf(save) : stoodOn.value?.signature,
 ) {
   const earlier: Version | undefined = change === 'A' || !base ? undefined : { path: from, save: base }
   const later: Version | undefined = change === 'D' ? undefined : { path, ...(save && { save: save.signature }) }
