@@ -55,5 +55,5 @@ test('the window says where the copy stands, and leads out of it', async () => {
   expect(await page.text()).not.toContain('Everything is saved.')
   await page.press('Ctrl+,')
   await page.click('Files on this computer')
-  await page.sees('In no save: raw/two.md')
+  await page.sees('raw/two.md is not saved, and will not be while “raw” is off.')
 })

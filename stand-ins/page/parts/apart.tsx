@@ -113,7 +113,7 @@ function upTo(last: Save, rows: readonly Save[]): Set<string> {
 const inOrder = oneByOne()
 
 /** Goes to another line of the project. */
-function goTo(name: string): void {
+export function goTo(name: string): void {
   const root = project.peek()!
   void inOrder(() => wentTo(root, name))
 }

@@ -8,7 +8,7 @@ import { checkCloud, get, incoming, progress, send, standing } from '../state/ge
 import { current, isFolderGone } from '../state/projects.ts'
 import { signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
-import { lineCalled } from './apart.tsx'
+import { goTo, line, lineCalled } from './apart.tsx'
 import { Note } from './notes.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
@@ -71,6 +71,8 @@ function nextStep(): Next | undefined {
   if (state === 'failed') {
     return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }
+  const left = unsentLines.value.map(({ name }) => lineCalled(name))
+  if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }
   return { icon: 'done', text: 'Everything sent' }
 }
 
@@ -112,15 +114,23 @@ function bytesIn(text = ''): number {
 /** What others deleted for everybody, and is not lost yet. */
 export function DeletedLines() {
   const gone = unsentLines.value.filter(({ deleted }) => deleted)
-  if (gone.length === 0) return null
-  return (
-    <Note icon="warning">
-      <span>
-        Somebody deleted {listed(gone.map(({ name }) => lineCalled(name)))} in the cloud. Its saves are only on this
-        computer now: go there and send them to bring it back.
+  return gone.map(({ name }) => (
+    <Note key={name} icon="warning">
+      <span class="grow">
+        Somebody deleted {lineCalled(name)} in the cloud. Its saves are only on this computer now: send them to bring it
+        back.
       </span>
+      {name === line.value ? (
+        <button type="button" disabled={send.busy.value} onClick={() => send()}>
+          Send them
+        </button>
+      ) : (
+        <button type="button" onClick={() => goTo(name)}>
+          Go there
+        </button>
+      )}
     </Note>
-  )
+  ))
 }
 
 /** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */

@@ -5,6 +5,7 @@ import { Refusal, Unread } from '../parts/notes.tsx'
 import { onDisk } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
+import { refreshChanges } from '../state/changes.ts'
 import { farIn } from '../state/files.ts'
 import { asideTold } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
@@ -55,7 +56,7 @@ export function FilesHere() {
         {!!left?.entries.length && (
           <Option
             title={`Still on this computer: ${listed(left.entries.map(({ name }) => name))}`}
-            about={`${size(left.bytes)}, which the cloud has, too.`}
+            about={`${size(left.bytes)}, all of it in your saves.`}
           >
             <button type="button" disabled={clear.busy.value} onClick={() => clear().then(again)}>
               {clear.busy.value ? 'Removing it' : 'Remove it here'}
@@ -65,8 +66,8 @@ export function FilesHere() {
         <Refusal of={clear} />
         {!!left?.unsaved.length && (
           <Option
-            title={`In no save: ${listed(left.unsaved)}`}
-            about="Switch the folder on again, and save, to have it in the project."
+            title={notSavedTold(left.unsaved)}
+            about="Switch it on again, and save, to have that in the project."
           />
         )}
       </section>
@@ -83,6 +84,13 @@ export function FilesHere() {
       )}
     </>
   )
+}
+
+/** "raw/r.txt is not saved, and will not be while “raw” is off." */
+function notSavedTold(files: readonly string[]): string {
+  const folders = listed(files.map(path => `“${path.split('/', 1)[0]}”`))
+  const [is, are] = [files.length === 1 ? 'is' : 'are', folders.includes(' and ') ? 'are' : 'is']
+  return `${listed([...files], 'files')} ${is} not saved, and will not be while ${folders} ${are} off.`
 }
 
 /** Which of a project's folders the copy on this computer has. */
@@ -103,6 +111,7 @@ const setView = action(async (out: string[]) => {
   const root = project.peek()!
   const answer = await velloran.vaultSparseSet(root, mode, entries, false, false)
   tellOf(root, asideTold(answer))
+  void refreshChanges()
   return answer
 })
 

@@ -2,6 +2,7 @@ import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import { readPosition } from '../../history/position.ts'
 import { branchGraph } from '../../history/read-branches.ts'
 import { keepUnsent, lookForUnsent, type UnsentBranch } from '../../history/unsent-branches.ts'
+import { tellPushProgress } from '../../turns/progress.ts'
 import { pushBranch } from './push-with-merge.ts'
 
 /**
@@ -22,6 +23,8 @@ export async function sendOtherBranches(root: string): Promise<string[]> {
     const push = await pushBranch(root, branch.name)
     if (push.ok) sent.push(branch.name)
     else stay.push({ name: branch.name, why: lastOutputLine(push.out, 200) ?? 'the vault did not take it' })
+    // What was told of this one's progress began a transfer for whoever listens.
+    tellPushProgress({ path: root, phase: 'sent' })
   }
   if (unsent.length > 0) keepUnsent(root, stay)
   return sent
