@@ -50,13 +50,15 @@ function started(count) {
     findingsOf(await compile(PROGRAM), [folder, String(count)], env)
     const { personAtWindow } = await import(await compile(`export * from './test/support/person-at-window.ts'`))
     const rounds = []
-    for (let round = 0; round < ROUNDS; round++) rounds.push(await start(folder, alone, personAtWindow))
+    // The newest stands on the first page, however many there are.
+    const newest = `project${count - 1}`
+    for (let round = 0; round < ROUNDS; round++) rounds.push(await start(folder, alone, personAtWindow, newest))
     const usual = what => median(rounds.map(round => round[what]))
     return { word: usual('word'), engines: usual('engines'), used: usual('used') }
   })
 }
 
-async function start(folder, env, personAtWindow) {
+async function start(folder, env, personAtWindow, shown) {
   const [browser, bin, starts] = [join(folder, 'velloran', 'browser'), join(folder, 'bin'), join(folder, 'starts')]
   rmSync(browser, { recursive: true, force: true })
   mkdirSync(bin, { recursive: true })
@@ -66,7 +68,7 @@ async function start(folder, env, personAtWindow) {
   const running = application(folder, { ...env, VELLORAN_KELM_DIR: bin, VELLORAN_LOCAL_UI: '1' })
   try {
     const person = await personAtWindow(join(folder, 'velloran'))
-    await (await person.window('Velloran')).sees('project0')
+    await (await person.window('Velloran')).sees(shown)
     const word = performance.now() - from
     person.leave()
     const counted = () => readFileSync(starts, 'utf8').length

@@ -59,15 +59,21 @@ type VaultJob<Report> =
   /** The time was up first; `waiting` says what the job waits for. */
   | { status: 'running'; waiting?: string }
 
-/** Follows a clean-up that the vault works on, for as long as the caller waits. Throws what the requests throw. */
+const FIRST_LOOK_MS = 100
+
+/**
+ * Follows a clean-up that the vault works on, for as long as the caller waits. Most are done in a moment: it looks soon, and
+ * then ever less often. Throws what the requests throw.
+ */
 export async function vaultJob<Report>(
   repository: string,
   run: string,
   { everyMs, atMostMs }: { everyMs: number; atMostMs: number },
 ): Promise<VaultJob<Report>> {
   let waiting: string | undefined
-  for (const deadline = Date.now() + atMostMs; Date.now() < deadline; ) {
-    await wait(everyMs)
+  const deadline = Date.now() + atMostMs
+  for (let next = FIRST_LOOK_MS; Date.now() < deadline; next = Math.min(everyMs, 2 * next)) {
+    await wait(next)
     const answer = await vaultGet(repository, `tidy/${encodeURIComponent(run)}`)
     if (answer.status !== 200) continue
     const said = fieldsOf(answer.text)
