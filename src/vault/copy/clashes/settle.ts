@@ -24,7 +24,7 @@ import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/copies-beside.t
 import { holdSwapped } from './beside/held-out-of-saves.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { markedViews } from './beside/marked-views.ts'
-import { keepShownEdits, showThere } from './beside/shown-version.ts'
+import { changingHands, keepShownEdits, replaceShown } from './beside/shown-version.ts'
 import {
   readSuperposed,
   refusedWords,
@@ -34,7 +34,7 @@ import {
   unionSettled,
   writeSuperposed,
 } from './beside/superposition-record.ts'
-import { readSwaps, type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
+import { type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
 import { waitingMerge } from './merging/waiting-merge.ts'
 import {
   type Drop,
@@ -151,7 +151,10 @@ const stampAt = (root: string, path: string) => fileStamp(join(root, path))
 
 const filesTold = (paths: readonly string[]) => (paths.length === 1 ? paths[0]! : `${paths.length} files`)
 
-/** Settles the files one by one, noting each in both records at once, so that a failure leaves the others open and whole. */
+/**
+ * Settles the files one by one, so that a failure leaves the others open and whole. What belonged to a clash goes only once it
+ * is on record as settled: killed before, this process leaves it open with all its versions.
+ */
 function applyAll(root: string, plans: SettlePlan[]): string[] {
   // The person may have gone on writing while the plans were made.
   keepShownEdits(
@@ -161,14 +164,17 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
   const staged = [SUPERPOSED_FILE]
   const record = readSuperposed(root)
   for (const plan of plans) {
-    const swaps = readSwaps(root)
-    staged.push(...applySettling(root, plan, swaps))
-    delete swaps.paths[plan.path]
-    writeSwaps(root, swaps)
-
-    record.settled = unionSettled(record, { v: 1, paths: {}, settled: settledSides(plan.entry) })
-    delete record.paths[plan.path]
-    writeSuperposed(root, record)
+    const swaps = changingHands(root, plan.path)
+    try {
+      staged.push(...placeAll(root, plan, swaps))
+      record.settled = unionSettled(record, { v: 1, paths: {}, settled: settledSides(plan.entry) })
+      delete record.paths[plan.path]
+      writeSuperposed(root, record)
+      staged.push(...clearClash(root, plan, swaps))
+      delete swaps.paths[plan.path]
+    } finally {
+      writeSwaps(root, { ...swaps, lifter: undefined })
+    }
   }
   return staged
 }
@@ -191,12 +197,9 @@ async function saveSettling(root: string, staged: string[], message: string, isS
   throw new Refusal(`settled here, but the save did not take: ${detail}`)
 }
 
-/**
- * Puts the chosen bytes in place and clears away what belonged to the clash. Text that would be lost with its file is
- * kept as a copy of the person's own, noted in `swaps`. Answers the paths to stage.
- */
-function applySettling(root: string, plan: SettlePlan, swaps: SwapsRecord): string[] {
-  const { path, onto, both, swap, entry } = plan
+/** Puts the chosen bytes in place, and beside it what stays as a file of its own. Answers the paths to stage. */
+function placeAll(root: string, plan: SettlePlan, swaps: SwapsRecord): string[] {
+  const { path, onto, both } = plan
   const stage = new Set<string>()
   placeChosen(root, plan, swaps)
   if (onto && existsSync(join(root, onto))) stage.add(onto)
@@ -206,19 +209,28 @@ function applySettling(root: string, plan: SettlePlan, swaps: SwapsRecord): stri
     copyInto(root, join(root, from), join(root, to))
     stage.add(to)
   }
+  return [...stage]
+}
 
+/**
+ * Clears away what belonged to the clash. Text that would be lost with its file is kept as a copy of the person's own, noted
+ * in `swaps`. Answers the paths to stage.
+ */
+function clearClash(root: string, plan: SettlePlan, swaps: SwapsRecord): string[] {
+  const { path, onto, both, swap, entry } = plan
+  const stage: string[] = []
   const targets = both.map(({ to }) => to)
   const landed = [path, ...(onto ? [onto] : []), ...targets]
   for (const { at } of entry.versions) {
     if (!at) continue
     clearAway(root, at, plan, landed, swaps)
-    stage.add(at)
+    stage.push(at)
   }
   for (const copy of swap.beside ?? [])
     if (!targets.includes(copy)) dropBesideCopy(root, copy, swap.besideHash?.[copy], path, swaps)
   for (const file of plan.viewFiles) if (!targets.includes(file)) clearAway(root, file, plan, landed, swaps)
-  for (const touched of [path, ...stage]) dropEmptyFolders(root, dirname(join(root, touched)))
-  return [...stage]
+  for (const touched of [...landed, ...stage]) dropEmptyFolders(root, dirname(join(root, touched)))
+  return stage
 }
 
 function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
@@ -232,7 +244,7 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   const text = goes ? null : readyCopy(root, from!)
   const replaces = side.deleted || side.kind === 'version' || kept !== undefined
   // The version shown at the path has a file of its own. Where the clash's file was moved, nothing is left for its old place.
-  if (swap.at !== undefined) showThere(root, path, place === path ? text : null)
+  if (swap.at !== undefined) replaceShown(root, path, swap.at, place === path ? text : null)
   if (swap.at !== undefined && place === path) return
   // Whoever types on while a large text is compared has typed something else by then.
   for (let isPlaced = false; !isPlaced; ) {

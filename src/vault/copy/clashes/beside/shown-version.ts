@@ -22,8 +22,7 @@ export function showThere(root: string, path: string, text: string | null, place
   const { at: shown, putAway: _, ...rest } = before
   const file = join(root, path)
   const stamp = fileStamp(file)
-  const either: PathSwap = { ...rest, at: shown ?? place, lifted: true }
-  noteSwap(root, path, either, { pid: process.pid, at: Date.now() })
+  const either = changingHands(root, path, place).paths[path]!
   try {
     if (shown) replaceShown(root, path, shown, text)
     else if (text === null || !replaceUnedited(root, text, file, seen)) {
@@ -40,6 +39,18 @@ export function showThere(root: string, path: string, text: string | null, place
   return true
 }
 
+/**
+ * Notes that another text is just being put at a clashing file's place, the version set aside at `place` if any. Whoever
+ * looks after this process died finds out from the text which one lies there.
+ */
+export function changingHands(root: string, path: string, place?: string): SwapsRecord {
+  const swaps = readSwaps(root)
+  const swap = swaps.paths[path] ?? {}
+  swaps.paths[path] = { ...swap, at: swap.at ?? place, lifted: true }
+  writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
+  return swaps
+}
+
 /** Notes that the person looks at the project's own text there: their version isn't shown again by itself. */
 export function putOwnAway(root: string, path: string): void {
   const { at: _, lifted: __, ...rest } = readSwaps(root).paths[path] ?? {}
@@ -48,10 +59,10 @@ export function putOwnAway(root: string, path: string): void {
   if (clash) noteSwap(root, path, own ? { ...rest, putAway: own.save } : rest)
 }
 
-function noteSwap(root: string, path: string, swap: PathSwap, lifter?: SwapsRecord['lifter']): void {
+function noteSwap(root: string, path: string, swap: PathSwap): void {
   const swaps = readSwaps(root)
   swaps.paths[path] = swap
-  writeSwaps(root, { ...swaps, lifter })
+  writeSwaps(root, { ...swaps, lifter: undefined })
 }
 
 /** The last of a clash's versions that this person made and that is set aside. */
