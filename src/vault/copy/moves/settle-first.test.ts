@@ -76,6 +76,11 @@ test('a settling that nobody went on with ends after a week, and its copies go',
   expect(readSettleFirst(bob.root, Date.now() + 6 * 86_400_000)).toEqual(record)
   endOldSettleFirst(bob.root, Date.now() + 8 * 86_400_000)
   expect([bob.read('a~ann.txt'), readSettleFirst(bob.root)]).toEqual([null, null])
+
+  bob.write('a~ann.txt', 'x\n')
+  writeSettleFirst(bob.root, { ...record, at: Date.now() - 8 * 86_400_000 })
+  await bob.does(settleFirstPush)
+  expect(bob.read('a~ann.txt')).toBeNull()
 })
 
 test("one's own change that the vault merged is not somebody else's", async () => {

@@ -20,6 +20,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { besidePath } from '../clashes/beside/copies-beside.ts'
 import {
+  endOldSettleFirst,
   endSettleFirst,
   readSettleFirst,
   type SettleFirstRecord,
@@ -56,6 +57,8 @@ type WouldClash = {
  */
 export async function settleFirstPush(root: string): Promise<SettleFirstAnswer> {
   try {
+    // A new record would not know the copies beside of one that is void, and the next save would take them.
+    await holdingCopy(root, async () => ({ ended: endOldSettleFirst(root) }))
     const line = await readLine(root)
     const { clashes, settled, earlier } = await findClashes(root, line)
     refuseOutOfView(root, [...clashes, ...settled])
