@@ -85,7 +85,12 @@ function isCopied(from: string, to: string): boolean {
 export function dropLeftTemporaries(folder: string): void {
   for (const { name } of entriesOf(folder)) {
     const pid = Number(/\.(\d+)(?:\.[0-9a-f]+)?\.tmp$/.exec(name)?.[1])
-    if (pid > 0 && !processAlive(pid)) rmSync(join(folder, name), { force: true })
+    if (!(pid > 0) || processAlive(pid)) continue
+    try {
+      rmSync(join(folder, name), { force: true })
+    } catch {
+      // Whoever can write there removes it.
+    }
   }
 }
 

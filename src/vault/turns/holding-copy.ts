@@ -1,9 +1,8 @@
 import { rmSync } from 'node:fs'
-import { basename, dirname, join, resolve } from 'node:path'
+import { basename, join, resolve } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
-import { dropLeftTemporaries } from '../../base/replace-file.ts'
 import { positionMemo } from '../engine/copy-memos.ts'
-import { endTurnNotes, isCutShort, saveLockOf, takeUpAll } from './left-behind.ts'
+import { clearTemporaries, endTurnNotes, isCutShort, saveLockOf, takeUpAll } from './left-behind.ts'
 import { beginWait } from './progress.ts'
 import { type ProjectRuntime, runtime, runtimeOf } from './runtime.ts'
 
@@ -101,7 +100,7 @@ export async function underSaveLock<T>(
     positionMemo.delete(root)
     let hasFailed = true
     try {
-      dropLeftTemporaries(dirname(saveLockOf(root)))
+      clearTemporaries(root)
       if (wasCutShort || isCutShort(root)) await takeUpAll(root)
       const answer = await step()
       hasFailed = false

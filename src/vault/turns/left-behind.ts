@@ -50,9 +50,13 @@ export async function takeUpLeft(root: string): Promise<void> {
   if (isCutShort(root)) await takeUpHere(root)
 }
 
+/** Clears away what killed processes were writing in a copy. */
+export function clearTemporaries(root: string): void {
+  for (const folder of [QUARN_DIR, IN_HAND]) dropLeftTemporaries(join(root, folder))
+}
+
 /** Takes up all of it. Where that fails, whoever comes next tries again what a note tells of. */
 export async function takeUpAll(root: string): Promise<void> {
-  dropLeftTemporaries(join(root, IN_HAND))
   for (const { name, takeUp } of takeUps) {
     try {
       await takeUp(root)
@@ -107,7 +111,11 @@ export function tellNext(root: string, words: string): void {
 export function takeToldNext(root: string): string[] {
   if (!existsSync(untold(root))) return []
   const words = textsIn(readJsonOr<unknown>(untold(root), []))
-  rmSync(untold(root), { force: true })
+  try {
+    rmSync(untold(root), { force: true })
+  } catch {
+    // It is told again.
+  }
   return words
 }
 
