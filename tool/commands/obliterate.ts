@@ -26,10 +26,11 @@ export function obliterate(command: Command): void {
         if (!(await agreed(what, yes))) return
         drawProgress('erasing')
         const erased = await obliterateFile(asked.root, paths)
+        const areGone = paths.length === 1 ? `${files} is deleted` : `${files} are deleted`
         answer(erased, ({ stayedPieces }) =>
           stayedPieces
-            ? `${files} is deleted, but not all of it could be erased`
-            : `${files} is deleted, and its text is in no save any more`,
+            ? `${areGone}, but not all of it could be erased`
+            : `${areGone}, and ${paths.length === 1 ? 'its' : 'their'} text is in no save any more`,
         )
         if ('warning' in erased) advise(erased.warning)
         adviseOn(erased, asked)

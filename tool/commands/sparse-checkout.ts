@@ -34,7 +34,15 @@ export function sparseCheckout(command: Command): void {
     .option('--add <a,b>', 'put these on the list', listOption)
     .option('--remove <a,b>', 'take these off the list', listOption)
     .option('--force', 'also in place of rules that someone wrote by hand')
-    .option('--prune', 'what lies here though the list leaves it out; with --yes it is deleted')
+    .addOption(
+      // What lies outside a new list is told first, and looked at before any of it goes.
+      new Option('--prune', 'what lies here though the list leaves it out; with --yes it is deleted').conflicts([
+        'mode',
+        'set',
+        'add',
+        'remove',
+      ]),
+    )
     .option('-y, --yes', 'also more than the download limit')
     .addHelpText('after', '\nExample:\n  quarn sparse-checkout plans --mode keep --set notes,drawings')
     .action((words: string[], options: Options) => {

@@ -68,7 +68,7 @@ const FILES_AT_ONCE = 4
 /** How the refusal begins where a person and others changed the same lines. */
 function bothWords(paths: string[]): string {
   const them = paths.length > 1 ? 'them' : 'it'
-  return `others have changed ${firstFew(paths)}, too, since the save that this copy stands on: save ${them} with the rest`
+  return `others have changed ${firstFew(paths)}, too, since the save that this copy stands on: save ${them} by name first`
 }
 
 /** The unsaved edits that meet changes of others. What is held out of saves is put away around the move itself. */
