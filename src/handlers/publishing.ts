@@ -1,4 +1,4 @@
-import { basename, join } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { isMailAddress } from '../base/mail-address.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { type Refused, refused } from '../base/refused.ts'
@@ -7,6 +7,7 @@ import type { Deed, HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { currentShareCredential } from '../vault/cloud/credential.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
+import { hasDot } from '../vault/engine/vault-paths.ts'
 import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
 import {
   addFromLink,
@@ -76,9 +77,14 @@ export const publishingHandlers = {
     const address = getShareInfo(project)?.url
     const name = address && new URL(address).pathname.split('/').findLast(Boolean)
     if (!name) return refused('this project has no cloud address yet')
-    const choice = { title: 'Where should the other copy live?', button: 'Make the copy here' }
+    // What was lost, its folder or the history in it, makes way for the new copy.
+    const insteadOf = hasDot(project) ? undefined : resolve(project)
+    const choice = insteadOf
+      ? { title: 'Where should the new copy live?', start: dirname(insteadOf), button: 'Get it here' }
+      : { title: 'Where should the other copy live?', button: 'Make the copy here' }
     const [parent] = await person.choose({ what: 'folder', make: true, ...choice }, 'caller-focused')
-    return parent ? installFromVault(name, parent, { further: true, ...(branch ? { branch } : { at }) }) : CANCELED
+    if (!parent) return CANCELED
+    return installFromVault(name, parent, { further: true, insteadOf, ...(branch ? { branch } : { at }) })
   },
   vaultAddFromLink: async (person, link, keep) => {
     if (/^https?:\/\//i.test(link)) return addFromLink(link, '', { keep })

@@ -4,13 +4,12 @@ import { isTaken, pressed } from './key-names.ts'
 import { closeFile } from './parts/chosen-file-head.tsx'
 import { keepNumber } from './parts/clash.tsx'
 import { comparing, nextWay } from './parts/compare/compare-ways.tsx'
-import { chooseNumber, goOn, together } from './parts/compare/put-together.tsx'
 import { sync } from './parts/get-and-send.tsx'
 import { closeTalk, turnTalk } from './parts/talk-panel.tsx'
 import { folderOf, onDisk } from './paths.ts'
 import { sayAloud } from './read-aloud.ts'
 import { changed, leftOut, tick } from './state/changes.ts'
-import { openClash } from './state/clash.ts'
+import { openClash, together } from './state/clash.ts'
 import { move } from './state/file-versions.ts'
 import { USUAL_ZOOM, ZOOM_STEP, zoomBy } from './state/look.ts'
 import { openFile } from './state/open-in-program.ts'
@@ -22,7 +21,7 @@ import { at, toFirst, toNow } from './state/time-line.ts'
 const keep = (number: number) => {
   const clash = openClash.value
   if (!clash) return
-  if (isTogether()) chooseNumber(number)
+  if (isTogether()) void import('./loaded-later.ts').then(({ chooseNumber }) => chooseNumber(number))
   else if (number === 4 && comparing.value === 'texts' && clash.versions.length === 1) together.value = clash.path
   else keepNumber(clash, number)
 }
@@ -122,7 +121,7 @@ function turnTick(): void {
 }
 
 function openChosen(): void {
-  if (isTogether()) goOn()
+  if (isTogether()) void import('./loaded-later.ts').then(({ goOn }) => goOn())
   else if (file.value) openFile(onDisk(project.value!, file.value))
 }
 

@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
@@ -56,4 +57,21 @@ test('the window says where the copy stands, and leads out of it', async () => {
   await page.press('Ctrl+,')
   await page.click('Files on this computer')
   await page.sees('raw/two.md is not saved, and will not be while “raw” is off.')
+})
+
+test('a new copy takes the place of one that is lost', async () => {
+  const { page } = ann
+  await page.click('raw')
+  await page.press('Escape')
+  await page.sees('Save 1 file')
+  renameSync(marsh, `${marsh} of yesterday`)
+  await page.run(`dispatchEvent(new Event('focus'))`)
+  await page.sees('The folder is gone.')
+  await page.click('Get a new copy')
+  await ann.answer('Where should the new copy live?', 'Get it here')
+  await page.sees('Everything is saved.')
+  await expect.poll(() => existsSync(join(marsh, 'birds.md'))).toBe(true)
+  const projects =
+    'velloranAPI.vaultProjectsState().then(({ projects }) => projects.map(({ path, name }) => [path, name]))'
+  expect(await page.run(projects)).toEqual([[marsh, 'Marsh']])
 })

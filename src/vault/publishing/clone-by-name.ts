@@ -14,6 +14,7 @@ import { freeBytesFor } from '../engine/free-space.ts'
 import { kelmTransfer } from '../engine/kelm.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
+import { removeProject } from '../folders/remove-project.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { saveSignature } from '../history/save-named.ts'
 import { folderNameFor, managedRoot } from '../projects/new-project-folder.ts'
@@ -26,6 +27,8 @@ import { registerCopy } from './register-copy.ts'
 type InstallOptions = {
   /** Make another copy of a project that is here already. */
   further?: boolean | undefined
+  /** The folder of a project whose copy is lost: the new one takes its place on the list. */
+  insteadOf?: string | undefined
   branch?: string | undefined
   /** Start at this save: its number or its id. */
   at?: string | undefined
@@ -59,9 +62,10 @@ export async function installFromVault(given: string, into?: string, options: In
   const parent = realPlace(into || managedRoot())
   const installed = projectOf(projectsNow(), join(parent, folderName))
   // Another project that is called the same only has the folder's name.
-  if (installed && isCopyOf(project.repositoryId, installed))
+  const isLost = (copy: ProjectRecord) => copy.path === options.insteadOf
+  if (installed && !isLost(installed) && isCopyOf(project.repositoryId, installed))
     return refused(missingCopyWords(installed) ?? 'that project is already installed here')
-  const here = copyHere(project.repositoryId)
+  const here = projectsNow().projects.find(copy => !isLost(copy) && isCopyOf(project.repositoryId, copy))
   if (here && !options.further)
     return { ...refused(missingCopyWords(here) ?? copyHereWords(here, folderName)), code: 'copy_here' }
   const start = await startingPoint(options, here)
@@ -71,11 +75,13 @@ export async function installFromVault(given: string, into?: string, options: In
   const shared = here ? ['--use-shared-store', '--shared-store-path', sharedStore()] : []
   const view = options.take === 'all' ? WHOLE_VIEW : keepingView([])
   if (!view.ok) return view
-  return inNewFolder(parent, folderName, async destination => {
+  const make = async (destination: string) => {
     const notCloned = await cloneByName(project, destination, [...shared, ...view.args], start.args)
     if (notCloned) return notCloned
     return welcome(project, folderName, destination, here !== undefined, options)
-  }).finally(view.done)
+  }
+  const called = options.insteadOf === undefined ? folderName : basename(options.insteadOf)
+  return inNewFolder(parent, called, make, options.insteadOf).finally(view.done)
 }
 
 type CloudProject = SharesEntry & { repositoryId: string; name: string }
@@ -113,10 +119,6 @@ async function findProject(name: string): Promise<Found> {
     return refused(`"${name}" matches ${matches.length} cloud projects (${names}). Use the full name.`)
   }
   return { ok: true, project, folderName: exact.length > 0 ? folderNameFor(project.name, project.displayName) : name }
-}
-
-function copyHere(repository: string): ProjectRecord | undefined {
-  return projectsNow().projects.find(copy => isCopyOf(repository, copy))
 }
 
 function isCopyOf(repository: string, { repoId, path }: ProjectRecord): boolean {
@@ -182,9 +184,11 @@ async function welcome(
   folderName: string,
   destination: string,
   further: boolean,
-  { branch, take }: InstallOptions,
+  { branch, take, insteadOf }: InstallOptions,
 ): Promise<Installed> {
   forgetRepoId(destination)
+  const lost = insteadOf === undefined ? undefined : projectOf(projectsNow(), insteadOf)
+  if (lost) await removeProject(lost.path)
   const repository = repoIdAt(destination) ?? project.repositoryId
   const projectName = project.displayName?.trim() || folderName
   const label = basename(dirname(destination))
@@ -192,8 +196,8 @@ async function welcome(
     folder: destination,
     repository,
     address: project.name,
-    name: further ? `${projectName} (${label})` : projectName,
-    ...(further ? { more: { copyLabel: label, lastCloudName: projectName } } : {}),
+    name: lost?.name ?? (further ? `${projectName} (${label})` : projectName),
+    more: { ...(further && { copyLabel: label, lastCloudName: projectName }), ...(lost && settingsOf(lost)) },
   })
   if (!listed.ok) return listed
   void ensureRepoId(destination).catch(() => {})
@@ -202,3 +206,9 @@ async function welcome(
   const toGet = (await headWeight(repository))?.bytes ?? null
   return { ok: true, path: destination, accessOnly: true, toGet, note: accessWords(listed.name, toGet), ...asked }
 }
+
+const settingsOf = ({ autoVersion, idleMs, autoPush }: ProjectRecord): Partial<ProjectRecord> => ({
+  ...(autoVersion !== undefined && { autoVersion }),
+  ...(idleMs !== undefined && { idleMs }),
+  ...(autoPush && { autoPush }),
+})

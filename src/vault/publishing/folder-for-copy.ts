@@ -29,18 +29,22 @@ export async function holdingFolder<Answer>(
   }
 }
 
-/** Works on a copy in a folder of this name, or of one made of it, that nothing and nobody has. */
+/**
+ * Works on a copy in a folder of this name, or of one made of it, that nothing and nobody has; but for the project whose place
+ * it takes.
+ */
 export async function inNewFolder<Answer>(
   parent: string,
   name: string,
   work: (folder: string) => Promise<Answer>,
+  insteadOf?: string,
 ): Promise<Answer | { ok: false; error: string }> {
   try {
     makeFolders(parent)
     const wanted = join(parent, safeSegment(name))
     let folder = wanted
     for (let at = Date.now(); ; at++) {
-      const done = await holdingFolder(folder, async () => (isFree(folder) ? makeIn(folder, work) : TAKEN))
+      const done = await holdingFolder(folder, async () => (isFree(folder, insteadOf) ? makeIn(folder, work) : TAKEN))
       if (done !== TAKEN) return done
       folder = `${wanted}-${at.toString(36)}`
     }
@@ -70,8 +74,9 @@ export async function makeIn<Answer>(folder: string, work: (folder: string) => P
 }
 
 /** A folder that a project is registered at is taken also while it is missing. */
-function isFree(folder: string): boolean {
-  return !projectOf(projectsNow(), folder) && (!existsSync(folder) || leftoverCleared(folder))
+function isFree(folder: string, insteadOf?: string): boolean {
+  const isTaken = folder !== insteadOf && projectOf(projectsNow(), folder) !== undefined
+  return !isTaken && (!existsSync(folder) || leftoverCleared(folder))
 }
 
 const ALIVE_MS = 1000

@@ -9,6 +9,7 @@ import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { tell } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
 import { current, isFolderGone, projects, refreshProjects } from '../state/projects.ts'
+import { sure } from '../state/question.ts'
 import { takeOff } from '../state/remove-project.ts'
 import { save } from '../state/saving.ts'
 import { refreshTime } from '../state/time-line.ts'
@@ -53,11 +54,19 @@ export function CannotSave() {
   )
 }
 
-const beginAnew = action(async () => {
-  const answer = await velloran.vaultAddFolder(project.peek()!)
-  await lookAgain()
-  return answer
-})
+const beginAnew = action(
+  async () => {
+    const answer = await velloran.vaultAddFolder(project.peek()!)
+    await lookAgain()
+    return answer
+  },
+  async () => {
+    const { vaultAt, name } = current.peek() ?? {}
+    const text =
+      'The others stay on the old one. What you send from here is a second project, and none of them gets it.'
+    return vaultAt === undefined || sure(`Begin a new history of ${name}?`, text, 'Begin a new one')
+  },
+)
 
 /** A project that was moved by other means goes on where its folder is added. */
 function FolderGone() {

@@ -6,16 +6,27 @@ import { mayBeText } from '../file-kinds.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
 import { clashes } from '../state/changes.ts'
-import { type Choice, choicesOf, keep, keepBoth, mayKeepAll, peopleIn, settled, settling } from '../state/clash.ts'
+import {
+  type Choice,
+  choicesOf,
+  keep,
+  keepBoth,
+  mayKeepAll,
+  peopleIn,
+  settled,
+  settling,
+  together,
+} from '../state/clash.ts'
 import { project } from '../state/place.ts'
 import type { Version } from '../state/version-content.ts'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/compare-ways.tsx'
-import { placesToChoose, Together, together } from './compare/put-together.tsx'
-import { useAnswer } from './loading.tsx'
+import { later, useAnswer } from './loading.tsx'
 import { Refusal } from './notes.tsx'
 import { Thumbnail } from './thumbnail.tsx'
+
+const Together = later(async () => (await import('../loaded-later.ts')).Together)
 
 /** A file in two versions. Each way out shows the files that it leaves. */
 export function TwoVersions({ clash }: { clash: Clash }) {
@@ -140,7 +151,10 @@ function Way({ title, number, off, act, come, children }: WayGiven) {
 
 /** Both changes of a text in one file. */
 function TogetherWay({ clash, theirs, yours }: { clash: Clash; theirs: Choice; yours: Choice }) {
-  const { answer: places, failed } = useAnswer(() => placesToChoose(clash, theirs, yours), [clash])
+  const { answer: places, failed } = useAnswer(
+    async () => (await import('../loaded-later.ts')).placesToChoose(clash, theirs, yours),
+    [clash],
+  )
   const { path } = clash
   return (
     <Way title="Put them together" number={4} off={places === undefined} act={() => (together.value = path)}>

@@ -3,7 +3,7 @@ import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { older, unsentLines } from '../state/changes.ts'
+import { older, unknown, unsentLines } from '../state/changes.ts'
 import { checkCloud, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { signIn } from '../state/sign-in.ts'
@@ -50,7 +50,7 @@ function nextStep(): Next | undefined {
   if (get.busy.value) return { icon: 'get', text: 'Getting', act: get, busy: true }
   if (send.busy.value || progress.value) return { icon: 'send', text: 'Sending', act: send, busy: true }
   const found = standing.value
-  if (!found || isFolderGone.value) return undefined
+  if (!found || isFolderGone.value || unknown.value !== undefined) return undefined
   const { state, ahead, behind } = found
   // All that came after it counts as not here.
   if (older.value) return { icon: 'get', text: 'Go to the newest', act: get }

@@ -64,11 +64,14 @@ export const getCopy = action(async (name: string) => {
 
 /** Gets the open project from the cloud once more, into a folder that the person chooses. */
 export const getNewCopy = action(async () => {
-  const from = place.peek()
-  const answer = await velloran.vaultAnotherCopy(project.peek()!, {})
+  const [from, lost] = [place.peek(), project.peek()!]
+  const answer = await velloran.vaultAnotherCopy(lost, {})
   if (!answer.ok) return answer
   await refreshProjects()
   await openCopy(answer, from)
+  // Its history was gone, and not the files.
+  if (answer.path !== lost && (await velloran.statFile(lost)))
+    tell(`The new copy is in ${answer.path}. What was in no save is still in ${lost}.`)
   return answer
 })
 

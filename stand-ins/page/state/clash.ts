@@ -19,6 +19,9 @@ export const openClash = computed(() =>
   shown.value ? undefined : clashes.value.find(({ path }) => path === file.value),
 )
 
+/** The file in two versions that is shown with both changes in one text. */
+export const together = signal<string | undefined>()
+
 /** One version of a file in two, whose it is, and what keeps it. Where one person made both, `at` tells them apart. */
 export type Choice = {
   who: string

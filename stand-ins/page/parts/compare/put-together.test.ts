@@ -3,7 +3,8 @@ import { pretendBrowser } from '../../../../test/support/pretended-browser.ts'
 
 test('what was chosen in one file is not taken for chosen in another one, where the same texts meet', async () => {
   pretendBrowser()
-  const { choosePart, left, read, together } = await import('./put-together.tsx')
+  const { choosePart, left, read } = await import('./put-together.tsx')
+  const { together } = await import('../../state/clash.ts')
   const open = (path: string) => {
     together.value = path
     read.value = { parts: [{ was: '\n1.0', theirs: '\n1.1', yours: '\n2.0' }], onPath: '', theirs: '', yours: '' }

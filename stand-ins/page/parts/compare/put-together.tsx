@@ -7,7 +7,7 @@ import { type Merged, mergeTexts, type Side, toMerge, toStore } from '../../merg
 import { nameOf, onDisk } from '../../paths.ts'
 import { capital } from '../../people-names.ts'
 import { action, messageOf } from '../../state/button-action.ts'
-import { type Choice, settle, settling } from '../../state/clash.ts'
+import { type Choice, settle, settling, together } from '../../state/clash.ts'
 import { project } from '../../state/place.ts'
 import { holdsBoth } from '../../state/typed-into-clash.ts'
 import { contentOf, NOT_THERE, type Version } from '../../state/version-content.ts'
@@ -15,9 +15,6 @@ import { ChosenFileHead } from '../chosen-file-head.tsx'
 import { Ghosts, useAnswer } from '../loading.tsx'
 import { Refusal, Unread } from '../notes.tsx'
 import { Lines, Mark } from './texts.tsx'
-
-/** The file in two versions that is shown with both changes in one text. */
-export const together = signal<string | undefined>()
 
 type Word = 'theirs' | 'yours' | 'both'
 const WORDS: Word[] = ['theirs', 'yours', 'both']
