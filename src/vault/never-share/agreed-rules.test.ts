@@ -17,7 +17,7 @@ import { setIgnoreRules } from './edit-never-share.ts'
 import { lockEssentials } from './lock-block.ts'
 import { movingCopy } from './moving-copy.ts'
 import { writeNeverShare } from './never-share-list.ts'
-import { stillUnshared } from './still-unshared.ts'
+import { keepUnshared, shareByName, stillUnshared } from './still-unshared.ts'
 
 vi.mock('./never-share-list.ts', { spy: true })
 
@@ -48,6 +48,18 @@ test('who changes the list in Velloran itself shares what it lets through', asyn
   await lockEssentials(root)
   await setIgnoreRules(root, ['*.diary'])
   expect(stillUnshared(root)).toEqual([])
+})
+
+test('what waits for its person to share it outlasts the history in its folder', async () => {
+  become(newPerson('Ann'))
+  const root = folderWith('copy', { '.quarn/id': 'x', 'private/a': 'a', 'b.txt': 'b' })
+  keepUnshared(root, ['private/', 'b.txt'])
+  rmSync(join(root, '.quarn'), { recursive: true })
+  writeFiles(root, { '.quarn/id': 'new' })
+  await lockEssentials(root)
+  expect(stillUnshared(root)).toEqual(['b.txt', 'private/'])
+  shareByName(root, ['b.txt'])
+  expect(stillUnshared(root)).toEqual(['private/'])
 })
 
 test('a list that a cleaner took away comes back as it was saved, with the rules that were added since', async () => {

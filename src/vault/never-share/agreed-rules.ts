@@ -1,15 +1,11 @@
-import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, rmSync } from 'node:fs'
-import { dirname, join, resolve } from 'node:path'
+import { join } from 'node:path'
 import { readRegularFile } from '../../base/files-and-folders.ts'
-import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
-import { textOf, textsIn } from '../../base/json-of.ts'
 import { inSteps } from '../../base/pause.ts'
 import { shellWord } from '../../base/shell-word.ts'
-import { vaultHost } from '../../install/vault-host.ts'
 import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
+import { type KeptOutside, keptOutside } from './kept-outside.ts'
 import { filesByFolder } from './local-walk.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { rulesToComeBack } from './rules-to-come-back.ts'
@@ -21,58 +17,31 @@ import { keepUnshared } from './still-unshared.ts'
  * run that failed half way may put an older list there, or take it away.
  */
 export async function heedAgreedRules(root: string): Promise<void> {
-  const file = agreedFile(root)
-  if (!file) return
+  const kept = rulesOutside(root)
   const now = [...(neverShareLines(root) ?? []), ...rulesToComeBack(root)]
-  const agreed = readAgreed(file)
-  if (agreed?.join('\n') === now.join('\n')) return
+  const agreed = kept?.read()
+  if (!kept || agreed?.join('\n') === now.join('\n')) return
   if (agreed) await keepClosed(root, agreed, now)
-  writeAgreed(file, root, now)
+  kept.write(now)
 }
 
 /** The person changed the list where they could see what it does: from now on that holds. */
 export function agreeToRules(root: string): void {
-  const file = agreedFile(root)
-  if (file) writeAgreed(file, root, neverShareLines(root) ?? [])
+  rulesOutside(root)?.write(neverShareLines(root) ?? [])
 }
 
 /** The rules that held when this computer last looked; undefined when it never did. */
 export function agreedRules(root: string): string[] | undefined {
-  const file = agreedFile(root)
-  return file === undefined ? undefined : readAgreed(file)
+  return rulesOutside(root)?.read()
 }
 
-/** It lies outside the folder, so that whatever replaces that leaves it alone. Another project in the same place has its own. */
-function agreedFile(root: string): string | undefined {
+/** Another project in the same place has its own. */
+function rulesOutside(root: string): KeptOutside | undefined {
   try {
-    const id = readRegularFile(join(root, QUARN_DIR, 'id'))
-    const name = createHash('sha256').update(id).update(resolve(root)).digest('hex').slice(0, 32)
-    return join(vaultHost().userDataDir(), 'vault', 'agreed-rules', `${name}.json`)
+    return keptOutside(root, 'rules', readRegularFile(join(root, QUARN_DIR, 'id')))
   } catch {
     // It has no history yet.
     return undefined
-  }
-}
-
-function readAgreed(file: string): string[] | undefined {
-  const { rules } = readFields(file)
-  return Array.isArray(rules) ? textsIn(rules) : undefined
-}
-
-function writeAgreed(file: string, root: string, rules: readonly string[]): void {
-  const folder = dirname(file)
-  if (!existsSync(file)) {
-    mkdirSync(folder, { recursive: true })
-    dropGone(folder)
-  }
-  writeJsonAtomic(file, { root: resolve(root), rules })
-}
-
-/** Those of copies that were deleted. A drive that is not here now may come back. */
-function dropGone(folder: string): void {
-  for (const name of readdirSync(folder)) {
-    const root = textOf(readFields(join(folder, name)).root)
-    if (root === '' || (!existsSync(root) && existsSync(dirname(root)))) rmSync(join(folder, name), { force: true })
   }
 }
 

@@ -5,6 +5,7 @@ import { textsIn } from '../../base/json-of.ts'
 import { SLASHES_AT_END } from '../../base/texts.ts'
 import { ignoreTest } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
+import { keptOutside } from './kept-outside.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { exactLine } from './private-keys.ts'
 
@@ -36,14 +37,17 @@ export function shareByName(root: string, names: readonly string[]): boolean {
   return left.length < held.length
 }
 
+/** It is noted twice: the folder may go elsewhere, and a new history take the place of the one in it. */
 function heldIn(root: string): string[] {
-  return textsIn(readJsonOr<unknown>(fileOf(root), [])).filter(Boolean)
+  const here = textsIn(readJsonOr<unknown>(fileOf(root), []))
+  return [...new Set([...here, ...(keptOutside(root, 'unshared').read() ?? [])])].filter(Boolean)
 }
 
 function write(root: string, paths: string[]): void {
   const held = [...new Set(paths)].filter(path => existsSync(join(root, path))).sort()
   if (held.length > 0) writeJsonAtomic(fileOf(root), held)
   else rmSync(fileOf(root), { force: true })
+  keptOutside(root, 'unshared').write(held)
 }
 
 function fileOf(root: string): string {

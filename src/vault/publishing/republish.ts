@@ -22,6 +22,7 @@ import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { writeManifest } from '../folders/rename-project.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { viewRulesOf } from '../history/view-rules-file.ts'
+import { keepSecretsOut, keepsSecretsOut } from '../never-share/nothing-preset.ts'
 import { forgetAddress, recordAddress, repositoriesHere, slugFor } from '../projects/cloud-address.ts'
 import { addProjectLink, linksListed } from '../projects/project-links.ts'
 import { freeNameIn } from '../projects/project-names.ts'
@@ -137,12 +138,14 @@ async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Be
   const previousId = repoIdAt(root) ?? record.repoId ?? null
   const archivedHistory = existsSync(join(root, DOT)) ? placeInArchive(root) : null
   const before: Before = { previousId, archivedHistory }
+  const secretsStay = keepsSecretsOut(root)
   const note = noteOutside(MOVED_AWAY, { root, record, before, slug } satisfies MovedAway)
   try {
     const left = await underSaveLock(root, () => leaveOldCopy(record, before), LOCK_MS)
     const refusal = left === CYCLE_LOCKED ? refused(BUSY) : left
     if (refusal) return refusal
     const made = await newHistory(root)
+    if (secretsStay) keepSecretsOut(root)
     const unmade = made.ok ? await linkAgain(root) : made
     if (unmade) return await comeBack(record, before, slug, unmade)
     return noted.locked.length > 0 ? { ...before, notLinked: noted.locked } : before
