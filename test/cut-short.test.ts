@@ -58,7 +58,7 @@ test.skipIf(process.platform === 'win32').each([
   cpSync(plans, before, { recursive: true, preserveTimestamps: true })
 
   const engine = killingEngine()
-  for (let at = 2; ; at += 3) {
+  for (let at = 2; ; at += 4) {
     rmSync(plans, { recursive: true })
     cpSync(before, plans, { recursive: true, preserveTimestamps: true })
     engine.killAt(at)

@@ -7,6 +7,7 @@ import { takeWayBack } from './copy/moves/branch-switch.ts'
 import { putBackTaken } from './copy/moves/get-part-of-save.ts'
 import { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'
+import { awaitLeftEngine } from './copy/saves/commit/staging-list.ts'
 import { keepLeftHome, putBackMovingRules } from './never-share/keep-never-share.ts'
 import { putBackHistory, tellEarlierHistory } from './publishing/republish.ts'
 import { putBackUnplaced } from './publishing/subproject.ts'
@@ -20,6 +21,7 @@ import { runtimeOf } from './turns/runtime.ts'
 export const LEFT_HALF_DONE: readonly TakeUp[] = [
   // All else that was noted lies in there.
   { name: 'history', takeUp: putBackHistory },
+  { name: 'engine', takeUp: awaitLeftEngine },
   // Before anything compares files: a save in part has only some of their changes in the folder.
   { name: 'files saved in part', takeUp: restorePartialBackups },
   { name: 'files put aside for a save', takeUp: restoreRewound },

@@ -195,6 +195,11 @@ async function emptyList(root: string): Promise<{ ok: true; unstaged: number } |
   return { ok: true, unstaged }
 }
 
+/** The engine may outlive a command that is killed: it takes this once it has left the copy's files alone. */
+export async function awaitLeftEngine(root: string): Promise<void> {
+  if (!(await copyStatus(root)).mergeWaits) await unstageAll(root)
+}
+
 /** Unstages what a save that was cut short left staged in the engine. */
 export async function dropLeftStaged(root: string): Promise<{ dropped: boolean }> {
   const status = await copyStatus(root)
