@@ -8,9 +8,12 @@ export type FileLook = Pick<Stats, 'size' | 'mtimeMs' | 'ctimeMs' | 'mode'>
 export type FileLooks = Float64Array<ArrayBuffer>
 
 const NUMBERS = 4
+/** So many files take longer than loading a shorter way to them. */
+const MANY = 10_000
 const [KIND, FILE, FOLDER] = [0o170000, 0o100000, 0o040000]
 
 export function looksOf(place: string, names: readonly string[]): FileLooks {
+  if (names.length > MANY) askDirectly()
   const looks: FileLooks = new Float64Array(names.length * NUMBERS)
   const folder = statx && openSync(place, 'r')
   try {

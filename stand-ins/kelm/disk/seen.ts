@@ -9,10 +9,16 @@ import type { FileLook } from './file-looks.ts'
 export type SeenFolder = Map<string, SeenFile>
 type SeenFile = [name: string, size: number, modified: number, changed: number, hash: string]
 
+/** The last record of very many files: this process mostly asks for the same one again, and to take it apart takes long. */
+let atHand: { text: string; files: SeenFolder } | undefined
+const MANY = 5000
+
 export function seenFolder(store: Store, folder: string): SeenFolder {
-  const row = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)
+  const text = sql<{ files: string }>(store, 'select files from seen where folder = ?').get(folder)?.files
+  if (text !== undefined && text === atHand?.text) return new Map(atHand.files)
   try {
-    return new Map(row && (JSON.parse(row.files) as SeenFile[]).map(file => [file[0], file]))
+    const files = text === undefined ? [] : (JSON.parse(text) as SeenFile[])
+    return keptAtHand(text, new Map(files.map(file => [file[0], file])))
   } catch {
     // The disk has damaged the record: the folder's files are read anew.
     return new Map()
@@ -20,9 +26,18 @@ export function seenFolder(store: Store, folder: string): SeenFolder {
 }
 
 export function keepSeen(store: Store, folder: string, seen: SeenFolder): void {
-  if (seen.size > 0)
-    sql(store, 'insert or replace into seen values (?, ?)').run(folder, JSON.stringify([...seen.values()]))
-  else sql(store, 'delete from seen where folder = ?').run(folder)
+  if (seen.size === 0) {
+    sql(store, 'delete from seen where folder = ?').run(folder)
+    return
+  }
+  const text = JSON.stringify([...seen.values()])
+  sql(store, 'insert or replace into seen values (?, ?)').run(folder, text)
+  keptAtHand(text, seen)
+}
+
+function keptAtHand(text: string | undefined, files: SeenFolder): SeenFolder {
+  if (text !== undefined && files.size > MANY) atHand = { text, files: new Map(files) }
+  return files
 }
 
 export function isAsSeen(stats: FileLook, seen: SeenFile): boolean {
