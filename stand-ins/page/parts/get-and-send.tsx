@@ -6,7 +6,7 @@ import { sentence } from '../reword-refusals.ts'
 import { older, unknown, unsentLines } from '../state/changes.ts'
 import { checkCloud, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
-import { signIn } from '../state/sign-in.ts'
+import { account, signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
 import { goTo, line, lineCalled } from './apart.tsx'
 import { Note } from './notes.tsx'
@@ -153,6 +153,20 @@ export function CloudNote() {
         <span class="grow">Sign in to get and send saves.</span>
         <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
           Sign in
+        </button>
+      </Note>
+    )
+  }
+  if (state === 'failed' && error?.startsWith('The cloud does not open this project to you')) {
+    const { email } = (account.value ?? {}) as { email?: string }
+    return (
+      <Note icon="offline">
+        <span class="grow">
+          The cloud does not open this project to {email ?? 'you'}: it is gone there, or open to others alone. All of it
+          is still on this computer.
+        </span>
+        <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
+          Sign in as somebody else
         </button>
       </Note>
     )

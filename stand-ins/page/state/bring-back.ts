@@ -109,6 +109,9 @@ function backTold({ files = [], outside = [], erased = [], noRoom = [] }: Restor
 async function mayBeSent(what: string, left: number, more = ''): Promise<boolean> {
   const { vaultAt, autoPush } = current.peek() ?? {}
   if (!vaultAt || (autoPush && left === 0 && more === '')) return true
+  // Readers send nothing, nor does anybody whom the cloud doesn't answer.
+  const me = await velloran.vaultMyRung(project.peek()!)
+  if (!me.ok || !me.live || me.rung !== 'write') return true
   const also = left > 0 ? `, and ${count(left, 'file')} that you left out` : ''
   const text = `It is sent to everybody on the project at once, with all of yours that still waits here${also}.${more}`
   return sure(`Bring ${what} back?`, text, 'Bring it back')
