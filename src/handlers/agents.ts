@@ -1,5 +1,6 @@
 import type { agentsChannels } from '../channels/agents.ts'
 import type { HandlersOf } from '../channels/table.ts'
+import { whySilent } from '../vault/agents/why-silent.ts'
 import {
   agentRun,
   agentSessions,
@@ -17,7 +18,10 @@ export const agentsHandlers = (cliScript: string | null, openConnector: (theme: 
   ({
     agentRun,
     agentsList: agentSessions,
-    hooksStatus: () => hooksInfo(),
+    hooksStatus: () => {
+      const { clients, ...info } = hooksInfo()
+      return { ...info, clients: clients.map(row => ({ ...row, silent: info.off ? undefined : whySilent(row) })) }
+    },
     hooksSwitch: on => hooksSwitch(on, cliScript),
     mcpClients: () => {
       const { ok, clients, auto, fault } = mcpStates()

@@ -6,9 +6,10 @@ import { hearKeys } from './keys.ts'
 import { enlargePictures } from './parts/compare/pictures.tsx'
 import { hearRightClicks } from './parts/right-click.tsx'
 import { insideOf } from './paths.ts'
-import { refreshMe } from './people-names.ts'
+import { listed, refreshMe } from './people-names.ts'
 import { addFolder, hearDrops } from './state/add-project.ts'
 import { followProgress } from './state/get-and-send.ts'
+import { tell } from './state/just-done.ts'
 import { followLook, followZoom } from './state/look.ts'
 import { showInFolder } from './state/open-in-program.ts'
 import { enter, followProjects, isNowhere, openProject, refreshProject } from './state/open-project.ts'
@@ -41,6 +42,17 @@ export async function start(): Promise<void> {
   void refreshAccount()
   await refreshProjects().catch(() => {})
   if (!place.peek() || isNowhere()) enter()
+  setTimeout(tellConnected, CONNECTED_MS)
+}
+
+/** Velloran connects them a moment after its window is there. */
+const CONNECTED_MS = 5000
+
+/** Which AI agents this start has let use Velloran, unasked. It is told once, to whoever asks first. */
+async function tellConnected(): Promise<void> {
+  const { connectedNow } = await velloran.mcpClients()
+  if (connectedNow.length > 0)
+    tell(`${listed(connectedNow)} can use Velloran from now on. “AI agents” in the settings can end that.`)
 }
 
 function hearVelloran(): void {

@@ -1,5 +1,6 @@
 import type { Command } from 'commander'
 import type { HookRow, HookStatusRow, HooksDone } from '../../src/vault/agents/hooks.ts'
+import { whySilent } from '../../src/vault/agents/why-silent.ts'
 import { hooksInfo, hooksSwitch, serviceStatus, setNewsFirst } from '../../src/vault/index.ts'
 import { traitsById } from '../../src/vault/plovertack/harness.ts'
 import { answer, refuseCall, shown } from '../answer.ts'
@@ -66,13 +67,10 @@ function statusLines({ off, clients }: HooksDone, running: boolean): string[] {
 }
 
 function stateOf(row: HookStatusRow, off: boolean): string {
-  const { client, installed, switchedOff, programGone, approval, file } = row
-  const traits = traitsById(client)
+  const { client, installed, file } = row
   if (off) return installed ? `hears nothing; Velloran's lines are still in ${shown(file)}` : 'hears nothing'
-  if (!installed) return 'hears nothing yet: `quarn hooks on`'
-  if (switchedOff) return 'hears nothing: its own settings switch all hooks off'
-  if (programGone) return 'hears nothing, as what its hooks run is gone: `quarn hooks on` writes them anew'
-  if (approval === 'pending') return `hears nothing until you trust the hooks: ${traits?.toTrust}`
-  const hears = traits?.carries.length !== 0
+  const silent = whySilent(row)
+  if (silent) return silent
+  const hears = traitsById(client)?.carries.length !== 0
   return `${hears ? 'hears the news' : 'takes no news, but others hear what it works on'}, by ${shown(file)}`
 }

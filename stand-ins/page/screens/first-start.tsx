@@ -1,6 +1,6 @@
 import { since } from '../dates.ts'
 import { FromLink } from '../parts/from-link.tsx'
-import { Refusal } from '../parts/notes.tsx'
+import { JustDone, Refusal } from '../parts/notes.tsx'
 import { FolderPicture } from '../parts/thumbnail.tsx'
 import { Bar } from '../parts/top-bar.tsx'
 import { folderOf, nameOf } from '../paths.ts'
@@ -66,6 +66,7 @@ export function FirstStart() {
             </button>
           </div>
           <Refusal of={addFolder} />
+          <JustDone />
           <FromLink />
         </div>
       </main>

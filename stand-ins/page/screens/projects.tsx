@@ -7,7 +7,7 @@ import { Icon } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { FromLink } from '../parts/from-link.tsx'
 import { Rows } from '../parts/list.tsx'
-import { Empty, Refusal } from '../parts/notes.tsx'
+import { Empty, JustDone, Refusal } from '../parts/notes.tsx'
 import { FolderPicture } from '../parts/thumbnail.tsx'
 import { Bar, FindButton } from '../parts/top-bar.tsx'
 import { WaitsForYou } from '../parts/waits-for-you.tsx'
@@ -93,6 +93,7 @@ export function Projects() {
             )
           }
         </Rows>
+        <JustDone />
         <Refusal of={addFolder} />
         <Refusal of={getCopy} />
       </main>

@@ -1,7 +1,9 @@
-import { velloran } from '../bridge.ts'
+import { signal } from '@preact/signals'
+import { frame, velloran } from '../bridge.ts'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal, Unread } from '../parts/notes.tsx'
 import { listed } from '../people-names.ts'
+import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { Option, Switch } from './option.tsx'
 
@@ -34,6 +36,17 @@ export function Agents() {
           />
         )}
         <Refusal of={turnHooks} />
+        {agents.map(
+          ({ client, name, present, silent }) =>
+            present &&
+            silent && (
+              <Option key={client} title={name} about={sentence(notChanged.value.get(client) ?? silent)}>
+                <button type="button" disabled={turnHooks.busy.value} onClick={() => turnHooks(true).then(again)}>
+                  Try again
+                </button>
+              </Option>
+            ),
+        )}
       </section>
       {servers && !servers.fault && (
         <section>
@@ -49,11 +62,43 @@ export function Agents() {
           ))}
           {here.length === 0 && <Option title="No AI agent was found on this computer." />}
           <Refusal of={chooseServer} />
+          <Switch
+            title="Connect new ones by itself"
+            about="Each time Velloran starts."
+            on={servers.autoConnect}
+            busy={connectNew.busy.value}
+            turn={on => connectNew(on).then(again)}
+          />
+          <Refusal of={connectNew} />
+          {frame.platform === 'win32' && (
+            <Option title="How they reach Velloran">
+              <button type="button" disabled={openConnector.busy.value} onClick={() => openConnector()}>
+                Show it
+              </button>
+            </Option>
+          )}
+          <Refusal of={openConnector} />
         </section>
       )}
     </>
   )
 }
 
-const turnHooks = action((on: boolean) => velloran.hooksSwitch(on))
+/** Why an agent's own settings could not be changed, as the switch last found. */
+const notChanged = signal<ReadonlyMap<string, string>>(new Map())
+
+const turnHooks = action(async (on: boolean) => {
+  const answer = await velloran.hooksSwitch(on)
+  const results = answer.ok ? (answer.results ?? []) : []
+  const failed = results.filter(({ outcome }) => outcome === 'failed' || outcome === 'skipped')
+  notChanged.value = new Map(
+    failed.map(({ client, file, note = '' }) => [client, `its settings in ${file} were not changed: ${note}`]),
+  )
+  return answer
+})
+const connectNew = action((on: boolean) => velloran.mcpAutoConnect(on))
+const openConnector = action(async () => {
+  const { success: ok, error } = (await velloran.openConnector()) as { success: boolean; error?: string }
+  return { ok, error }
+})
 const chooseServer = action((id: string, on: boolean) => velloran.mcpChoose(on ? { add: [id] } : { remove: [id] }))
