@@ -118,7 +118,8 @@ test('two people change one file: both versions are kept, shown, viewed three wa
   const error = expect.stringMatching(/^a.txt is not in superposition: `quarn swap [Pp]lans` lists/)
   expect(await bob.does(root => resolveThree(root, 'a.txt'))).toMatchObject({ ok: false, error })
   const past = await bob.does(root => superposedClashes(root, { all: true }))
-  expect(past).toMatchObject({ open: [], settled: [{ path: 'a.txt', opened: { number: 3 }, settled: { number: 5 } }] })
+  const marks = { opened: { number: 3, by: 'Bob' }, settled: { number: 5, by: 'Ann' } }
+  expect(past).toMatchObject({ open: [], settled: [{ path: 'a.txt', ...marks }] })
 })
 
 test('a file whose name leaves no room for another beside it clashes and is settled like any other', async () => {
