@@ -1,4 +1,7 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
+import { whileTyping } from '../../../../test/support/meanwhile.ts'
 import { become, newPerson } from '../../../../test/support/person.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { readPositionNow } from '../../history/position.ts'
@@ -70,4 +73,18 @@ test('an edit in a folder that is a file by now stays, and its person learns wha
   const before = await readPositionNow(copy.root)
   expect(await saveNow(copy.root)).toMatchObject({ ok: false, error: expect.stringContaining('move X/f out of') })
   expect([copy.text('X/f'), await readPositionNow(copy.root)]).toEqual(['edited', before])
+})
+
+test('what is typed while the copy comes up to its newest save is never written over', async () => {
+  const copy = onOlderSave('typing')
+  copy.write({ 'a.md': FIRST['a.md'].replace('1', 'one') })
+  const { typed, answer } = await whileTyping(join(copy.root, 'a.md'), saveNow(copy.root))
+  const { aside = '' } = answer as { aside?: string }
+  const folder = / set aside at (.+?), /.exec(aside)?.[1]
+  const texts = [copy.text('a.md'), copy.saved('a.md'), folder && readFileSync(join(folder, 'a.md'), 'utf8')]
+  const last = typed.trim().split('\n').at(-1)!
+  expect(
+    texts.some(text => text?.includes(last)),
+    JSON.stringify([typed, texts, answer]),
+  ).toBe(true)
 })

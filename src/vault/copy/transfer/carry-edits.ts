@@ -1,7 +1,7 @@
-import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { foldersAbove, lstatAt, statAt } from '../../../base/files-and-folders.ts'
+import { fileSize, foldersAbove, lstatAt, statAt } from '../../../base/files-and-folders.ts'
 import { isMergeableText } from '../../../base/mergeable-text.ts'
 import { fewAtATime, inSteps } from '../../../base/pause.ts'
 import { Refusal } from '../../../base/refused.ts'
@@ -21,7 +21,7 @@ import { diff3Merge } from '../../rules/three-way-merge.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { noteCarriedClashes } from '../clashes/merging/carried-clashes.ts'
 import { fileAt } from '../files/file-at.ts'
-import { copyInto, dropTmp, tmpIn } from '../files/scratch.ts'
+import { copyInto, dropTmp, keepAlso, tmpIn } from '../files/scratch.ts'
 import { forgetSetAside, keepEditsAside, setAsideWords, undoEdits } from '../files/set-aside.ts'
 import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
 import { isSavedInPart } from '../saves/commit/files-in-part.ts'
@@ -95,67 +95,75 @@ function moveOut(path: string): string {
 
 type Merging = { from: string; to: string; scratch: string[]; options: CarryOptions }
 
-/** A path that the person and others changed. A null stands for no file. */
+/** A path that the person and others changed. */
 type CarriedFile = {
   path: string
-  /** What the save has there that the copy stands on, and what the newest one has. */
+  /** What the save has there that the copy stands on, and what the newest one has; null for no file. */
   before: string | null
   theirs: string | null
   /** What is to lie there once the copy has moved. */
-  text: string | null
+  becomes: 'own' | 'theirs' | 'nothing' | Merged
   clashes?: boolean
 }
 
+/** A text with the changes of both, and how the person's file looked that it was made of. */
+type Merged = { text: string; of: string }
+
 async function mergeEdit(root: string, edit: Unsaved, { from, to, scratch, options }: Merging): Promise<CarriedFile[]> {
+  const scratchFile = () => {
+    const file = tmpIn(root, 'carried')
+    scratch.push(file)
+    return file
+  }
   const readAt = async (path: string) => {
-    const [before, theirs] = [tmpIn(root, 'carried'), tmpIn(root, 'carried')]
-    scratch.push(before, theirs)
+    const [before, theirs] = [scratchFile(), scratchFile()]
     const [read, readTheirs] = [await fileAt(root, path, from, before), await fileAt(root, path, to, theirs)]
     if (read === 'failed' || readTheirs === 'failed')
       throw new Refusal(`what others have made of ${path} could not be read`)
     return { path, before: read === 'written' ? before : null, theirs: readTheirs === 'written' ? theirs : null }
   }
   const { rel: path, from: was = path } = edit
-  const file = await readAt(path)
   const { leaving = [], asTheyAre = false } = options
-  if (!statAt(join(root, path))?.isFile())
-    return file.theirs ? [{ ...file, text: null, clashes: !asTheyAre && !leaving.includes(path) }] : []
+  const file = await readAt(path)
+  const own = join(root, path)
+  if (!statAt(own)?.isFile())
+    return file.theirs ? [{ ...file, becomes: 'nothing', clashes: !asTheyAre && !leaving.includes(path) }] : []
   if (isSavedInPart(root, path))
     throw new Refusal(`${path} is staged in part, and others have changed it since: get up to date first`)
-  const mine = tmpIn(root, 'carried')
-  scratch.push(mine)
-  copyFileSync(join(root, path), mine)
-  if (asTheyAre) return [{ ...file, text: mine }, ...(was === path ? [] : [{ ...(await readAt(was)), text: null }])]
+  const old = was === path ? file : await readAt(was)
+  const merged = asTheyAre ? undefined : await merge(own, scratchFile(), old)
   if (was === path) {
-    const isMerged = (file.theirs && sameBytes(mine, file.theirs)) || (await mergeInto(path, mine, file))
-    return [{ ...file, text: mine, clashes: !isMerged }]
+    const isSettled = asTheyAre || merged || (file.theirs && sameBytes(own, file.theirs))
+    return [{ ...file, becomes: merged ?? 'own', clashes: !isSettled }]
   }
   // Where a moved file can't take up what others wrote, theirs stays at the old place.
-  const old = await readAt(was)
-  const isMerged = await mergeInto(path, mine, old)
   return [
-    { ...file, text: mine, clashes: file.theirs !== null },
-    { ...old, text: isMerged ? null : old.theirs },
+    { ...file, becomes: merged ?? 'own', clashes: !asTheyAre && file.theirs !== null },
+    { ...old, becomes: merged || asTheyAre ? 'nothing' : 'theirs' },
   ]
 }
 
-/** Brings into a text what others changed in the same one; false where somebody has to choose. */
-async function mergeInto(
-  path: string,
-  mine: string,
-  { before, theirs }: Pick<CarriedFile, 'before' | 'theirs'>,
-): Promise<boolean> {
-  if (!theirs) return false
-  const bytes = [before, mine, theirs].map(file => (file ? readFileSync(file) : Buffer.alloc(0)))
-  if (!bytes.every(side => isMergeableText(side))) return false
+/** Brings the changes of both into one text; nothing where somebody has to choose. */
+async function merge(
+  own: string,
+  text: string,
+  { path, before, theirs }: Pick<CarriedFile, 'path' | 'before' | 'theirs'>,
+): Promise<Merged | undefined> {
+  const sides = [before, own, theirs]
+  if (!theirs || sides.some(file => file && fileSize(file) > MERGED_MOST)) return undefined
+  const of = fileStamp(own)
+  const bytes = sides.map(file => (file ? readFileSync(file) : Buffer.alloc(0)))
+  if (!bytes.every(side => isMergeableText(side))) return undefined
   const [base, ours, other] = bytes.map(side => side.toString('utf8')) as [string, string, string]
   const rules = path === DOT_IGNORE ? joinedNeverShare(base, ours, other) : undefined
   const merged = rules === undefined && before ? await diff3Merge(base, ours, other, NO_LABELS) : undefined
-  const text = rules ?? (merged?.conflicts === 0 ? merged.text : undefined)
-  if (text !== undefined) writeFileSync(mine, text)
-  return text !== undefined
+  const joined = rules ?? (merged?.conflicts === 0 ? merged.text : undefined)
+  if (joined === undefined) return undefined
+  writeFileSync(text, joined, { mode: statAt(own)?.mode })
+  return { text, of }
 }
 
+const MERGED_MOST = 8 * 1024 * 1024
 const NO_LABELS = { ours: '', base: '', theirs: '' }
 
 /**
@@ -180,18 +188,22 @@ async function moveWithout(root: string, { from, to }: { from: string; to: strin
   }
   const clashing = files.flatMap(({ path, clashes }) => (clashes ? [path] : []))
   if (clashing.length > 0) noteCarriedClashes(root, { base: from, incoming: to, clashing })
-  const isFilled = files.map(file => fill(root, file)).every(filled => filled)
+  const isFilled = files.map(file => fill(root, file, edits.run?.folder)).every(filled => filled)
   if (edits.run && isFilled) forgetSetAside(edits.run)
   const left = isFilled ? undefined : await keepEditsAside(root, edits.run)
   return left ? setAsideWords(left) : run.aside
 }
 
-/** Puts at a path what is to lie there. What somebody wrote there since the copy moved stays. */
-function fill(root: string, { path, text, theirs }: CarriedFile): boolean {
+/** Puts at a path what is to lie there; `aside` has the person's own. What somebody wrote anywhere since stays. */
+function fill(root: string, { path, becomes, theirs }: CarriedFile, aside = ''): boolean {
   const file = join(root, path)
   const seen = fileStamp(file)
   if (theirs ? !sameBytes(file, theirs) : lstatAt(file)) return false
-  if (text !== null) return replaceUnedited(root, text, file, seen)
-  rmSync(file, { force: true })
-  return true
+  if (becomes === 'theirs') return true
+  if (becomes === 'nothing') return replaceUnedited(root, null, file, seen)
+  const own = join(aside, path)
+  if (becomes !== 'own') return fileStamp(own) === becomes.of && replaceUnedited(root, becomes.text, file, seen)
+  const text = tmpIn(root, 'own')
+  keepAlso(own, text)
+  return replaceUnedited(root, text, file, seen)
 }
