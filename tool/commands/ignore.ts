@@ -33,6 +33,7 @@ Example:
         ])
         if (!stopped.ok && /[*?]/.test(path))
           advise('  a pattern goes into the file .quarnignore, as a line of its own')
+        if ('aside' in stopped) advise(stopped.aside)
         if (!stopped.ok || !stopped.left?.length) return
         const name = shellWord(project.name)
         advise([

@@ -165,7 +165,8 @@ async function take(
     .map(path => ({ path, change: 'A' as const }))
   const named = [...diff.files, ...gone]
     .flatMap(apartFromClashes)
-    .filter(({ path, fromPath }) => isNamed(path) || (fromPath && isNamed(fromPath)))
+    // An earlier record of clashes would end, or open again, what others have settled or not since.
+    .filter(({ path, fromPath }) => !tellsOfClashes(path) && (isNamed(path) || (fromPath && isNamed(fromPath))))
   // What is written there is in no save, and stays as it is whatever that project becomes.
   const isFilled = await filledTest(root)
   const concerned = named.filter(({ path }) => !isFilled(path))

@@ -11,6 +11,7 @@ import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { ignoreTest } from '../../rules/never-share-rules.ts'
 import { savedHashes } from '../files/file-hashes.ts'
+import { setAsideWords } from '../files/set-aside.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
 import { unsettledWords } from '../standing/settled.ts'
 import { getPaths } from '../view/get-paths.ts'
@@ -42,7 +43,9 @@ export async function ignorePath(root: string, path: string): Promise<Ignored | 
   const left = here.filter(file => saved.has(file))
   if (rule) await addRule(root, rule)
   const message = `${path} is shared no more`
-  return { ...(await saveCycle(root, message, { only: [...left, DOT_IGNORE], leaving: left, yes: true })), left }
+  const done = await saveCycle(root, message, { only: [...left, DOT_IGNORE], leaving: left, yes: true })
+  const aside = [list?.setAside && setAsideWords(list.setAside), done.aside].filter(Boolean).join('. ')
+  return { ...done, ...(aside && { aside }), left }
 }
 
 /** What else the rule for a path keeps out: to rules, letters are the same in either case. */

@@ -1,6 +1,6 @@
 import { readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { sameBytes } from '../../../base/file-sha256.ts'
+import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { fileSize, foldersAbove, lstatAt, statAt } from '../../../base/files-and-folders.ts'
 import { isMergeableText } from '../../../base/mergeable-text.ts'
 import { fewAtATime, inSteps } from '../../../base/pause.ts'
@@ -19,6 +19,9 @@ import { joinedNeverShare } from '../../rules/never-share-rules.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { diff3Merge } from '../../rules/three-way-merge.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
+import { type MarkedView, markedViews, passingText } from '../clashes/beside/marked-views.ts'
+import { joinedRecords, readSuperposed, SUPERPOSED_FILE } from '../clashes/beside/superposition-record.ts'
+import { readSwaps } from '../clashes/beside/swaps-record.ts'
 import { noteCarriedClashes } from '../clashes/merging/carried-clashes.ts'
 import { fileAt } from '../files/file-at.ts'
 import { copyInto, dropTmp, keepAlso, tmpIn } from '../files/scratch.ts'
@@ -51,10 +54,14 @@ export async function carryEdits(root: string, options: CarryOptions = {}): Prom
   const { revision: from, tip: to } = position
   const scratch: string[] = []
   try {
-    const edits = await changedByBoth(root, from, to)
-    const merged = await fewAtATime(edits, FILES_AT_ONCE, edit => mergeEdit(root, edit, { from, to, scratch, options }))
+    const views = await markedViews(root)
+    const edits = await changedByBoth(root, from, to, views)
+    const merging = { from, to, views, scratch, options }
+    const merged = await fewAtATime(edits, FILES_AT_ONCE, edit => mergeEdit(root, edit, merging))
     const files = merged.flat()
-    const stuck = files.filter(({ path, clashes }) => clashes && options.mayClash?.(path) !== true)
+    // Nobody sees how clashes are kept, and an edit of a version that was settled since becomes a file of its own.
+    const mayClash = (path: string) => tellsOfClashes(path) || options.mayClash?.(path) === true
+    const stuck = files.filter(({ path, clashes }) => clashes && !mayClash(path))
     if (stuck.length > 0) throw new Refusal(bothWords(stuck.map(({ path }) => path)))
     const aside = await withAllKeptHome(root, () => moveWithout(root, { from, to }, files))
     return aside ? { aside } : {}
@@ -72,14 +79,15 @@ function bothWords(paths: string[]): string {
 }
 
 /** The unsaved edits that meet changes of others. What is held out of saves is put away around the move itself. */
-async function changedByBoth(root: string, from: string, to: string): Promise<Unsaved[]> {
+async function changedByBoth(root: string, from: string, to: string, views: MarkedView[]): Promise<Unsaved[]> {
   const [unsaved, diff] = [await unsavedHere(root), await versionDiffQuiet(root, from, to)]
   if (!unsaved || !diff.ok) throw new Refusal('what has changed here could not be read')
   const changed = new Set(diff.files.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path])))
   const filled = new Set(diff.files.flatMap(({ path, change }) => (change === 'D' ? [] : [path])))
   const folders = new Set([...filled].flatMap(foldersAbove))
   const held = new Set(await heldOutOfSaves(root))
-  const own = unsaved.filter(({ rel }) => !held.has(rel) && !tellsOfClashes(rel) && rel !== MANIFEST_FILE)
+  for (const { at } of views) held.delete(at)
+  const own = unsaved.filter(({ rel }) => !held.has(rel) && rel !== MANIFEST_FILE)
   for (const { rel, change } of own) {
     const file = change === 'D' ? undefined : foldersAbove(rel).find(folder => filled.has(folder))
     if (file) throw new Refusal(`${file} is a file now, and a folder here: ${moveOut(rel)}`)
@@ -93,7 +101,7 @@ function moveOut(path: string): string {
   return `move ${path} out of the project's folder first`
 }
 
-type Merging = { from: string; to: string; scratch: string[]; options: CarryOptions }
+type Merging = { from: string; to: string; views: MarkedView[]; scratch: string[]; options: CarryOptions }
 
 /** A path that the person and others changed. */
 type CarriedFile = {
@@ -102,14 +110,18 @@ type CarriedFile = {
   before: string | null
   theirs: string | null
   /** What is to lie there once the copy has moved. */
-  becomes: 'own' | 'theirs' | 'nothing' | Merged
+  becomes: 'own' | 'theirs' | 'nothing' | Merged | ClashView
   clashes?: boolean
 }
 
 /** A text with the changes of both, and how the person's file looked that it was made of. */
 type Merged = { text: string; of: string }
 
-async function mergeEdit(root: string, edit: Unsaved, { from, to, scratch, options }: Merging): Promise<CarriedFile[]> {
+/** Both versions of a clash between marked lines. Once that is over, they go, unless somebody wrote among them. */
+type ClashView = { clash: string; mayGo: boolean }
+
+async function mergeEdit(root: string, edit: Unsaved, merging: Merging): Promise<CarriedFile[]> {
+  const { from, to, views, scratch, options } = merging
   const scratchFile = () => {
     const file = tmpIn(root, 'carried')
     scratch.push(file)
@@ -128,6 +140,8 @@ async function mergeEdit(root: string, edit: Unsaved, { from, to, scratch, optio
   const own = join(root, path)
   if (!statAt(own)?.isFile())
     return file.theirs ? [{ ...file, becomes: 'nothing', clashes: !asTheyAre && !leaving.includes(path) }] : []
+  const view = views.find(({ at }) => at === path)
+  if (view) return [{ ...file, becomes: { clash: view.clash, mayGo: mayGo(root, view) } }]
   if (isSavedInPart(root, path))
     throw new Refusal(`${path} is staged in part, and others have changed it since: get up to date first`)
   const old = was === path ? file : await readAt(was)
@@ -143,6 +157,12 @@ async function mergeEdit(root: string, edit: Unsaved, { from, to, scratch, optio
   ]
 }
 
+function mayGo(root: string, { clash, at }: MarkedView): boolean {
+  const swap = readSwaps(root).paths[clash]
+  const passing = swap && passingText(root, clash, swap, at)
+  return passing != null && passing === fileSha256(join(root, at))
+}
+
 /** Brings the changes of both into one text; nothing where somebody has to choose. */
 async function merge(
   own: string,
@@ -155,12 +175,18 @@ async function merge(
   const bytes = sides.map(file => (file ? readFileSync(file) : Buffer.alloc(0)))
   if (!bytes.every(side => isMergeableText(side))) return undefined
   const [base, ours, other] = bytes.map(side => side.toString('utf8')) as [string, string, string]
-  const rules = path === DOT_IGNORE ? joinedNeverShare(base, ours, other) : undefined
-  const merged = rules === undefined && before ? await diff3Merge(base, ours, other, NO_LABELS) : undefined
-  const joined = rules ?? (merged?.conflicts === 0 ? merged.text : undefined)
+  const lists = JOINED[path]?.(base, ours, other)
+  const merged = lists === undefined && before ? await diff3Merge(base, ours, other, NO_LABELS) : undefined
+  const joined = lists ?? (merged?.conflicts === 0 ? merged.text : undefined)
   if (joined === undefined) return undefined
   writeFileSync(text, joined, { mode: statAt(own)?.mode })
   return { text, of }
+}
+
+/** Lists that hold what either side added. */
+const JOINED: Record<string, (base: string, ours: string, theirs: string) => string | undefined> = {
+  [DOT_IGNORE]: joinedNeverShare,
+  [SUPERPOSED_FILE]: joinedRecords,
 }
 
 const MERGED_MOST = 8 * 1024 * 1024
@@ -182,9 +208,10 @@ async function moveWithout(root: string, { from, to }: { from: string; to: strin
     mayTell: false,
   })
   if (!run.ok) {
-    edits.putBack()
+    const left = edits.putBack()
     for (const { path, before } of gone) if (sameBytes(join(root, path), before!)) rmSync(join(root, path))
-    throw new Refusal(run.heldOpen ?? (await saveFirstWords(root, run.edits)) ?? cutKelm(run.out, -240))
+    const why = run.heldOpen ?? (await saveFirstWords(root, run.edits)) ?? cutKelm(run.out, -240)
+    throw new Refusal(left ? `${why}. ${setAsideWords(left)}` : why)
   }
   const clashing = files.flatMap(({ path, clashes }) => (clashes ? [path] : []))
   if (clashing.length > 0) noteCarriedClashes(root, { base: from, incoming: to, clashing })
@@ -202,7 +229,9 @@ function fill(root: string, { path, becomes, theirs }: CarriedFile, aside = ''):
   if (becomes === 'theirs') return true
   if (becomes === 'nothing') return replaceUnedited(root, null, file, seen)
   const own = join(aside, path)
-  if (becomes !== 'own') return fileStamp(own) === becomes.of && replaceUnedited(root, becomes.text, file, seen)
+  if (typeof becomes === 'object' && 'text' in becomes)
+    return fileStamp(own) === becomes.of && replaceUnedited(root, becomes.text, file, seen)
+  if (becomes !== 'own' && !readSuperposed(root).paths[becomes.clash]) return becomes.mayGo
   const text = tmpIn(root, 'own')
   keepAlso(own, text)
   return replaceUnedited(root, text, file, seen)

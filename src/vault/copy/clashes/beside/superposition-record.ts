@@ -80,7 +80,7 @@ export function writeSuperposed(root: string, record: SuperpositionRecord): void
   mkdirSync(dirname(file), { recursive: true })
   // Saves take what lies beside the record, also what a killed process left there.
   const temporary = join(root, QUARN_DIR, `velloran-superposed.${process.pid}.tmp`)
-  replaceOrOverwrite(file, `${JSON.stringify(record, null, 2)}\n`, { temporary })
+  replaceOrOverwrite(file, textOf(record), { temporary })
 }
 
 export function emptyRecord(): SuperpositionRecord {
@@ -242,6 +242,16 @@ export function mergeRecords(
   }
   const settled = unionSettled(a, b)
   return { ...b, ...a, v: 1, paths, ...(settled.length > 0 && { settled }) }
+}
+
+/** The same of their texts. */
+export function joinedRecords(base: string, mine: string, theirs: string): string {
+  const record = mergeRecords(parseRecord(mine), parseRecord(theirs), { base: parseRecord(base) })
+  return textOf(record)
+}
+
+function textOf(record: SuperpositionRecord): string {
+  return `${JSON.stringify(record, null, 2)}\n`
 }
 
 /** Whether a record lists every version that another one does. */

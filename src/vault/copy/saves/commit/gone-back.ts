@@ -14,6 +14,7 @@ import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { QUARN_DIR, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
 import { placeForTextBefore } from '../../clashes/beside/copies-beside.ts'
+import { markedViews } from '../../clashes/beside/marked-views.ts'
 import { dropTmp, leftBehind, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited } from '../../files/unsaved-edits.ts'
 
@@ -116,9 +117,10 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
   const diff = await versionDiffQuiet(root, position.revision, position.tip)
   if (!diff.ok || diff.files.length === 0) return undefined
   // An earlier record of clashes would end, or open again, what others have settled or not since.
+  const marked = new Set((await markedViews(root)).map(({ at }) => at))
   const changed = diff.files
     .flatMap(file => (file.fromPath ? [file.path, file.fromPath] : [file.path]))
-    .filter(path => !tellsOfClashes(path))
+    .filter(path => !tellsOfClashes(path) && !marked.has(path))
   const folder = tmpIn(root, TAG)
   try {
     mkdirSync(folder, { recursive: true })
