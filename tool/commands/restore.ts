@@ -4,6 +4,7 @@ import type { Command } from 'commander'
 import { statAt } from '../../src/base/files-and-folders.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
+import { liveSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
 import { isErasedAt } from '../../src/vault/copy/files/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { goneBackTold } from '../../src/vault/copy/saves/commit/gone-back.ts'
@@ -152,7 +153,9 @@ async function undoChanges(asked: Asked, folder: string): Promise<void> {
   const got = gone.length > 0 ? await getPaths(root, highestMissing(root, gone)) : undefined
   if (got && !got.ok) return answer(got, () => [])
   const edited = status.files.filter(({ rel, change, from }) => change === 'M' && from === undefined && isWithin(rel))
-  const changed = edited.map(({ rel }) => rel)
+  // Another version that is shown here is no edit.
+  const { paths } = liveSwaps(root)
+  const changed = edited.flatMap(({ rel }) => (paths[rel]?.at ? [] : [rel]))
   const restored = changed.length > 0 ? await restoreLastSaved(root, changed) : undefined
   if (restored && !restored.ok) return answer(restored, () => [])
   if (restored && 'setAside' in restored && restored.setAside) advise(setAsideWords(restored.setAside))

@@ -167,6 +167,15 @@ test('a folder stands for what was edited in it', async () => {
   expect(['a.txt', 'b/b.txt', 'b/c/c.txt', 'b/new.txt'].map(copy.text)).toEqual(['a2', 'b1', 'c1', 'new'])
 })
 
+test('a version that is shown in a folder is no edit to be taken back with the others there', async () => {
+  const copy = clashingCopy(ann, 'shown')
+  copy.save('another file', { 'b.txt': 'b' })
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ 'b.txt': 'b, edited' })
+  expect(await restoreLastSaved(copy.root, ['.'])).toMatchObject({ setAside: { files: ['b.txt'] } })
+  expect([copy.text('a.txt'), copy.text('b.txt')]).toEqual(['hers\n', 'b'])
+})
+
 test('what is taken back where a version is shown stays with that version', async () => {
   const copy = clashingCopy(ann, 'clash')
   expect(await swapSuperposition(copy.root, 'a.txt')).toEqual({ ok: true, here: ASIDE })

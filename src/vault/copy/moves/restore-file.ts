@@ -15,7 +15,7 @@ import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault, notHereWords } from '../../history/here-else-on-vault.ts'
 import { leftOutWords } from '../../history/not-on-this-disk.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
+import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { roomTest } from '../../history/room-on-disk.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
@@ -225,7 +225,7 @@ async function takeBack(root: string, names: string[]): Promise<FileRestored> {
   return setAside ? { ok: true, setAside } : { ok: true }
 }
 
-/** A folder stands for the files in it that were edited. */
+/** A folder stands for the files in it that were edited. Another version that is shown there is no edit. */
 async function filesIn(root: string, names: string[]): Promise<string[]> {
   const isFolder = (name: string) => statAt(join(root, name))?.isDirectory() === true
   const folders = names.filter(isFolder)
@@ -233,6 +233,8 @@ async function filesIn(root: string, names: string[]): Promise<string[]> {
   const status = await projectStatusQuiet(root)
   if (!status.ok) throw new Error(status.error)
   const isWithin = underNamed(folders)
-  const edited = status.files.filter(({ rel, change, from }) => change === 'M' && !from && isWithin(rel))
+  const { paths } = liveSwaps(root)
+  const isEdited = ({ rel, change, from }: ChangedFile) => change === 'M' && !from && !paths[rel]?.at
+  const edited = status.files.filter(file => isEdited(file) && isWithin(file.rel))
   return [...new Set([...names.filter(name => !isFolder(name)), ...edited.map(({ rel }) => rel)])]
 }
