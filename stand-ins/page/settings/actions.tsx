@@ -5,6 +5,7 @@ import { count } from '../counts-and-sizes.ts'
 import { since } from '../dates.ts'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal, Unread } from '../parts/notes.tsx'
+import { Dialog } from '../parts/question.tsx'
 import { listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { approvalOf, mayAllow, type Run, whoSetOff } from '../state/actions.ts'
@@ -36,10 +37,11 @@ export function Actions() {
       runs: told.ok ? [...told.runs].sort((a, b) => endOf(b) - endOf(a)) : [],
       // A terminal that carried them out once leaves this computer on the list, and nobody at work.
       here: here.listening === true,
+      leftAlone: leftAloneIn((here.said as string[] | undefined) ?? []),
       error: told.ok ? undefined : told.error,
     }
   }, [root, newest.value?.signature])
-  const { actions = [], runs = [], may, here, error } = answer ?? {}
+  const { actions = [], runs = [], may, here, leftAlone, error } = answer ?? {}
   const isGoing = runs.some(({ state }) => GOING.includes(state))
   useEffect(() => {
     if (!isGoing) return
@@ -71,7 +73,13 @@ export function Actions() {
         <h2>What runs by itself</h2>
         {error && current.value?.vaultAt && <Option title={sentence(error)} />}
         {actions.map(one => (
-          <Action key={one.file} action={one} last={runs.find(run => run.action === one.name)} done={again} />
+          <Action
+            key={one.file}
+            action={one}
+            last={runs.find(run => run.action === one.name)}
+            leftAlone={leftAlone?.get(one.name ?? '')}
+            done={again}
+          />
         ))}
         {ahead.map(run => (
           <Last key={run.action} title={run.action} when={`From save ${run.number}.`} run={run} />
@@ -94,6 +102,12 @@ export function Actions() {
       )}
     </>
   )
+}
+
+/** Why this computer did not take what it was offered, by the action; of each what it said last. */
+function leftAloneIn(said: readonly string[]): Map<string, string> {
+  const found = said.map(line => /^\s*(\S+): not claimed \((.+?)(?:: quarn .*)?\)$/.exec(line))
+  return new Map(found.flatMap(words => (words ? [[words[1]!, words[2]!] as const] : [])))
 }
 
 /** One that waited long ends after later ones. */
@@ -146,24 +160,78 @@ async function whatRuns({ action: name, save }: Run): Promise<string> {
   return [definition.trim(), ...texts].join('\n')
 }
 
-function Action({ action: told, last, done }: { action: Told; last: Run | undefined; done(): void }) {
+type ActionGiven = { action: Told; last: Run | undefined; leftAlone: string | undefined; done(): void }
+
+function Action({ action: told, last, leftAlone, done }: ActionGiven) {
+  const [isAsked, ask] = useState(false)
   if (!told.ok) {
     const [problem] = told.problems
     return <Option title={told.file} about={`Line ${problem?.line ?? 1}: ${problem?.message ?? 'it can’t be read'}`} />
   }
+  const { title, inputs, name, definition, runsOn } = told
+  const run = (given: Record<string, string> = {}) => start(name!, given).then(done)
   return (
-    <Last title={told.title} when={whenOf(told.definition)} run={last} runsOn={told.runsOn}>
-      <button type="button" disabled={start.busy.value} onClick={() => start(told.name!).then(done)}>
-        Run it now
-      </button>
-    </Last>
+    <>
+      <Last title={title} when={whenOf(definition)} run={last} runsOn={runsOn} leftAlone={leftAlone}>
+        <button type="button" disabled={start.busy.value} onClick={() => (inputs.length > 0 ? ask(true) : run())}>
+          Run it now{inputs.length > 0 && '…'}
+        </button>
+      </Last>
+      {isAsked && <Inputs title={title} of={inputs} run={run} closed={() => ask(false)} />}
+    </>
   )
 }
 
-type LastGiven = { title: string; when: string; run: Run | undefined; runsOn?: string; children?: ComponentChildren }
+type InputsGiven = {
+  title: string
+  of: Extract<Told, { ok: true }>['inputs']
+  run(given: Record<string, string>): void
+  closed(): void
+}
+
+/** What an action wants to know before it runs. */
+function Inputs({ title, of, run, closed }: InputsGiven) {
+  return (
+    <Dialog label={title} closed={closed}>
+      <h2>{title}</h2>
+      <form
+        onSubmit={event => {
+          event.preventDefault()
+          const given = [...new FormData(event.currentTarget)].map(([name, value]) => [name, String(value)])
+          closed()
+          run(Object.fromEntries(given.filter(([, value]) => value !== '')))
+        }}
+      >
+        {of.map(({ name, description, default: usual, required }) => (
+          <label key={name}>
+            {description ?? name}
+            <input type="text" name={name} defaultValue={usual ?? ''} required={required === true} title="" />
+          </label>
+        ))}
+        <div class="row end">
+          <button type="button" onClick={closed}>
+            Cancel
+          </button>
+          <button type="submit" class="main">
+            Run it
+          </button>
+        </div>
+      </form>
+    </Dialog>
+  )
+}
+
+type LastGiven = {
+  title: string
+  when: string
+  run: Run | undefined
+  runsOn?: string
+  leftAlone?: string | undefined
+  children?: ComponentChildren
+}
 
 /** How an action's last run went, and what it said. */
-function Last({ title, when, run, runsOn, children }: LastGiven) {
+function Last({ title, when, run, runsOn, leftAlone, children }: LastGiven) {
   const [isOpen, open] = useState(false)
   const made = useMade(run)
   const hasRun = run?.run !== undefined && !approvalOf(run) && run.state !== 'offered'
@@ -174,7 +242,7 @@ function Last({ title, when, run, runsOn, children }: LastGiven) {
         about={
           <>
             {run?.state === 'failed' && <b class="then">It failed {since(run.finished_at! * 1000)}. </b>}
-            {when} {run && run.state !== 'failed' && `${stateOf(run, runsOn)}${made}`}
+            {when} {run && run.state !== 'failed' && `${stateOf(run, runsOn, leftAlone)}${made}`}
           </>
         }
       >
@@ -201,11 +269,12 @@ function useMade(run: Run | undefined): string {
   return answer ? `: it made save ${answer.version}.` : run?.made ? ': it made a save.' : '.'
 }
 
-function stateOf(run: Run, runsOn = 'maker'): string {
+function stateOf(run: Run, runsOn = 'maker', leftAlone?: string): string {
   const called = runsOn === 'maker' || runsOn === 'team' ? '' : ` called ${runsOn}`
   const { state, finished_at: ended, seconds } = run
   if (approvalOf(run)) return 'It waits until the owner allows it'
   if (state === 'running') return 'It runs now'
+  if (state === 'offered' && leftAlone) return `This computer does not run it: ${leftAlone}`
   if (state === 'offered' || state === 'waiting') return `It waits for a computer${called} to run it`
   if (state === 'expired') return `No computer${called} took it`
   const time = ended === null ? 'run' : `run ${since(ended * 1000)}`
@@ -237,5 +306,7 @@ function Said({ run, title }: { run: Run; title: string }) {
 const letRun = action(({ action: name, branch_name: branch, save }: Run) =>
   velloran.vaultActionApprove(project.peek()!, name, { branch: branch ?? undefined, save }),
 )
-const start = action((name: string) => velloran.vaultActionStart(project.peek()!, name, {}))
+const start = action((name: string, inputs: Record<string, string>) =>
+  velloran.vaultActionStart(project.peek()!, name, { inputs }),
+)
 const runHere = action((on: boolean) => velloran.vaultRunnerSwitch(project.peek()!, on, {}))
