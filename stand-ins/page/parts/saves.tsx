@@ -3,7 +3,7 @@ import type { Save } from '../bridge.ts'
 import { clock, longDay, when } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { formerly } from '../paths.ts'
-import { makerOf } from '../people-names.ts'
+import { listed, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../reword-saves.ts'
 import { bringAllBack } from '../state/bring-back.ts'
@@ -36,6 +36,7 @@ export function SaveList({ save }: { save: Save }) {
           {title && `Save ${save.version}, `}
           {makerOf(save)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
         </small>
+        {!!save.tags?.length && <small>Tagged {listed(save.tags.map(({ tag }) => tag))}</small>}
       </div>
       {failed && <Unread why={failed} again={again} />}
       {!answer && !failed && (slow ? <Ghosts /> : <div class="scroll" />)}

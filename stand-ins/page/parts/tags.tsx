@@ -1,6 +1,7 @@
 import { useRef, useState } from 'preact/hooks'
 import { tagList } from '../../../src/vault/rules/tag-word.ts'
 import { velloran } from '../bridge.ts'
+import { until } from '../dates.ts'
 import { focusSoon } from '../focus.ts'
 import { Icon } from '../icons/icon.tsx'
 import { nameOf } from '../paths.ts'
@@ -17,9 +18,11 @@ export function Tags({ path }: { path: string }) {
   return (
     <section>
       <div class="tags">
-        {tags.value.get(path)?.map(word => (
-          <span class="tag" key={word}>
+        {tags.value.get(path)?.map(({ word, under = [], ends }) => (
+          <span class="tag" key={`${under} ${word} ${ends}`}>
             {word}
+            {under.length > 0 && <small>{under.join(', ')}</small>}
+            {ends !== undefined && <small>until {until(ends)}</small>}
             <button type="button" aria-label={`Take ${word} off`} onClick={() => tag(path, [], [word])}>
               <Icon name="close" />
             </button>
@@ -34,7 +37,10 @@ export function Tags({ path }: { path: string }) {
               add(false)
               // Another one may follow.
               focusSoon(() => button.current)
-              if (words.length > 0) tag(path, words, [])
+              // One that has an end keeps it, until somebody takes it off.
+              const isThere = (word: string) => tags.value.get(path)?.some(one => one.word === word)
+              const added = words.filter(word => !isThere(word))
+              if (added.length > 0) tag(path, added, [])
             }}
           >
             <input
@@ -72,7 +78,7 @@ function tag(path: string, add: string[], remove: string[]): void {
 
 /** How the last one went. */
 const tagged = action(async (at: string, path: string, add: string[], remove: string[]) => {
-  const answer = await velloran.vaultTagSet(at, [path], add, remove, {})
+  const answer = await velloran.vaultTagSet(at, [path], add, remove, { anyParent: remove.length > 0 })
   if (answer.ok && answer.missing.length > 0) {
     return {
       ok: false,
@@ -80,8 +86,8 @@ const tagged = action(async (at: string, path: string, add: string[], remove: st
     }
   }
   if (answer.ok && at === project.peek()) {
-    const left = (tags.peek().get(path) ?? []).filter(one => !remove.includes(one))
-    tags.value = new Map(tags.peek()).set(path, [...new Set([...left, ...add])])
+    const left = (tags.peek().get(path) ?? []).filter(({ word }) => !remove.includes(word))
+    tags.value = new Map(tags.peek()).set(path, [...left, ...add.map(word => ({ word }))])
   }
   // The next one is not to wait for the board.
   void refreshTalk()

@@ -17,11 +17,23 @@ export const isTalkOpen = signal(false)
 /** `isNew` until its posts are here. */
 export type Talk = { thread: Thread; entries: Entry[]; isNew?: boolean }
 
+/** A word on a file. Those of an AI agent are filed under its name; `ends` is when it goes by itself. */
+export type Word = { word: string; under?: readonly string[]; ends?: number }
+
+type Marked = Extract<Awaited<ReturnType<typeof velloran.vaultTagMarks>>, { ok: true }>['files'][number]
+
+const wordsOn = ({ tags, parented = [] }: Pick<Marked, 'tags' | 'parented'>): Word[] => [
+  ...tags.map(word => ({ word })),
+  ...parented.flatMap(({ tags, parents: under, expires: ends }) =>
+    tags.map(word => ({ word, under, ...(ends !== undefined && { ends }) })),
+  ),
+]
+
 export const talks = signal<Talk[] | undefined>()
 export const claims = signal<Claim[]>([])
 /** The AI agents that work in the project now, and whose they are. */
 export const agents = signal<AtWork[]>([])
-export const tags = signal<ReadonlyMap<string, string[]>>(new Map())
+export const tags = signal<ReadonlyMap<string, Word[]>>(new Map())
 export const counts = signal<string[]>([])
 /** What was said while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
 export const unsent = signal<readonly Unsent[]>([])
@@ -71,7 +83,7 @@ async function readTalk(): Promise<void> {
         )
       // Those that somebody changed meanwhile are newer.
       if (marks.ok && tags.peek() === before)
-        tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, one.tags]))
+        tags.value = new Map([...marks.files, ...marks.folders].map(one => [one.path, wordsOn(one)]))
       if (listed.ok) void refreshEntries()
       if (counted.ok) counts.value = counted.tags.map(({ tag }) => tag)
     },
