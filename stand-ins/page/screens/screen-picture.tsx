@@ -29,6 +29,7 @@ import {
   saveElsewhere,
   showCapture,
   type Target,
+  takeCopiesIn,
   taken,
   takePicture,
   target,
@@ -49,6 +50,7 @@ export function ScreenPicture() {
       <main class="work deep">
         <section class="stage" aria-label="The picture">
           <Refusal of={copyCaptures} />
+          <Refusal of={takeCopiesIn} />
           <Refusal of={keepWithinLimit} />
           {picture ? (
             <>
@@ -170,6 +172,7 @@ function TakenBefore() {
               act: () => void bringBackDeleted(),
             },
             { label: 'Save copies of all of them', act: () => void copyCaptures() },
+            { label: 'Take copies back in…', act: () => void takeCopiesIn() },
             tooMuch.value !== undefined && { label: 'Always delete the oldest', act: () => void keepWithinLimit() },
           ]}
         >

@@ -14,6 +14,8 @@ type Taken = {
   full: string | null
   blur: string
   time: number
+  /** Of the whole screen, and not of a part of it. */
+  isWhole: boolean
   /** Its place among the captures, if it has one. */
   id?: string
 }
@@ -24,9 +26,11 @@ export const target = signal<Target | undefined>()
 export type Target = { project: string; folder: string }
 
 export function hearScreen(): void {
-  velloran.onColorsPreview(({ full, blur }) => {
+  velloran.onColorsPreview(({ full, blur, ...told }) => {
     const last = taken.peek()
-    taken.value = { full, blur, time: last?.full === null ? last.time : Date.now() }
+    // Only the keys' pictures say it themselves.
+    const isWhole = 'verb' in told ? told.verb === 'snap' : isWholeAsked
+    taken.value = { full, blur, isWhole, time: last?.full === null ? last.time : Date.now() }
     show()
   })
   velloran.onLauncherOpenTab(tab => tab === 'capture' && show())
@@ -49,6 +53,8 @@ const BACK_MS = 3000
 /** Nobody gives up drawing a part so soon: there was nothing to draw on. */
 const SOON_MS = 1000
 
+let isWholeAsked = false
+
 /** Takes a part of the screen that the person draws, or the whole one. The picture is told as those of the keys are. */
 export const takePicture = action(async (way: 'part' | 'whole') => {
   const isWhole = await frame.isMaximized()
@@ -57,6 +63,7 @@ export const takePicture = action(async (way: 'part' | 'whole') => {
   await rest(AWAY_MS)
   const take = way === 'part' ? velloran.captureScreenForColors : velloran.captureFullScreenForColors
   const asked = performance.now()
+  isWholeAsked = way === 'whole'
   const found = await take().finally(() => comeBack(isWhole))
   const isGivenUp = way === 'part' && performance.now() - asked > SOON_MS
   return found || isGivenUp ? undefined : { ok: false, error: `the screen could not be read${whatToAllow()}` }
@@ -155,6 +162,7 @@ export async function bringBackDeleted(): Promise<void> {
 
 export async function keepPicture(address: string, picture: HTMLCanvasElement): Promise<void> {
   const id = crypto.randomUUID()
+  const type = taken.peek()?.isWhole ? 'snap' : 'snip'
   const { width, height } = picture
   const small = document.createElement('canvas')
   small.width = SMALL
@@ -162,7 +170,7 @@ export async function keepPicture(address: string, picture: HTMLCanvasElement): 
   small.getContext('2d')!.drawImage(picture, 0, 0, small.width, small.height)
   await velloran.vault.blobsPut(id, bytesOf(address))
   const thumbnail = bytesOf(small.toDataURL('image/jpeg'))
-  await velloran.vault.capturesInsert({ uuid: id, type: 'snip', blobPath: `${id}.bin`, thumbnail, width, height })
+  await velloran.vault.capturesInsert({ uuid: id, type, blobPath: `${id}.bin`, thumbnail, width, height })
   if (taken.peek()?.full === address) taken.value = { ...taken.peek()!, id }
   await refreshCaptures()
 }
@@ -175,11 +183,12 @@ export async function keepColour(colorHex: string): Promise<void> {
 let asked = 0
 
 /** Shows a picture that was taken before, unless another one was asked for or taken while it was read. */
-export async function showCapture({ uuid, createdAt, thumbnail }: Capture): Promise<void> {
+export async function showCapture({ uuid, type, createdAt, thumbnail }: Capture): Promise<void> {
   const [number, before] = [++asked, taken.peek()]
   const [bytes, blur] = await Promise.all([velloran.vault.blobsGet(uuid), thumbnail ? addressOf(thumbnail) : ''])
   const full = bytes && (await addressOf(bytes))
-  if (full && number === asked && before === taken.peek()) taken.value = { full, blur, time: createdAt, id: uuid }
+  if (full && number === asked && before === taken.peek())
+    taken.value = { full, blur, isWhole: type === 'snap', time: createdAt, id: uuid }
 }
 
 export async function deleteCapture(id: string): Promise<void> {
@@ -208,6 +217,14 @@ export const keepWithinLimit = action(async () => {
 export const copyCaptures = action(async () => {
   const { failed } = await velloran.vault.exportImages()
   return failed > 0 ? { ok: false, error: `${count(failed, 'picture')} could not be read and copied` } : undefined
+})
+
+/** Takes back in what such a folder holds, or other pictures. */
+export const takeCopiesIn = action(async () => {
+  const { failed, ...told } = await velloran.vault.importImages()
+  await refreshCaptures()
+  if ('error' in told && told.error) return { ok: false, error: told.error }
+  return failed > 0 ? { ok: false, error: `${count(failed, 'picture')} could not be taken in` } : undefined
 })
 
 const bytesOf = (address: string) =>
