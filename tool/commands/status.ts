@@ -57,7 +57,7 @@ export function status(command: Command): void {
         const heldOut = await heldOutOf(root, changes, open)
         const rules = changes.ok && changes.neverShare ? await neverShareWords(root, name) : []
         const stillUnshared = await stillUnsharedWords(root, name)
-        const olderHistory = await olderHistoryWords(root)
+        const olderHistory = sent.unsent === 0 ? await olderHistoryWords(root) : undefined
         const read = {
           ok,
           name,

@@ -132,6 +132,7 @@ const lookedAt = new Map<string, Set<string>>()
  * is saved no later for it.
  */
 export async function lookingForKeys<Answer>(root: string, stage: () => Promise<Answer>): Promise<Answer> {
+  if (holdsSecretsAt(root)) return stage()
   const look = async () => {
     const seen = new Set<string>()
     for (const files of filesByFolder(root, '', neverSharedByName(root))) {
