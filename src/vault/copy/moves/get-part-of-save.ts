@@ -21,7 +21,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { IN_HAND, tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { tellNext } from '../../turns/left-behind.ts'
+import { noteForTurn, tellNext } from '../../turns/left-behind.ts'
 import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { fileAt, isErasedAt, keptTo } from '../files/file-at.ts'
 import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
@@ -110,6 +110,12 @@ const TAKEN = 'taken'
 
 /** Files being written as `save` has them into a copy that stands on `here`. */
 type TakenNote = { here: string; save: string; paths: string[] }
+
+/** Notes it until the end of this turn, which saves them. */
+export async function noteTaken(root: string, save: string, paths: string[]): Promise<void> {
+  const here = (await readPosition(root))?.revision.toLowerCase()
+  if (here) noteForTurn(root, TAKEN, { here, save, paths } satisfies TakenNote)
+}
 
 /** Gives files back the text of the copy's own save that somebody was killed over who was writing another save's there. */
 export async function putBackTaken(root: string): Promise<void> {

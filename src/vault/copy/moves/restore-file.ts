@@ -36,6 +36,7 @@ import { commitPaths } from '../saves/asked-saves.ts'
 import { commitFailDetail, commitVersion, refusalLine } from '../saves/commit/commit.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { pushMade } from '../transfer/auto-push.ts'
+import { noteTaken } from './get-part-of-save.ts'
 import { getOthersFirst } from './others-first.ts'
 
 const MERGE_WAITS =
@@ -134,6 +135,7 @@ async function resetFile(root: string, file: string, save: string, known: string
 
   // What a save that was cut short left staged is not to be saved with this file.
   if (status.staged.length > 0) await unstageAll(root)
+  await noteTaken(root, save, [file])
   const scratch = tmpIn(root, 'restore')
   try {
     const read = await fileAt(root, file, save, scratch)
