@@ -70,6 +70,8 @@ test('a word that names no project never stands for the one around', () => {
   expect(onlyProject(['plnas'], plans)).toBe('no project is named plnas: `quarn list` shows them')
   expect(onlyProject(['pump', 'notes'], plans)).toContain('one project at a time')
   expect(onlyProject([], plans)).toMatchObject({ root: plans })
+  mkdirSync(join(plans, DOT))
+  expect(onlyProject(['plans/drawings'], work)).toContain('drawings lies in the project Pump: name that one')
 })
 
 test("paths are the current folder's, or the project's when it is named", () => {

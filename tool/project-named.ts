@@ -138,6 +138,8 @@ function unknownWords(word: string): string {
 }
 
 function noProjectWords(here: string): string {
+  const listed = projectAround(here)
+  if (listed) return `${shown(here)} lies in the project ${projectShown(listed.name)}: name that one`
   const folder = copyAround(here)
   if (folder === undefined)
     return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'

@@ -18,8 +18,7 @@ export function keepNeverShare(root: string, before: readonly string[] | null): 
   const missing = droppedNeverShare(root, before)
   if (missing.length === 0) return []
   try {
-    const text = textOrEmpty(join(root, DOT_IGNORE))
-    writeNeverShare(root, `${text}${/[^\n]$/.test(text) ? '\n' : ''}${missing.join('\n')}\n`)
+    addNeverShare(root, missing)
     return missing
   } catch (error) {
     console.error(
@@ -27,6 +26,12 @@ export function keepNeverShare(root: string, before: readonly string[] | null): 
     )
     return []
   }
+}
+
+/** Puts rules behind those that stand there. */
+export function addNeverShare(root: string, rules: readonly string[]): void {
+  const text = textOrEmpty(join(root, DOT_IGNORE))
+  writeNeverShare(root, `${text}${/[^\n]$/.test(text) ? '\n' : ''}${rules.join('\n')}\n`)
 }
 
 /** The rules held before that `.quarnignore` lacks now; nothing is written. */

@@ -5,11 +5,11 @@ import { fileSystemIgnoresCase } from '../../engine/vault-paths.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { ignoreRulesOf, setIgnoreRules } from '../../never-share/edit-never-share.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
-import { keepNeverShare } from '../../never-share/keep-never-share.ts'
+import { addNeverShare } from '../../never-share/keep-never-share.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
 import { lockEssentials } from '../../never-share/lock-block.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
-import { ignoreTest } from '../../rules/never-share-rules.ts'
+import { ignoreTest, rulesOfText } from '../../rules/never-share-rules.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { setAsideWords } from '../files/set-aside.ts'
 import { type SaveResult, saveCycle } from '../saves/asked-saves.ts'
@@ -31,6 +31,10 @@ export async function ignorePath(root: string, path: string): Promise<Ignored | 
   const list = inViewTest(root)(DOT_IGNORE) ? undefined : await getPaths(root, [DOT_IGNORE])
   if (list?.ok === false) return refused(list.error)
   const rule = neverSharedTest(root)(path, isFolder) ? undefined : `/${path}${isFolder ? '/' : ''}`
+  // As a line of the list it would end at the first line's end, and lose the blanks around it.
+  if (rule && rulesOfText(rule)[0] !== rule) {
+    return refused(`no rule can hold the blanks of "${path}": give it another name first`)
+  }
   const other = rule && alsoRuledOut(root, path, rule)
   if (other) {
     return refused(
@@ -41,7 +45,9 @@ export async function ignorePath(root: string, path: string): Promise<Ignored | 
   const saved = await savedHashes(root, undefined, here)
   if (!saved) return refused('what the last save holds could not be read')
   const left = here.filter(file => saved.has(file))
-  if (rule) await addRule(root, rule)
+  // Without its rule the next save would share again what this one takes from everybody.
+  const unwritten = rule && (await addRule(root, rule))
+  if (unwritten) return refused(`${path} is shared as before, as ${DOT_IGNORE} could not be written: ${unwritten}`)
   const message = `${path} is shared no more`
   const done = await saveCycle(root, message, { only: [...left, DOT_IGNORE], leaving: left, yes: true })
   const aside = [list?.setAside && setAsideWords(list.setAside), done.aside].filter(Boolean).join('. ')
@@ -65,9 +71,18 @@ function alsoRuledOut(root: string, path: string, rule: string): string | undefi
   return found.find(({ at, isFolder }) => at !== path && isRuledOut(at, isFolder))?.at
 }
 
-async function addRule(root: string, rule: string): Promise<void> {
+/** Answers why it could not. */
+async function addRule(root: string, rule: string): Promise<string | undefined> {
   const { rules, exists } = await ignoreRulesOf(root)
-  if (!exists) await setIgnoreRules(root, [...rules, rule])
-  keepNeverShare(root, [rule])
-  await lockEssentials(root)
+  if (!exists) {
+    const set = await setIgnoreRules(root, [...rules, rule])
+    return set.ok ? undefined : set.error
+  }
+  try {
+    addNeverShare(root, [rule])
+    await lockEssentials(root)
+    return undefined
+  } catch (error) {
+    return (error as Error).message
+  }
 }

@@ -141,6 +141,18 @@ test('a file is shared on that only its letter case tells from one that is to be
   expect(await ignorePath(copy.root, 'build')).toMatchObject({ saved: true, left: ['build/d.md'] })
 })
 
+test('nothing is said to be shared no more without a rule that keeps it out', async () => {
+  const copy = realCopy(ann, 'no rule')
+  copy.save('first', { 'trail ': 'a', 'two\nlines': 'b', 'c.md': 'c', '.quarnignore': 'dist/\n' })
+  expect(await ignorePath(copy.root, 'trail ')).toMatchObject({ ok: false, error: expect.stringContaining('no rule') })
+  expect(await ignorePath(copy.root, 'two\nlines')).toMatchObject({ ok: false })
+
+  mkdirSync(join(copy.root, '.quarn', `.quarnignore.${process.pid}.tmp`))
+  const error = expect.stringMatching(/^c\.md is shared as before, as \.quarnignore could not be written: /)
+  expect(await ignorePath(copy.root, 'c.md')).toEqual({ ok: false, error })
+  expect(copy.saved('c.md')).toBe('c')
+})
+
 test('a file that a program writes all the time is not said to be shared no more', async () => {
   const copy = realCopy(ann, 'log')
   copy.save('first', { 'app.log': 'one' })
