@@ -1,8 +1,18 @@
-import { chmodSync, closeSync, openSync, readFileSync, renameSync, statSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  closeSync,
+  openSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
-import { replaceFile, replaceOrOverwrite } from './replace-file.ts'
+import { dropLeftTemporaries, replaceFile, replaceOrOverwrite } from './replace-file.ts'
 
 vi.mock('node:fs', async original => {
   const fs = await original<typeof import('node:fs')>()
@@ -52,4 +62,12 @@ test.each([
   } catch {}
   vi.mocked(renameSync).mockImplementation(rename)
   expect([readFileSync(file, 'utf8'), (statSync(file).mode & 0o200) === 0]).toEqual([text, text === 'old'])
+})
+
+test('what a killed process was writing goes, and nothing of one that still writes', () => {
+  const folder = tempFolder()
+  const names = ['a', 'a.999999999.tmp', 'a.999999999.0a1b.tmp', `a.${process.pid}.tmp`, 'own.tmp']
+  for (const name of names) writeFileSync(join(folder, name), 'secret')
+  dropLeftTemporaries(folder)
+  expect(readdirSync(folder).sort()).toEqual(['a', `a.${process.pid}.tmp`, 'own.tmp'])
 })

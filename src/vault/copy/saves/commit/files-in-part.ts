@@ -116,7 +116,12 @@ export function putBackWhole(root: string): void {
 /** Puts back the working files that a save in part left behind when it was cut short. */
 export async function restorePartialBackups(root: string): Promise<{ restored: string[]; kept: string[] }> {
   const nothing = { restored: [], kept: [] }
-  if (inPart.has(root) || backupsIn(root).length === 0) return nothing
+  if (inPart.has(root)) return nothing
+  if (backupsIn(root).length === 0) {
+    // A digest may be left whose text was not there yet.
+    if (existsSync(join(root, BACKUPS))) rmSync(savedPlace(root, BACKUPS), { recursive: true, force: true })
+    return nothing
+  }
   // A save that was also moving the copy on had put the partial texts aside.
   await restoreRewound(root)
   // A process that is in the middle of such a save holds the save lock, and puts the files back itself.
