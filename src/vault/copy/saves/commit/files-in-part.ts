@@ -119,7 +119,8 @@ export async function restorePartialBackups(root: string): Promise<{ restored: s
   if (inPart.has(root)) return nothing
   if (backupsIn(root).length === 0) {
     // A digest may be left whose text was not there yet.
-    if (existsSync(join(root, BACKUPS))) rmSync(savedPlace(root, BACKUPS), { recursive: true, force: true })
+    const isOurs = lstatAt(join(root, BACKUPS))?.isDirectory()
+    if (isOurs) rmSync(savedPlace(root, BACKUPS), { recursive: true, force: true })
     return nothing
   }
   // A save that was also moving the copy on had put the partial texts aside.
