@@ -7,6 +7,7 @@ import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
 import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
+import { viewVerdict } from '../src/vault/history/view-rules-file.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
@@ -49,10 +50,10 @@ export function notTakenWords({ erased = [], noRoom = [] }: { erased?: string[];
 /** Names what others' saves, an older list in the folder, or the end of a link would have opened to the next save. */
 export async function stillUnsharedWords(root: string, name: string): Promise<string | undefined> {
   const held = stillUnshared(root).filter(path => existsSync(join(root, path)))
-  // A file that was saved before its rule is in every save.
+  // A file that was saved before its rule is in every save. Where others share one of that name, this copy leaves theirs out.
   const files = held.filter(path => !path.endsWith('/'))
   const saved = files.length > 0 ? await savedHashes(root, undefined, files) : undefined
-  const opened = held.filter(path => !saved?.has(path))
+  const opened = held.filter(path => !saved?.has(path) || !viewVerdict(root, path).inView)
   const [first] = opened
   if (first === undefined) return undefined
   return `in no save until you save it by name: ${firstFew(opened.map(shown))} (\`quarn commit ${shellWord(name)} ${shellWord(first)}\`)`

@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { readRegularFile } from '../../base/files-and-folders.ts'
 import { inSteps } from '../../base/pause.ts'
 import { shellWord } from '../../base/shell-word.ts'
+import { isInFolder } from '../../install/path-key.ts'
+import { vaultHost } from '../../install/vault-host.ts'
 import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
 import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
@@ -35,8 +37,9 @@ export function agreedRules(root: string): string[] | undefined {
   return rulesOutside(root)?.read()
 }
 
-/** Another project in the same place has its own. */
+/** Another project in the same place has its own. Copies that this program makes for a moment need none. */
 function rulesOutside(root: string): KeptOutside | undefined {
+  if (isInFolder(root, vaultHost().userDataDir())) return undefined
   try {
     return keptOutside(root, 'rules', readRegularFile(join(root, QUARN_DIR, 'id')))
   } catch {
