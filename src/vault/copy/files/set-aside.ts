@@ -21,7 +21,7 @@ import { notesIn } from '../../../base/process-notes.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
-import { savedPlace } from '../../../base/stored-path.ts'
+import { savedPlace, storedNameProblem } from '../../../base/stored-path.ts'
 import { firstFew } from '../../../base/texts.ts'
 import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
 import { DOT, repoIdAt } from '../../engine/vault-paths.ts'
@@ -87,7 +87,9 @@ export async function takeUpSetAside(root: string): Promise<void> {
   for (const { what, isLeft, end } of notesIn(root, IN_HAND, SET_ASIDE)) {
     if (!isLeft) continue
     const note = asFields(what) as Partial<AsideNote>
-    const folder = savedPlace(root, `${ASIDE}/${basename(textOf(note.folder) || '-')}`)
+    const name = textOf(note.folder)
+    // A note that came with a folder could name all of the history.
+    const folder = savedPlace(root, `${ASIDE}/${storedNameProblem(name) ? '-' : name}`)
     const files = await filesBelow(folder)
     if (files.length > 0) {
       const run = { folder, files, bytes: sizeOnDisk(folder).bytes }
@@ -276,8 +278,9 @@ export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlyS
   const left = run.files.filter(path => {
     if (taken.has(path)) return true
     const from = join(run.folder, path)
-    const to = join(root, path)
     try {
+      // What lies aside may have come with a folder that somebody sent, as may a link on the way to its place.
+      const to = savedPlace(root, path)
       lstatSync(from)
       mkdirSync(dirname(to), { recursive: true })
       // Only a folder can't be written over: without its file, the place would pass for one that was deleted.

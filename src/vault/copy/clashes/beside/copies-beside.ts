@@ -177,7 +177,8 @@ export function releaseKept(root: string, paths: readonly string[]): void {
   if (kept.length < (swaps.kept?.length ?? 0)) writeSwaps(root, { ...swaps, kept })
 }
 
-function placeInside(root: string, copy: string): string | null {
+/** Nothing for a place out of the copy: this computer's record of clashes may have come with a folder that somebody sent. */
+export function placeInside(root: string, copy: string): string | null {
   try {
     return insideCopy(root, copy, 'a copy beside it')
   } catch {

@@ -8,7 +8,7 @@ import { insideCopy } from '../../../../base/stored-path.ts'
 import { type FileAt, keptTo } from '../../files/file-at.ts'
 import { dropTmp, isScratch, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits.ts'
-import { dropBesideCopy, keepOrLeave, keptPath, noteKept, releaseKept } from './copies-beside.ts'
+import { dropBesideCopy, keepOrLeave, keptPath, noteKept, placeInside, releaseKept } from './copies-beside.ts'
 import { everyMarkedView, type MarkedView, passingText } from './marked-views.ts'
 import { mendBlanked } from './mend-blanked.ts'
 import { carryInSteps, replaceShown } from './shown-version.ts'
@@ -68,7 +68,8 @@ function liftCopies(root: string, swaps: SwapsRecord): Map<string, string> {
       if (!existsSync(file)) continue
       const isEdited = !besideHash[copy] || fileSha256(file) !== besideHash[copy]
       const kept = isEdited ? keptPath(root, path) : undefined
-      const place = kept === undefined ? tmpIn(root, 'beside') : join(root, kept)
+      const place = kept === undefined ? tmpIn(root, 'beside') : placeInside(root, kept)
+      if (!place) continue
       const own = kept === undefined ? [] : [{ path: kept, from: copy, of: path, at: Date.now() }]
       for (const copy of own) noteKept(root, copy)
       try {
@@ -107,7 +108,8 @@ export async function restoreLifted(root: string, lifted = NOTHING_LIFTED): Prom
   const shared = await sharedMeanwhile(root)
   const settled = await keptVersions(
     root,
-    (path, swap) => !open[path] && ((swap.at !== undefined && !swap.lifted) || isViewed(path)),
+    (path, swap) =>
+      !open[path] && ((swap.at !== undefined && !swap.lifted) || isViewed(path)) && placeInside(root, path) !== null,
   )
   try {
     const swaps = readSwaps(root)
