@@ -6,6 +6,7 @@ import { sha256OfLarge } from '../base/file-sha256.ts'
 import { isPlainFolder, statAt } from '../base/files-and-folders.ts'
 import { plainLine } from '../base/plain-text.ts'
 import { realOf } from '../base/real-of.ts'
+import { type Refused, refused } from '../base/refused.ts'
 import { powerShell } from '../base/run-program.ts'
 import type { Deed } from '../channels/table.ts'
 import type { Shell } from '../desktop/desktop.ts'
@@ -19,9 +20,12 @@ const mayRun = new Set<string>()
 let vlc: Promise<string | null> | undefined
 
 /** Opens a file with the program for its kind. A yes to a program counts for its bytes, in the life of this process. */
-export async function openFile(path: string, shell: Pick<Shell, 'openPath'>): Promise<Deed<Promise<void>>> {
+export async function openFile(
+  path: string,
+  shell: Pick<Shell, 'openPath'>,
+): Promise<Deed<Promise<Refused | undefined>>> {
   // Anything else is an address to the system, by which programs start.
-  if (!isFullPath(path)) return { question: undefined, act: async () => {} }
+  if (!isFullPath(path)) return { question: undefined, act: async () => undefined }
   const open = async () => openPath(shell, await placeToOpen(path))
   const real = realOf(path)
   const state = stateAt(path)
@@ -34,9 +38,9 @@ export async function openFile(path: string, shell: Pick<Shell, 'openPath'>): Pr
   return {
     question: bytes && mayRun.has(bytes) ? undefined : question,
     async act() {
-      if (stateAt(path) !== state) return console.warn(`[open] ${path}: it changed while you were asked`)
+      if (stateAt(path) !== state) return notOpened(path, 'it changed while you were asked')
       if (bytes) for (const one of [bytes, state]) mayRun.add(one)
-      await open()
+      return open()
     },
   }
 }
@@ -48,9 +52,17 @@ function stateAt(path: string): string {
   return [pathKey(real), ino, size, ctimeNs].join(' ')
 }
 
-/** Has the system open a path. Where it can't, only the log tells. */
-async function openPath(shell: Pick<Shell, 'openPath'>, path: string): Promise<void> {
-  await shell.openPath(path).catch((error: Error) => console.warn(`[open] ${path}: ${error.message}`))
+/** Has the system open a path; answers why it can't. */
+async function openPath(shell: Pick<Shell, 'openPath'>, path: string): Promise<Refused | undefined> {
+  return shell.openPath(path).then(
+    () => undefined,
+    (error: Error) => notOpened(path, error.message),
+  )
+}
+
+function notOpened(path: string, why: string): Refused {
+  console.warn(`[open] ${path}: ${why}`)
+  return refused(`${basename(path)} was not opened: ${why}`)
 }
 
 /** Opens a folder in the file manager, and shows any other path selected in its folder. */

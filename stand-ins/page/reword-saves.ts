@@ -6,7 +6,7 @@ const MOST = 200
 
 /** What Velloran writes into saves of its own, as in `save-message.ts`, and how a person would say it. A list shows no room for whole paths. */
 const OWN: [RegExp, (...found: string[]) => string][] = [
-  [/^auto: changes while away$/, () => 'While Velloran was closed'],
+  [/^auto: changes while away$/, () => 'When Velloran started'],
   [/^checkpoint: /, () => 'Saved by itself'],
   [/^(?:merge|superposition: both lists of clashes joined)$/, () => "Together with others' saves"],
   [/^Merge (.+) into main$/, line => `${line} came into the main line`],

@@ -18,7 +18,7 @@ test('a save comes back also while the cloud is away, and the window tells what 
   ann = await openVelloran(person)
   const { page } = ann
   const asks = (member: string, more: string) => page.run(`velloranAPI.${member}(${JSON.stringify(folder)}, ${more})`)
-  await page.sees('While Velloran was closed')
+  await page.sees('When Velloran started')
   await asks('vaultPushNow', '{}')
   await asks('vaultSparseSet', `'exclude', [{ path: 'docs', inView: false }], false, false`)
   await asks('vaultPruneOutOfView', 'true')

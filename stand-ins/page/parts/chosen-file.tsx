@@ -8,9 +8,10 @@ import { type Change, changed, filesOf, versionsOf } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
 import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
+import { opened } from '../state/open-in-program.ts'
 import { project } from '../state/place.ts'
 import { shown, timeOf } from '../state/time-line.ts'
-import { NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
+import { areSame, NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from './apart.tsx'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { TwoVersions } from './clash.tsx'
@@ -39,10 +40,14 @@ function BeforeAndAfter({ path }: { path: string }) {
   const isHere = !now && later?.of.save === changes.value?.[0]?.signature
   const old = later?.of.save && !isHere ? later : earlier
   const missing = useMissing(old)
+  const { answer: isAsNow } = useAnswer(
+    async () => old?.of.save !== undefined && areSame(old.of, { path }).catch(() => false),
+    [old?.of.path, old?.of.save, path, changed.value],
+  )
   return (
     <section class="stage" aria-label={nameOf(path)} data-place={onDisk(project.value!, path)}>
       <ChosenFileHead path={path}>
-        {!differing && !missing && old?.of.save && (
+        {!differing && !missing && !isAsNow && old?.of.save && (
           <button
             type="button"
             // Like the name of the version that comes back.
@@ -58,6 +63,7 @@ function BeforeAndAfter({ path }: { path: string }) {
       </ChosenFileHead>
       <Refusal of={bringBack} />
       <Refusal of={getHere} />
+      <Refusal of={opened} />
       {missing ? (
         <Empty title={`${nameOf(path)} was not there ${inThat(missing.title)}.`} />
       ) : (

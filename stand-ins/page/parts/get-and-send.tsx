@@ -1,10 +1,10 @@
-import { count } from '../counts-and-sizes.ts'
+import { count, size } from '../counts-and-sizes.ts'
 import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { older, unknown, unsentLines } from '../state/changes.ts'
-import { checkCloud, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
+import { checkCloud, coming, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
@@ -76,9 +76,17 @@ function nextStep(): Next | undefined {
   return { icon: 'done', text: 'Everything sent' }
 }
 
-/** How far the saves are on their way to the cloud. Other work goes on meanwhile. */
+/** How far the saves are on their way to the cloud, or what comes from there. Other work goes on meanwhile. */
 export function SendingProgress() {
   const now = progress.value
+  if (!now && get.busy.value && coming.value) {
+    return (
+      <div class="sending">
+        <span role="status">Getting {size(coming.value)}</span>
+        <progress aria-label="On their way" />
+      </div>
+    )
+  }
   if (!now) return null
   const { phase, complete = 0, count: files = 0, bytesDone, bytesTotal } = now
   const [done, all] = [bytesIn(bytesDone), bytesIn(bytesTotal)]
@@ -90,7 +98,7 @@ export function SendingProgress() {
         <span class="grow" role="status">
           {PHASES[phase] ?? 'Sending'}
         </span>
-        <small>{bytesDone && bytesTotal ? `${bytesDone} of ${bytesTotal}` : ''}</small>
+        <small>{all > 0 ? `${size(done)} of ${size(all)}` : ''}</small>
       </div>
       <progress {...part} aria-label="Sent" />
     </div>

@@ -22,7 +22,7 @@ import { changed } from '../state/changes.ts'
 import { besideTold, openClash } from '../state/clash.ts'
 import { type Entry, entriesOf, farIn, inOneList, restOf } from '../state/files.ts'
 import { getHere } from '../state/get-and-send.ts'
-import { openFolder, opening } from '../state/open-in-program.ts'
+import { opened, openFolder, opening } from '../state/open-in-program.ts'
 import { file, folder, go, isOpened, order, project } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { keysFor } from '../state/screen-keys.ts'
@@ -133,6 +133,7 @@ export function Files() {
             <Refusal of={takePicture} />
             <Refusal of={takeColour} />
             <Refusal of={getHere} />
+            <Refusal of={opened} />
           </section>
         )}
         {isTalkOpen.value && <TalkPanel path={file.value} />}

@@ -82,11 +82,22 @@ async function savesThere(at: string): Promise<Save[]> {
 
 const NOT_KNOWN = { state: 'failed', behind: 0, ahead: 0 }
 
+/** How many bytes the saves have that are on their way here, once that is known. */
+export const coming = signal<number | undefined>()
+
+async function weigh(at: string, saves: readonly Save[]): Promise<void> {
+  coming.value = undefined
+  const weights = await Promise.all(saves.map(({ signature }) => velloran.vaultRevisionBytes(at, signature)))
+  const known = weights.flatMap(one => (one.ok ? one.bytes : []))
+  if (get.busy.peek() && known.length > 0) coming.value = known.reduce((sum, bytes) => sum + bytes)
+}
+
 /** Gets what others sent. */
 export const get = actionHere(async () => {
   const at = project.peek()
   if (at === undefined) return undefined
   const came = incoming.peek()
+  void weigh(at, came).catch(() => {})
   const many = standing.peek()?.behind ?? 0
   const pulled = await askedIfLarge(async yes => {
     const { pulled, ...state } = await velloran.vaultSyncNow(at, { yes })

@@ -1,6 +1,7 @@
 import { signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
+import { action } from './button-action.ts'
 import { changed } from './changes.ts'
 import { changes } from './file-versions.ts'
 import { project } from './place.ts'
@@ -13,12 +14,17 @@ export const opening = signal<string | undefined>()
 const MOMENT_MS = 4000
 let shown: ReturnType<typeof setTimeout> | undefined
 
-function openBy(open: (place: string) => unknown): (place: string) => void {
-  return place => {
+/** How the last one went. */
+export const opened = action((open: (place: string) => Promise<unknown>, place: string) => open(place))
+
+function openBy(open: (place: string) => Promise<unknown>): (place: string) => Promise<void> {
+  return async place => {
     opening.value = place
     clearTimeout(shown)
-    shown = setTimeout(() => (opening.value = undefined), MOMENT_MS)
-    void open(place)
+    const end = () => void (opening.value = undefined)
+    shown = setTimeout(end, MOMENT_MS)
+    await opened(open, place)
+    if (opened.refused.value) end()
   }
 }
 

@@ -9,7 +9,7 @@ import { draft, writeDraft } from './drafts.ts'
 import { checkCloud, noteSaved } from './get-and-send.ts'
 import { project } from './place.ts'
 import { take, tellOf } from './projects.ts'
-import { refreshTime } from './time-line.ts'
+import { newest, refreshTime } from './time-line.ts'
 
 /** What the person says about the next save. */
 export const message = computed(() => draft('save'))
@@ -44,6 +44,12 @@ export const save = actionHere(async (yes?: boolean) => {
 
 effect(() => {
   if (isAllThere.value && save.refused.value?.code === 'mass_delete') save.forget()
+})
+
+// A window that was closed during a save could not drop its words: they are in it.
+effect(() => {
+  const words = newest.value?.message.trim()
+  if (words && !save.busy.peek() && message.peek().trim() === words) setMessage('')
 })
 
 function deletesMany({ deleting = 0, of }: { deleting?: number; of?: number | null }): string {

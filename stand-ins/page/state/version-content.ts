@@ -65,6 +65,18 @@ export async function weightOf({ path, save }: Version): Promise<number | undefi
   return weights.get(key)
 }
 
+/** So many bytes are compared for a button that may be of no use. */
+const COMPARED_MOST = 20_000_000
+
+/** Whether two versions are the same, byte for byte; of large ones nobody waits to know. */
+export async function areSame(one: Version, other: Version): Promise<boolean> {
+  const [size, otherSize] = await Promise.all([weightOf(one), weightOf(other)])
+  if (size === undefined || size !== otherSize || size > COMPARED_MOST) return false
+  const read = async (version: Version) => new Uint8Array(await velloran.readFileRange(await placeOf(version), 0, size))
+  const [bytes, others] = await Promise.all([read(one), read(other)])
+  return bytes.length === others.length && bytes.every((byte, at) => byte === others[at])
+}
+
 export async function contentOf(version: Version): Promise<Content> {
   const place = await placeOf(version)
   if (isPicture(version.path)) {
