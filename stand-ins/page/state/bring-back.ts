@@ -109,11 +109,14 @@ function backTold({ files = [], outside = [], erased = [], noRoom = [] }: Restor
 async function mayBeSent(what: string, left: number, more = ''): Promise<boolean> {
   const { vaultAt, autoPush } = current.peek() ?? {}
   if (!vaultAt || (autoPush && left === 0 && more === '')) return true
-  // Readers send nothing, nor does anybody whom the cloud doesn't answer.
   const me = await velloran.vaultMyRung(project.peek()!)
-  if (!me.ok || !me.live || me.rung !== 'write') return true
+  // Readers send nothing. Without a cloud it all waits here, and whoever left files out of their saves may not want that.
+  if (me.ok && me.rung !== 'write') return true
+  const isAway = !me.ok || !me.live
+  if (isAway && left === 0) return true
+  const when = isAway ? 'once the cloud answers' : 'at once'
   const also = left > 0 ? `, and ${count(left, 'file')} that you left out` : ''
-  const text = `It is sent to everybody on the project at once, with all of yours that still waits here${also}.${more}`
+  const text = `It is sent to everybody on the project ${when}, with all of yours that still waits here${also}.${more}`
   return sure(`Bring ${what} back?`, text, 'Bring it back')
 }
 

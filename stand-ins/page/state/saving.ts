@@ -48,8 +48,8 @@ effect(() => {
 
 // A window that was closed during a save could not drop its words: they are in it.
 effect(() => {
-  const words = newest.value?.message.trim()
-  if (words && !save.busy.peek() && message.peek().trim() === words) setMessage('')
+  const [last, words] = [newest.value, message.peek().trim()]
+  if (last && words !== '' && !save.busy.peek() && last.message.trim() === words) setMessage('')
 })
 
 function deletesMany({ deleting = 0, of }: { deleting?: number; of?: number | null }): string {
