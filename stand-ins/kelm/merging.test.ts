@@ -64,31 +64,6 @@ test.each([
   expect([existsSync(join(copy.root, 'in/a.txt')), copy.read('to/a.txt')]).toEqual([false, 'new'])
 })
 
-const SEEN = { a: '2', x: 'x' }
-
-test.each([
-  ['main', 'other', SEEN, { ...SEEN, own: 'new' }],
-  ['the other branch', 'main', { ...SEEN, own: 'new' }, SEEN],
-])("what %s holds as a save in between held it is nobody's edit, as after a backup", async (_, goesOn, other, main) => {
-  const copy = await twoBranches({ a: '1' }, other, main)
-  await copy.run('branch', 'switch', goesOn)
-  await copy.save('goes on', { a: '3', x: null })
-  await copy.run('branch', 'switch', 'main')
-  expect((await copy.run(...MERGE)).out).toContain('0 conflicted')
-  expect([copy.names(), copy.read('a')]).toEqual([['a', 'own'], '3'])
-})
-
-test('a copy goes on to the newest save past files as a save on the way held them', async () => {
-  const copy = await newProject()
-  const first = await copy.save('one', { a: '1' })
-  await copy.save('two', { a: '2', x: 'x' })
-  await copy.save('three', { a: '3', x: null })
-  await copy.run('sync', first, '--reset')
-  copy.write({ a: '2', x: 'x', own: 'new' })
-  expect(await copy.run('sync', '--forward-changes')).toMatchObject({ status: 0 })
-  expect([copy.names(), copy.read('a')]).toEqual([['a', 'own'], '3'])
-})
-
 test('a file of the project is never taken for a side of a clash', async () => {
   const own = 'of the project\n'
   const copy = await twoBranches({ 'a.txt': 'old', 'a.txt~base': own }, { 'a.txt': 'theirs' }, { 'a.txt': 'mine' })

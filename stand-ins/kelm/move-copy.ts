@@ -31,7 +31,9 @@ export function moveCopy(
   const links = linksAfter(copy, save?.links ?? [])
   const rules = contentRules(copy, links)
   const reset = edits === 'drop' || edits === 'clean'
-  const plan = reset ? undefined : planMove(copy, rules, position.save, save)
+  // Who went back to an older save may have put a file there as a later one has it.
+  const mayBeOlder = edits === 'stop' && position.branch.latest === position.save?.id
+  const plan = reset ? undefined : planMove(copy, rules, position.save, save, mayBeOlder)
   if (plan && edits === 'stop') stopAtEdits(plan.edited)
   // What the rules kept out is no edit of the project's file that comes to lie there: the next save would take it.
   if (plan && edits === 'keep')

@@ -21,14 +21,21 @@ export type Plan = { files: Replacement[]; edited: Edited[] }
 type Edited = { path: string; incoming: number | undefined; here?: string | undefined }
 
 /** From one save's files to another's, past the person's edits: those are listed, and stay. */
-export function planMove(copy: Copy, rules: ContentRules, from: Save | undefined, to: Save | undefined): Plan {
+export function planMove(
+  copy: Copy,
+  rules: ContentRules,
+  from: Save | undefined,
+  to: Save | undefined,
+  mayBeOlder: boolean,
+): Plan {
   const [before, after] = [from?.files ?? EMPTY_LIST, to?.files ?? EMPTY_LIST]
   const changes = []
   for (const change of compareLists(copy.store, before, after)) if (inView(rules, change.path)) changes.push(change)
   const planned = new Set(changes.map(change => change.path))
   for (const change of leftOutChanges(copy, rules, after)) if (!planned.has(change.path)) changes.push(change)
   const plan = planChanges(copy, changes)
-  const older = from && to && plan.edited.length > 0 ? olderHere(copy, rules, plan.edited, from, to) : new Map()
+  const older =
+    mayBeOlder && from && to && plan.edited.length > 0 ? olderHere(copy, rules, plan.edited, from, to) : new Map()
   if (older.size === 0) return plan
   const gone = [...older.keys()].flatMap(path =>
     planned.has(path) ? [] : [{ path, before: undefined, after: undefined }],

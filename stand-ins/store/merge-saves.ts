@@ -21,7 +21,9 @@ export type Merge = { base: Save | undefined; mine: Save; theirs: Save; merged: 
 export function mergeSaves(store: Store, mine: Save, theirs: Save): Merge {
   const base = commonSave(store, mine.id, theirs.id)
   const all = mergeLists(store, base?.files ?? EMPTY_LIST, mine.files, theirs.files)
-  const lists = base ? withoutOlderFiles(store, all, base, mine, theirs) : all
+  // From another branch somebody may have taken a version on purpose.
+  const isOneLine = base !== undefined && mine.branch === theirs.branch
+  const lists = isOneLine ? withoutOlderFiles(store, all, base, mine, theirs) : all
   const merged = withSettledApart(store, withoutSettled(store, lists, mine.id, theirs.id), base, mine, theirs)
   const links = mergeLinks(base?.links ?? [], mine.links, theirs.links)
   return { base, mine, theirs, merged: withoutLinked(merged, links), links }
