@@ -99,6 +99,12 @@ export function lstatAt(path: string): Stats | undefined {
   return unlessNoFolder(() => lstatSync(path, { throwIfNoEntry: false }))
 }
 
+/** Whether a copy can take something along: pipes and sockets end one, hold nothing, and are made anew by their programs. */
+export function canBeCopied(path: string): boolean {
+  const found = lstatAt(path)
+  return !found?.isFIFO() && !found?.isSocket()
+}
+
 /** What tells a file from all others on its drive; on Windows it is too long for a plain number. */
 export function idAt(path: string): bigint | undefined {
   return unlessNoFolder(() => statSync(path, { bigint: true, throwIfNoEntry: false }))?.ino

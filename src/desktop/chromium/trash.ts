@@ -4,7 +4,7 @@ import { cp, lstat, rename, rm } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve } from 'node:path'
 import { promisify } from 'node:util'
 import { fittedName } from '../../base/file-names.ts'
-import { lstatAt } from '../../base/files-and-folders.ts'
+import { canBeCopied, lstatAt } from '../../base/files-and-folders.ts'
 import { xdgFolder } from '../../base/program-folders.ts'
 import { powerShell } from '../../base/run-program.ts'
 import { localSecond } from '../../base/times.ts'
@@ -100,7 +100,13 @@ function takeName({ folder, from }: Trash, path: string): string {
 
 async function moveByCopy(path: string, place: string): Promise<void> {
   try {
-    await cp(path, place, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, errorOnExist: true })
+    await cp(path, place, {
+      recursive: true,
+      preserveTimestamps: true,
+      verbatimSymlinks: true,
+      errorOnExist: true,
+      filter: canBeCopied,
+    })
   } catch (error) {
     await rm(place, { recursive: true, force: true })
     throw error

@@ -1,4 +1,5 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
@@ -28,6 +29,17 @@ test('what is written in a folder while it is copied comes along', async () => {
   expect(readdirSync(to, { recursive: true }).sort()).toEqual(['a.txt', 'b.txt', 'docs', 'docs/new.txt'])
   expect(readFileSync(join(to, 'a.txt'), 'utf8')).toBe('edited')
 })
+
+test.skipIf(process.platform === 'win32')(
+  'a pipe, which holds nothing, and a link that leads nowhere end no copy',
+  async () => {
+    const [from, to] = [folderWith('from', { 'a.txt': 'a', 'run/b.txt': 'b' }), join(tempFolder(), 'to')]
+    execFileSync('mkfifo', [join(from, 'run', 'pipe')])
+    symlinkSync('nowhere', join(from, 'link'))
+    await copyWhole(from, to)
+    expect(readdirSync(to, { recursive: true }).sort()).toEqual(['a.txt', 'link', 'run', 'run/b.txt'])
+  },
+)
 
 test('a drive that takes two files for one gets neither, so that the original is not deleted after it', async context => {
   const from = join(tempFolder(), 'from')

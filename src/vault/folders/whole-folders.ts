@@ -1,8 +1,8 @@
-import { lstatSync, rmSync } from 'node:fs'
+import { lstatSync, readlinkSync, rmSync } from 'node:fs'
 import { cp, readdir, rename, rmdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { entriesOf, isFolder } from '../../base/files-and-folders.ts'
+import { canBeCopied, entriesOf, isFolder } from '../../base/files-and-folders.ts'
 import { flushToDisk } from '../../base/flush-to-disk.ts'
 import { pause } from '../../base/pause.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
@@ -10,7 +10,7 @@ import { DOT } from '../engine/vault-paths.ts'
 import { DOT_IGNORE } from '../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../projects/manifest.ts'
 
-const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true }
+const COPYING = { recursive: true, preserveTimestamps: true, verbatimSymlinks: true, filter: canBeCopied }
 /** So far the times of files may lie behind the clock: some drives keep every second one. */
 const CLOCK_MS = 2000
 
@@ -26,7 +26,7 @@ export async function copyWhole(from: string, target: string): Promise<number> {
     await cp(from, target, { ...COPYING, force: false, errorOnExist: true }).catch(tellNamesakes)
     // The original is often deleted next: what was written there while its copy was made comes along.
     const again = Date.now() - CLOCK_MS
-    await cp(from, target, { ...COPYING, filter: path => isFolderOrNew(path, startedAt) })
+    await cp(from, target, { ...COPYING, filter: (path, copy) => isFolderOrNew(path, copy, startedAt) })
     return again
   } catch (error) {
     await removeWhole(target).catch(() => {})
@@ -41,9 +41,16 @@ function tellNamesakes(error: NodeJS.ErrnoException): never {
   throw new Error(`that drive can't hold ${error.path} beside a file whose name is the same there: rename one first`)
 }
 
-function isFolderOrNew(path: string, since: number): boolean {
+function isFolderOrNew(path: string, copy: string, since: number): boolean {
   const found = lstatSync(path, { throwIfNoEntry: false })
-  return found !== undefined && (found.isDirectory() || found.ctimeMs >= since)
+  if (found?.isDirectory()) return true
+  return found !== undefined && found.ctimeMs >= since && canBeCopied(path) && !isSameLink(path, copy)
+}
+
+/** Copied once more, a link that leads nowhere would end the copy. */
+function isSameLink(path: string, copy: string): boolean {
+  const isLink = [path, copy].every(one => lstatSync(one, { throwIfNoEntry: false })?.isSymbolicLink())
+  return isLink && readlinkSync(path) === readlinkSync(copy)
 }
 
 /**
@@ -71,7 +78,7 @@ export async function deleteCopied(from: string, target: string, since: number):
   const old = isAway ? away : from
   const history = join(old, DOT)
   try {
-    await cp(old, target, { ...COPYING, filter: path => path !== history && isFolderOrNew(path, since) })
+    await cp(old, target, { ...COPYING, filter: (path, copy) => path !== history && isFolderOrNew(path, copy, since) })
     // What is left when this is cut short must not pass for a project whose files were deleted.
     if (isFolder(old)) await removeWhole(history)
     await removeWhole(old)
