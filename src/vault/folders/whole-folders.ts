@@ -1,10 +1,10 @@
 import { lstatSync, readlinkSync, rmSync } from 'node:fs'
-import { cp, readdir, rename, rmdir } from 'node:fs/promises'
+import { cp, readdir, rename, rmdir, unlink } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { canBeCopied, entriesOf, isFolder } from '../../base/files-and-folders.ts'
 import { flushToDisk } from '../../base/flush-to-disk.ts'
-import { pause } from '../../base/pause.ts'
+import { fewAtATime, inSteps, pause } from '../../base/pause.ts'
 import { removeWhole } from '../../base/remove-whole.ts'
 import { DOT } from '../engine/vault-paths.ts'
 import { DOT_IGNORE } from '../never-share/never-share-list.ts'
@@ -150,17 +150,21 @@ export async function changedSince(folder: string, since: number): Promise<strin
   return changed
 }
 
+const FILES_AT_ONCE = 16
+
 /** Deletes a copy's folder as `deleteFolder` does, but for the files that somebody writes meanwhile; answers those. */
 export async function deleteUnchanged(folder: string, since: number): Promise<string[]> {
   const kept: string[] = []
   const clear = async (at: string) => {
-    for (const entry of entriesOf(at)) {
-      await pause()
+    const [files, folders]: [string[], string[]] = [[], []]
+    await inSteps(entriesOf(at), entry => {
       const path = join(at, entry.name)
-      if (isChanged(path, since)) kept.push(path)
-      else if (entry.isDirectory()) await clear(path)
-      else await removeWhole(path)
-    }
+      const list = isChanged(path, since) ? kept : entry.isDirectory() ? folders : files
+      list.push(path)
+    })
+    // What can't go at once is tried for longer, with its folder.
+    await fewAtATime(files, FILES_AT_ONCE, file => unlink(file).catch(() => {}))
+    for (const path of folders) await clear(path)
     if (kept.length === 0) await removeWhole(at)
     else await rmdir(at).catch(() => {})
   }
