@@ -47,7 +47,13 @@ export function setTakeUpHere(takeUp: (root: string) => Promise<void>): void {
 
 /** Takes up what somebody left half done in a copy, for whoever is about to look at it. */
 export async function takeUpLeft(root: string): Promise<void> {
-  if (isCutShort(root)) await takeUpHere(root)
+  if (!isCutShort(root)) return
+  try {
+    await takeUpHere(root)
+  } catch (error) {
+    // As on a full disk, or one that can only be read: whoever only looks goes on.
+    console.warn(`[vault] a command was cut short in ${root}, and can't be taken up yet: ${(error as Error).message}`)
+  }
 }
 
 /** Clears away what killed processes were writing in a copy. */
