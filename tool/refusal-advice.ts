@@ -95,6 +95,7 @@ export function waysOn(
     /belongs to another project|already, and you may not write to it/.test(error) &&
       `  publish it as a project of your own:  quarn republish ${project} --yes`,
     error.endsWith(BOTH_CHANGED) && waitingMergeWords(name),
+    /Catch up to .* first|get up to date first/i.test(error) && `  quarn pull ${project}`,
     error.endsWith(STAGE_AGAIN) && `  quarn diff ${project} --blocks`,
     error.includes(' erased from history') && [
       `  take them away here, too:  quarn pull ${project}`,

@@ -10,7 +10,7 @@ import {
   settleSuperposition,
   waitingMerge,
 } from '../../src/vault/index.ts'
-import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
+import { adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { type Asked, cutAtVerb, inProject, onlyProject, projectFor, projectPaths } from '../project-named.ts'
 import { noteSettledHere } from '../telling-of-clashes.ts'
 
@@ -69,12 +69,8 @@ function exampleFor(typed: string[]): string {
     .join(' ')
 }
 
-async function end(
-  { root, project }: Asked,
-  choice: string,
-  paths: string[],
-  { by, onto, yes }: Options,
-): Promise<void> {
+async function end(asked: Asked, choice: string, paths: string[], { by, onto, yes }: Options): Promise<void> {
+  const { root, project } = asked
   if (choice === 'abort') return answer(await abortMerge(root), () => 'the merge is undone')
   if (choice === 'three') return layBeside(root, project.name, paths, by)
   if (['mine', 'theirs', 'file'].includes(choice) && (await waitingMerge(root))) {
@@ -92,6 +88,7 @@ async function end(
     `settled ${done.map(shown).join(', ')}${pushed ? ', and sent' : ''}`,
     open > 0 ? `${count(open, 'file')} still in two versions` : undefined,
   ])
+  adviseOn(settled, asked)
 }
 
 async function layBeside(root: string, name: string, paths: string[], maker?: string): Promise<void> {
