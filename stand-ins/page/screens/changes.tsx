@@ -16,7 +16,7 @@ import { SaveForm } from '../parts/saving.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
 import { bringFolderBack } from '../state/bring-back.ts'
-import { changed, clashes, older, unknown, unsavable } from '../state/changes.ts'
+import { changed, clashes, mergeWaits, older, unknown, unsavable } from '../state/changes.ts'
 import { openClash, versionsTold } from '../state/clash.ts'
 import { get, getFiles, send, toGet } from '../state/get-and-send.ts'
 import { doorTo, file, order } from '../state/place.ts'
@@ -90,13 +90,16 @@ function ChangesAndClashes() {
       {!isInTrouble() && <CloudNote />}
       <DeletedLines />
       <JustDone />
-      <Refusal of={get} />
-      <Refusal of={send} />
+      {/* Whoever chooses a version above knows already. */}
+      {!mergeWaits.value && <Refusal of={get} />}
+      {!mergeWaits.value && <Refusal of={send} />}
       <Refusal of={bringFolderBack} />
       <SendingProgress />
       <KeepBothOfAll />
       {/* Somebody who is used to Save in its place would press what stands there. */}
-      {many || (many === 0 && message.value !== '') ? <SaveForm /> : isApart.value && <WaysToMain />}
+      {many || (many === 0 && message.value !== '')
+        ? !mergeWaits.value && <SaveForm />
+        : isApart.value && <WaysToMain />}
     </section>
   )
 }

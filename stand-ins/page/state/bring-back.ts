@@ -3,7 +3,7 @@ import { count } from '../counts-and-sizes.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { actionHere } from './button-action.ts'
-import { changed, clashes, leftOut, refreshChanges } from './changes.ts'
+import { changed, clashes, leftOut, mergeWaits, refreshChanges } from './changes.ts'
 import { areInVersions } from './clash.ts'
 import { isAlone } from './file-versions.ts'
 import { incoming } from './get-and-send.ts'
@@ -72,6 +72,7 @@ async function mayAllComeBack(): Promise<boolean> {
 
 /** Why nothing comes back yet: what stands there would be neither version. Without a path, of any file. */
 function inTwoVersions(path?: string) {
+  if (mergeWaits.peek()) return { ok: false, error: 'others changed the same: choose first which version stays' }
   const open = clashes.peek().filter(one => path === undefined || one.path === path)
   if (open.length === 0) return undefined
   const [stays, which] = open.length === 1 ? ['it stays as it is', 'one'] : ['they stay as they are', 'for each']
