@@ -13,6 +13,8 @@ test.each([
   ['settled a/Dawn.jpg: kept the other version', 'Dawn.jpg: one version chosen'],
   ['settled a/Dawn.jpg: kept mine', 'Dawn.jpg: one version chosen'],
   ['settled a/tides.md: kept the file as it is', 'tides.md: both changes in one'],
+  ['a/tides.md before it was settled', 'tides.md as it was typed'],
+  ["resolved: took the other side's changes", 'One version chosen'],
   ['auto: wind', 'Wind'],
   ['checkpoint: a.txt, b.txt', 'Saved by itself'],
   ['Merge Night map into main', 'Night map came into the main line'],

@@ -18,6 +18,7 @@ const OWN: [RegExp, (...found: string[]) => string][] = [
   [/^settled (.+): kept the file as it is$/, path => `${nameOf(path)}: both changes in one`],
   [/^settled (.+): kept (?:the (?:saved|other) version|mine|theirs)$/, path => `${nameOf(path)}: one version chosen`],
   [/^settled (.+): (kept .+)$/, (path, how) => `${nameOf(path)}: ${how}`],
+  [/^resolved: /, () => 'One version chosen'],
   [/^settled (.+) before pushing$/, path => `${nameOf(path)} settled`],
   [/^(?:auto|superposition): (.)(.+)$/, (first, more) => first.toUpperCase() + more],
 ]
