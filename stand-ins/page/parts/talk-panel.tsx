@@ -161,7 +161,9 @@ function TalkPosts({ path }: { path: string | undefined }) {
     focusSoon(() => document.querySelector<HTMLElement>('.talk textarea'))
   }
   if (failed) return <Unread why={failed} again={again} />
-  if (answer?.ok === false && talks.value && late.length === 0) return <Empty title={sentence(answer.error)} />
+  // Why nothing can be read at all stands with the list.
+  if (answer?.ok === false && late.length === 0)
+    return <Empty title={talks.value ? sentence(answer.error) : 'What was said is not here.'} />
   if (answer && many === 0) return <Empty title="Nobody has said anything yet." />
   return (
     <>

@@ -116,6 +116,7 @@ function Importing() {
   return (
     <Empty title="Taking in its files.">
       <p role="status">This is the first save. You can go on working in the folder.</p>
+      <progress aria-label="The first save" />
     </Empty>
   )
 }

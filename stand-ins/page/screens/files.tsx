@@ -18,8 +18,8 @@ import { FolderPicture, Thumbnail } from '../parts/thumbnail.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
 import { folderOf, nameOf, onDisk } from '../paths.ts'
 import { has } from '../sort-and-find-names.ts'
-import { changed } from '../state/changes.ts'
-import { besideTold, openClash } from '../state/clash.ts'
+import { changed, clashes } from '../state/changes.ts'
+import { besideTold, openClash, versionsTold } from '../state/clash.ts'
 import { type Entry, entriesOf, farIn, inOneList, restOf } from '../state/files.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { opened, openFolder, opening } from '../state/open-in-program.ts'
@@ -214,7 +214,10 @@ function Tile({ entry, change, enter }: { entry: Entry; change: string | undefin
       go('files', { file: inside, isOpened: true })
     }
   }
-  const state = { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
+  const inVersions = clashes.value.find(one => one.path === inside)
+  const state = inVersions
+    ? `in ${versionsTold([inVersions])}`
+    : { A: 'new', M: `changed ${mtime ? day(mtime) : ''}` }[change ?? '']
   return (
     <li data-place={onDisk(project.value!, inside)}>
       <button type="button" class="card" aria-current={file.value === inside || undefined} title={name} onClick={act}>
