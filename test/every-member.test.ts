@@ -133,6 +133,7 @@ const harm = (project: string, outside: string): Record<Asking, unknown[]> => ({
   vaultActionSecretUnset: [{ project }, 'KEY'],
   vaultActionStart: [project, 'build', {}],
   vaultAddFolder: [outside],
+  vaultAddLink: [project, 'docs', 'e'.repeat(32)],
   vaultAddToProject: [project, join(outside, 'taxes.txt')],
   vaultCreateProject: ['New', outside],
   vaultDropPartialDownload: ['all'],

@@ -4,7 +4,7 @@ import { asks, changes, looks, person, push } from './table.ts'
 /** What the page can ask about projects on this machine. */
 export const projectsChannels = {
   vaultAddFolder: asks('vault:add-folder', [person, filledText]),
-  vaultAddLink: changes('vault:add-link', [project, text, text, textIfGiven, textIfGiven]),
+  vaultAddLink: asks('vault:add-link', [project, text, text, textIfGiven, textIfGiven]),
   vaultAddToProject: asks('vault:add-to-project', [project, textOrEmpty]),
   vaultCreateProject: asks('vault:create-project', [textOrEmpty, textOrEmpty]),
   vaultCreateSubproject: changes('vault:create-subproject', [project, text]),

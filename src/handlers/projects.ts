@@ -100,7 +100,10 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
       ),
     vaultCreateSubproject: createSubproject,
     vaultProjectLinks: projectLinks,
-    vaultAddLink: addProjectLink,
+    vaultAddLink: (project, folder, target, source, pin) => ({
+      question: fromOthers(project, folder, target),
+      act: () => addProjectLink(project, folder, target, source, pin),
+    }),
     vaultRemoveLink: removeProjectLink,
     vaultPartialDownloads: partialDownloads,
     vaultDropPartialDownload: path => {
@@ -108,6 +111,13 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
       return { question: aside ? lostWithThem(aside.files) : moreToFetch(path), act: () => dropPartialDownload(path) }
     },
   }) satisfies HandlersOf<typeof projectsChannels>
+
+/** An action may start what lies in the folder, on every computer that runs the project's actions. */
+function fromOthers(project: string, folder: string, target: string): Question {
+  const text = `Fill ${plainLine(folder)} in ${plainLine(basename(project))} from another project?`
+  const detail = `${plainLine(target)}\n\nWhat is written there, now and later, comes to everybody on this project, and runs where its actions start it. If you did not just ask for this, choose Cancel.`
+  return { text, detail, yes: 'Fill it' }
+}
 
 function lostWithThem(files: string[] = []): Question {
   const text = `Delete ${firstFew(files.map(plainLine))}?`
