@@ -2,7 +2,7 @@ import type { BranchGraph, BranchNode } from '../engine/history-records.ts'
 import type { UnsentBranch } from '../projects/project-record.ts'
 import { changeProject, isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { readPosition } from './position.ts'
-import { type BranchList, readBranchListVault } from './read-branches.ts'
+import { type BranchList, branchGraph, readBranchListVault } from './read-branches.ts'
 import { savesApart } from './saves-apart.ts'
 
 export type { UnsentBranch } from '../projects/project-record.ts'
@@ -43,6 +43,8 @@ export async function noteUnsentHere(root: string): Promise<void> {
   if (!position || position.tip === position.remote) return
   const { branchName: name, tip, remote } = position
   if (remote && (await leads(root, tip, remote))) return
+  const graph = await branchGraph(root)
+  if (!remote && hasNoOwn(graph.get(name), graph)) return
   const known = projectOf(projectsNow(), root)?.unsentBranches ?? []
   if (!known.some(branch => branch.name === name)) keepUnsent(root, [...known, { name }])
 }
@@ -57,13 +59,17 @@ export function keepUnsent(root: string, unsent: readonly UnsentBranch[]): void 
 }
 
 async function isSent(root: string, branch: BranchNode, graph: BranchGraph, sent: ReadonlySet<string>) {
-  const { latest, remoteLatest, parentSig, parentId } = branch
-  if (!latest || sent.has(latest)) return true
-  // A branch without a save of its own has what its parent has.
-  if (latest === parentSig && [...graph.values()].some(({ id }) => id === parentId)) return true
+  const { latest, remoteLatest } = branch
+  if (!latest || sent.has(latest) || hasNoOwn(branch, graph)) return true
   if (remoteLatest && (await leads(root, latest, remoteLatest))) return true
   for (const newest of sent) if (newest !== remoteLatest && (await leads(root, latest, newest))) return true
   return false
+}
+
+/** A branch without a save of its own has what its parent has. */
+function hasNoOwn(branch: BranchNode | undefined, graph: BranchGraph): boolean {
+  if (!branch || branch.latest !== branch.parentSig) return false
+  return [...graph.values()].some(({ id }) => id === branch.parentId)
 }
 
 /** The vault's newest saves need not be in this copy. */

@@ -5,9 +5,11 @@ import { folderWith, writeAt } from '../../../test/support/folder-with.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { become } from '../../../test/support/person.ts'
 import { fetchShareIndex } from '../cloud/share-listing.ts'
+import { switchBranch } from '../copy/moves/branch-switch.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
 import { kelm } from '../engine/kelm.ts'
 import { addFolder } from '../folders/add-folder.ts'
+import { lookForUnsent, unsentBranches } from '../history/unsent-branches.ts'
 import { mintSlug, recordAddress, slugFor } from '../projects/cloud-address.ts'
 import { changeProject, loadProjects, projectsNow } from '../projects/projects-file.ts'
 import { repoIdOf } from '../projects/repo-id.ts'
@@ -179,6 +181,22 @@ test('the next try goes through, and sends main from another branch too: a link 
   const seen = await fetchShareIndex(published.ok ? published.url : '')
   const files = seen.ok ? seen.index.files.map(({ path }) => path) : []
   expect([files.includes('a.txt'), files.includes('b.txt')]).toEqual([true, false])
+})
+
+test('a first publish sends the saves of every branch, and one that has none of its own is no save to send', async () => {
+  const atlas = await project('Branches')
+  for (const name of ['side', 'main', 'empty', 'main']) {
+    if (name !== 'main') await kelm(atlas, ['branch', 'create', name], { offline: true })
+    expect(await switchBranch(atlas, name)).toMatchObject({ ok: true })
+    writeAt(`${atlas}/a.txt`, `${name}\n`)
+    if (name !== 'empty') await saveNow(atlas, name)
+    else writeAt(`${atlas}/a.txt`, 'main\n')
+  }
+  expect(await publishToVault(atlas)).toMatchObject({ ok: true })
+  expect(await lookForUnsent(atlas)).toEqual([])
+  await switchBranch(atlas, 'empty')
+  await switchBranch(atlas, 'main')
+  expect(await unsentBranches(atlas)).toEqual([])
 })
 
 test('a public publish that was cut short leaves nothing public for one that does not ask for it', async () => {

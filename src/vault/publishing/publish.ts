@@ -13,6 +13,7 @@ import { commitRefusal } from '../copy/saves/commit/commit.ts'
 import { commitMaybeInParts } from '../copy/saves/commit/save-parts.ts'
 import { pushFailedAtWall } from '../copy/transfer/push-failure.ts'
 import { pushWithMerge } from '../copy/transfer/push-with-merge.ts'
+import { sendOtherBranches } from '../copy/transfer/send-other-branches.ts'
 import { createOnVault } from '../engine/create-repository.ts'
 import { kelmTransfer } from '../engine/kelm.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
@@ -134,6 +135,8 @@ async function saveAndSend(
     if (region) project.region = region
   })
   if (!kept.ok) return refused(`everything was sent, but this computer could not note it: ${kept.error}`)
+  // What can't go now is noted, so that whoever looks at the project hears that it waits.
+  await sendOtherBranches(root)
   // The site knows a new project by its address: it gets the name that the project has here.
   if (record.name !== folderNameFor(slugFor(root))) await renameProject(root, record.name).catch(() => {})
   void ensureRepoId(root).catch(() => {})
