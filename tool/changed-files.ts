@@ -15,7 +15,8 @@ export async function changedFiles(
   const between = from === end ? { ok: true as const, files: [] } : await versionDiff(root, from, end)
   if (!between.ok) return between
   const files = new Map<string, Changed>()
-  for (const { path, change, fromPath } of between.files) files.set(path, changed(path, change, fromPath))
+  for (const { path, change, fromPath, isSame } of between.files)
+    files.set(path, { ...changed(path, change, fromPath), ...(isSame && { isSame }) })
   if (typeof to !== 'string') {
     if (!to.ok) return to
     for (const { rel, change, from, isSame } of to.files)

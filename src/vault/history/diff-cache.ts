@@ -23,7 +23,8 @@ export const DIFF_PAGE = 4096
 
 const DIFF_MEMO = 512
 
-export type DiffRow = { change: ChangeLetter; path: string; fromPath?: string }
+/** `isSame` marks a file that was moved, and nothing else. */
+export type DiffRow = { change: ChangeLetter; path: string; fromPath?: string; isSame?: true }
 
 /** The rows to answer; all of them without a limit. */
 export type DiffSlice = { offset: number; limit: number }

@@ -98,6 +98,7 @@ function rowIn(line: string): DiffRow | undefined {
   if (isKept && !moved && sameFile) return undefined
   const row: DiffRow = { change: changeLetter(action, fromPath), path: path.replaceAll(sep, '/') }
   if (moved) row.fromPath = fromPath.replaceAll(sep, '/')
+  if (moved && data.onlyMoved === true) row.isSame = true
   return row
 }
 

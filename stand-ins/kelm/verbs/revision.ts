@@ -1,5 +1,5 @@
 import { atomically, fact, setFact } from '../../store/database.ts'
-import { compareLists, EMPTY_LIST, nameChanges } from '../../store/file-lists.ts'
+import { compareLists, EMPTY_LIST, nameChanges, sameFile } from '../../store/file-lists.ts'
 import { needSave } from '../../store/saves.ts'
 import type { Copy } from '../copy.ts'
 import { findSave } from '../find-save.ts'
@@ -31,6 +31,7 @@ function diff({ call, out }: Run, copy: Copy): void {
       newAddress: change.after ? `${change.after.hash}-${change.after.id}` : '',
       oldIsFile: change.before !== undefined,
       newIsFile: change.after !== undefined,
+      ...(action === 'move' && { onlyMoved: sameFile(change.before!, change.after!) }),
     })
   }
 }

@@ -34,7 +34,7 @@ test('two saves are compared once and read from the cache afterwards, in pages',
     files: [
       { change: 'M', path: 'a.txt' },
       { change: 'A', path: 'new.txt' },
-      { change: 'R', path: 'plan.txt', fromPath: 'docs/plan.txt' },
+      { change: 'R', path: 'plan.txt', fromPath: 'docs/plan.txt', isSame: true },
     ],
     total: 3,
   })
