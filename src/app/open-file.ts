@@ -29,9 +29,12 @@ export async function openFile(
   const open = async () => openPath(shell, await placeToOpen(path))
   const real = realOf(path)
   const state = stateAt(path)
-  if (!runsOnOpen(path, real) || mayRun.has(state)) return { question: undefined, act: open }
+  const there = statAt(real)
+  const isFile = there?.isFile() === true
+  const isProgram = runsOnOpen(path, real, process.platform, isFile && (there.mode & 0o100) !== 0)
+  if (!isProgram || mayRun.has(state)) return { question: undefined, act: open }
   // What can't be read as one file, as the folder that a program of macOS is, is asked about each time.
-  const read = statAt(real)?.isFile() && (await sha256OfLarge(real).catch(() => undefined))
+  const read = isFile && (await sha256OfLarge(real).catch(() => undefined))
   const bytes = read && `${pathKey(real)} ${read}`
   const detail = `${plainLine(real)}\n\nIt is a program or a script, and it runs with your rights.`
   const question = { text: `Run ${plainLine(basename(path))}?`, detail, yes: 'Run it' }

@@ -11,7 +11,15 @@ export const PROGRAM_EXT: ReadonlySet<string> = new Set(
 )
 
 /** Whether opening a file may run it: by its own name or by that of the file which it leads to. */
-export function runsOnOpen(path: string, real: string, platform: NodeJS.Platform = process.platform): boolean {
+export function runsOnOpen(
+  path: string,
+  real: string,
+  platform: NodeJS.Platform = process.platform,
+  /** It is a file that its owner may run. */
+  isRunnable = false,
+): boolean {
+  // What has no ending is run in a terminal there.
+  if (platform === 'darwin' && isRunnable && programExtOf(real, platform) === '') return true
   return [path, real].some(one => PROGRAM_EXT.has(programExtOf(one, platform)))
 }
 

@@ -228,6 +228,20 @@ test.each([
   expect(readdirSync(at(place))).toEqual([])
 })
 
+test('a yes to save a file is none to move to the bin what leads there meanwhile', async () => {
+  const { at, make } = home()
+  for (const name of ['taxes.txt', 'old.txt']) writeFileSync(at(`documents/${name}`), '1')
+  const steps: GuardStep[] = [
+    { op: 'write', path: at('documents/taxes.txt') },
+    { op: 'trash', path: at('documents/old.txt') },
+  ]
+  const meanwhile = () => {
+    rmSync(at('documents/old.txt'))
+    symlinkSync(at('documents/taxes.txt'), at('documents/old.txt'))
+  }
+  expect(await make(steps, () => 'done', meanwhile)).toMatchObject({ ok: false })
+})
+
 test('a folder that is exchanged while the text is written leads nowhere', async () => {
   const { at, write } = home()
   mkdirSync(at('project/new'))
@@ -244,6 +258,8 @@ test('a file runs on opening by its own name or by that of its target', () => {
   expect(runsOnOpen('/a/report.pdf', '/b/setup.EXE', 'linux')).toBe(true)
   // It holds a command for the terminal of macOS.
   expect(runsOnOpen('/a/plan.terminal', '/a/plan.terminal', 'darwin')).toBe(true)
+  expect(runsOnOpen('/a/gradlew', '/a/gradlew', 'darwin', true)).toBe(true)
+  expect(runsOnOpen('/a/LICENSE', '/a/LICENSE', 'darwin', false)).toBe(false)
   expect(runsOnOpen('C:\\a\\x.cmd. .', 'C:\\a\\x', 'win32')).toBe(true)
   expect(runsOnOpen('/home/me/.bashrc', '/home/me/.bashrc', 'linux')).toBe(false)
 })

@@ -47,7 +47,12 @@ test('an action runs only when the person allows all that its save in the cloud 
   const inputs = 'on: { manual: { inputs: { a: } } }\n'
   const build = `${inputs}needs: { secrets: [KEY] }\nsteps:\n  - run: node first.mjs\n  - run: make later\n`
   const count = `${inputs}runs-on: team\nsteps: [{ run: wc }]\n`
-  const files = { '.velloran/actions/build.yml': build, '.velloran/actions/count.yml': count }
+  const long = `on: { manual: {} }\nsteps:\n  - run: |\n      make${'\n'.repeat(60)}      wipe\n`
+  const files = {
+    '.velloran/actions/build.yml': build,
+    '.velloran/actions/count.yml': count,
+    '.velloran/actions/long.yml': long,
+  }
   const { folder, id } = await hostedProject(cloud, ann, 'site', files, { team })
   expect(await page.ask('vault:action-save', tempFolder(), 'build', build)).toMatchObject({ ok: false })
   // What lies here is not what runs.
@@ -64,6 +69,8 @@ test('an action runs only when the person allows all that its save in the cloud 
     ok: false,
     error: /could not be read/,
   })
+  // Nobody would see what comes after the first line.
+  expect(await page.ask('vault:action-start', folder, 'long', {})).toMatchObject({ error: /too long to show here/ })
   expect(page.asked).toHaveLength(boxes)
   agree(async () => {
     await saveNow(folder, 'another definition')

@@ -106,6 +106,16 @@ test('the page works freely in projects and opened folders, and elsewhere only w
   expect(said.slice(4)).toEqual([`Save changes to ${at('documents/d.txt')}?`])
 })
 
+test('what takes several questions needs a yes to each', async () => {
+  writeFileSync(at('documents/taxes.txt'), '1')
+  page.says.yes = ({ text }) => text.startsWith('Move /')
+  const move = () => files.movePath(at('documents/taxes.txt'), at('documents/b.txt'))
+  expect(await move()).toMatchObject({ ok: false })
+  expect(readdirSync(at('documents'))).toEqual(['taxes.txt'])
+  page.says.yes = () => true
+  expect(await move()).toEqual({ ok: true })
+})
+
 test('a folder that a page exchanges while the person is asked leads it nowhere', async () => {
   for (const folder of ['project/new', '.config/autostart']) mkdirSync(at(folder), { recursive: true })
   writeFileSync(at('documents/run.desktop'), '')

@@ -1,7 +1,7 @@
 import { guardedDeed } from '../app/ask-before-changing.ts'
 import { showInFileManager } from '../app/open-file.ts'
 import { plainLine } from '../base/plain-text.ts'
-import type { Question } from '../base/question.ts'
+import { inRows, type Question } from '../base/question.ts'
 import { refused } from '../base/refused.ts'
 import { firstFew } from '../base/texts.ts'
 import type { savingChannels } from '../channels/saving.ts'
@@ -52,6 +52,7 @@ import { rulesOfText } from '../vault/rules/never-share-rules.ts'
 import { caught, notAProject, unasked, withState } from './wrap-handlers.ts'
 
 const FILES_SHOWN = 20
+const ROWS_SHOWN = 30
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   ({
@@ -121,7 +122,8 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   }) satisfies HandlersOf<typeof savingChannels>
 
 function toShare(files: string[]): Question {
-  const detail = `${firstFew(files.map(plainLine), FILES_SHOWN)}\n\nThe next save takes them along, and whoever opens the project gets them. If you did not just ask for this, choose Cancel.`
+  const { seen } = inRows(firstFew(files.map(plainLine), FILES_SHOWN), ROWS_SHOWN)
+  const detail = `${seen}\n\nThe next save takes them along, and whoever opens the project gets them. If you did not just ask for this, choose Cancel.`
   return { text: 'Share files that were never shared before?', detail, yes: 'Share them' }
 }
 

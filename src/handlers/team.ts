@@ -1,5 +1,5 @@
 import { plainText } from '../base/plain-text.ts'
-import type { Question } from '../base/question.ts'
+import { inRows, type Question } from '../base/question.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { teamChannels } from '../channels/team.ts'
 import {
@@ -114,10 +114,12 @@ export const teamHandlers = {
   onPinsChanged,
 } satisfies HandlersOf<typeof teamChannels>
 
-/** Shows the post, where this computer has it. */
+const ROWS_SHOWN = 20
+
+/** Shows how the post begins, where this computer has it. */
 function toErase(kept: Awaited<ReturnType<typeof teamThreadsKept>>, entry: string): Question {
   const posts = kept.ok ? kept.threads.flatMap(({ entries }) => entries) : []
-  const said = posts.find(({ id }) => id === entry)?.text
+  const said = inRows(plainText(posts.find(({ id }) => id === entry)?.text), ROWS_SHOWN).seen
   const detail = 'Nobody can read it again. If you did not just ask for this, choose Cancel.'
-  return { text: 'Erase this post for good?', detail: said ? `${plainText(said)}\n\n${detail}` : detail, yes: 'Erase' }
+  return { text: 'Erase this post for good?', detail: said ? `${said}\n\n${detail}` : detail, yes: 'Erase' }
 }

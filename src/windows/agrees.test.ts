@@ -12,4 +12,18 @@ test('only the button that says so is a yes: Escape, Return and closing the box 
       ({ Cancel: buttons.indexOf('Cancel'), closed: cancel, Return: standard })[no]
     expect(await pressing(press), no).toBe(false)
   }
+  // The system could not show it.
+  expect(await pressing(() => -1)).toBe(false)
+})
+
+test.each([
+  ['line ends', '\n'],
+  ['line ends that only a box knows', '\u2028'],
+  ['blanks', ' '.repeat(80)],
+  ['tabs', '\t'.repeat(10)],
+])('nobody is asked about a command that %s push out of sight', async (_, filling) => {
+  const asked = (detail: string) =>
+    agrees({ ask: async ({ buttons }) => buttons.indexOf('Run it') }, { ...question, detail })
+  expect(await asked(`make${filling.repeat(10)}; wipe`)).toBe(true)
+  expect(await asked(`make${filling.repeat(50)}; wipe`)).toBe(false)
 })

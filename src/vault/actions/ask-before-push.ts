@@ -5,7 +5,7 @@ import { fileSha256 } from '../../base/file-sha256.ts'
 import { recordsWith } from '../../base/json-of.ts'
 import { paced } from '../../base/pace.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import type { Question } from '../../base/question.ts'
+import { inRows, type Question } from '../../base/question.ts'
 import { firstFew } from '../../base/texts.ts'
 import type { EngineRun } from '../engine/engine-run.ts'
 import { kelm } from '../engine/kelm.ts'
@@ -28,7 +28,7 @@ import { heldPlaces, type RunnerPlace, runnerKey, runProjectOf } from './runner-
 /** A push waits no longer for the person; it holds up the saves of its project meanwhile. */
 const ANSWER_MS = 60_000
 const FILES_SHOWN = 8
-const TEXT_SHOWN = 3000
+const ROWS_SHOWN = 35
 
 /** A file that runs, as the save that is sent has it. `place` is a copy of it on this disk. */
 type Runs = { path: string; place: string | undefined }
@@ -168,7 +168,8 @@ function questionOf(root: string, files: Runs[], computers: string[]): Question 
   })
   const more = lines.length > FILES_SHOWN ? [`and ${lines.length - FILES_SHOWN} more`] : []
   const shown = [...lines.slice(0, FILES_SHOWN), ...more].join('\n')
-  const cut = shown.length > TEXT_SHOWN ? `${shown.slice(0, TEXT_SHOWN)}...\nand more than can be shown here` : shown
+  const { seen, isWhole } = inRows(shown, ROWS_SHOWN)
+  const cut = isWhole ? shown : `${seen.trimEnd()}...\nand more than can be shown here`
   const caution = 'with the rights of whoever switched that on. If you did not just write them, choose Cancel.'
   return {
     text: `Send new or changed actions of ${plainLine(basename(root))}?`,

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { isDeepStrictEqual } from 'node:util'
 import { plainLine, visibleText } from '../../base/plain-text.ts'
-import type { Question } from '../../base/question.ts'
+import { isSeenWhole, type Question } from '../../base/question.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { fileAtRevisionQuiet } from '../history/files-at-saves/file-at-revision.ts'
 import { branchNamed, vaultBranch } from '../history/read-branches.ts'
@@ -12,9 +12,6 @@ import type { CloudAnswer } from './runner-cloud.ts'
 import { NOT_PUBLISHED, runProjectOf } from './runner-place.ts'
 import { seenOf, waitingRuns } from './runs.ts'
 import { type ApproveOptions, projectActionApprove, projectActionStart, type StartOptions } from './start-action.ts'
-
-/** The most characters that a box shows of what runs: nobody allows what they did not see. */
-const SHOWN_MOST = 4000
 
 /** A run that goes on only with a yes, to just what the question shows. */
 type RunAsked = { ok: true; question: Question; run(): Promise<CloudAnswer> }
@@ -96,13 +93,13 @@ async function questionOf(
     ...(parsed.ok ? parsed.def.needs.secrets.map(secret => `the secret ${secret}`) : []),
   ]
   const lines = [commandsIn(text), ...(given.length > 0 ? [`It is given ${visibleText(given.join(', '))}.`] : [])]
-  const shown = lines.join('\n\n')
-  if (shown.length > SHOWN_MOST) return refused(`what ${name} runs is too long to show here: start it in a terminal`)
-  return {
+  const question = {
     text: `Run the action ${name} in ${plainLine(basename(root))} now?`,
-    detail: `${shown}\n\nIt runs with what your account may do. If you did not just ask for this, choose Cancel.`,
+    detail: `${lines.join('\n\n')}\n\nIt runs with what your account may do. If you did not just ask for this, choose Cancel.`,
     yes: 'Run',
   }
+  if (isSeenWhole(question)) return question
+  return refused(`what ${name} runs is too long to show here: start it in a terminal`)
 }
 
 /** Every command of a definition, as a shell will read it; of a broken one, which may be read another way elsewhere, all. */
