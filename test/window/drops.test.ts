@@ -1,6 +1,6 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { copyFolder, writeAt } from '../support/folder-with.ts'
 import { newPerson } from '../support/person.ts'
@@ -56,7 +56,8 @@ test('a folder that was added by mistake leaves the list as it is, and so does o
   await page.sees('Take Marsh off the list?')
   await page.click('dialog .main')
   await expect.poll(() => page.run('document.title')).toBe('Dunes – Velloran')
-  rmSync(join(ann.home, 'Dunes'), { recursive: true })
+  // An engine that looked into it may still be closing its store.
+  await vi.waitFor(() => rmSync(join(ann.home, 'Dunes'), { recursive: true, force: true }))
   await page.click('Take it off the list')
   await page.sees("Which folder's history do you want to keep?")
 

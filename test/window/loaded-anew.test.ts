@@ -61,7 +61,7 @@ test('a page that is loaded anew goes on telling of what is sent, and a new wind
   await ann.page.sees('Send 1 save')
   await cloud.rule({ service: 'vault', path: 'engine/land', delayMs: 60_000 })
   await ann.page.click('.sync')
-  await ann.page.sees('1 bytes of 1 bytes')
+  await ann.page.sees('1 byte of 1 byte')
   await ann.page.reload()
   await ann.page.sees('Sending')
   expect(await ann.page.text()).not.toContain('Send 1 save')

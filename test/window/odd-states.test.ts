@@ -5,6 +5,7 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { member, startCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
+import { isSound } from '../support/is-sound.ts'
 import { HOUSE } from '../support/person.ts'
 
 let ann: AtVelloran
@@ -38,6 +39,7 @@ test('the window says where the copy stands, and leads out of it', async () => {
   quarn('restore', marsh, '--save', '1', '--reset')
   await page.sees('The folder is as it was in save 1. 1 file changed since.')
   await page.sees('as in save 1 of 2')
+  await isSound(page)
   await page.click('Go to the newest')
   await page.sees('after save 2')
 
@@ -62,6 +64,8 @@ test('the window says where the copy stands, and leads out of it', async () => {
 test('a new copy takes the place of one that is lost', async () => {
   const { page } = ann
   await page.click('raw')
+  const isOn = `document.querySelector('.set .opt input').matches(':checked:enabled')`
+  await expect.poll(() => page.run(isOn)).toBe(true)
   await page.press('Escape')
   await page.sees('Save 1 file')
   renameSync(marsh, `${marsh} of yesterday`)

@@ -111,7 +111,7 @@ const PHASES: Record<string, string> = {
   checking: 'Looking whether all of it arrived',
 }
 
-const UNITS = ['B', 'KiB', 'MiB', 'GiB', 'TiB']
+const UNITS = ['bytes', 'KiB', 'MiB', 'GiB', 'TiB']
 
 /** The number in "1.50 MiB". */
 function bytesIn(text = ''): number {

@@ -5,6 +5,7 @@ import type { Clash, Save } from '../bridge.ts'
 const settled: unknown[] = []
 pretendBrowser({ vaultSettle: (...given: unknown[]) => void settled.push(given) }, { project: '/summer' })
 const { choicesOf, keepBoth, mayKeepAll } = await import('./clash.ts')
+const { newerInPlace } = await import('./changes.ts')
 const { latest } = await import('./time-line.ts')
 
 test.each([
@@ -16,6 +17,15 @@ test.each([
   const versions = [{ by: 'anna', label: 'anna', save: 'hers', at: '.velloran/versions/a~anna.png' }]
   const [others] = choicesOf({ path: 'a.png', kept, versions } as Clash)
   expect(others!.of).toEqual({ path: 'a.png', save })
+})
+
+test('what somebody typed into their version is read where they typed it', () => {
+  const mine = '.velloran/versions/a~anna.txt'
+  const versions = [{ label: 'anna', save: 'hers', at: mine }]
+  const clash = { path: 'a.txt', kept: { label: 'ben', save: 'his' }, versions, here: mine } as unknown as Clash
+  expect(choicesOf(clash)[1]!.of).toEqual({ path: mine })
+  newerInPlace.value = new Set(['a.txt'])
+  expect(choicesOf(clash)[1]).toMatchObject({ of: { path: 'a.txt' }, by: mine })
 })
 
 test('whoever writes their name in other letters is called by it', () => {
