@@ -7,6 +7,7 @@ import type { Deed, HandlersOf } from '../channels/table.ts'
 import { askLocalCloud, localAddresses } from '../install/local-cloud-address.ts'
 import { currentShareCredential } from '../vault/cloud/credential.ts'
 import { authOrigin } from '../vault/cloud/origins.ts'
+import { isHistoryDamaged } from '../vault/engine/copy-status.ts'
 import { hasDot } from '../vault/engine/vault-paths.ts'
 import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
 import {
@@ -78,7 +79,8 @@ export const publishingHandlers = {
     const name = address && new URL(address).pathname.split('/').findLast(Boolean)
     if (!name) return refused('this project has no cloud address yet')
     // What was lost, its folder or the history in it, makes way for the new copy.
-    const insteadOf = hasDot(project) ? undefined : resolve(project)
+    const isLost = !hasDot(project) || (await isHistoryDamaged(project))
+    const insteadOf = isLost ? resolve(project) : undefined
     const choice = insteadOf
       ? { title: 'Where should the new copy live?', start: dirname(insteadOf), button: 'Get it here' }
       : { title: 'Where should the other copy live?', button: 'Make the copy here' }

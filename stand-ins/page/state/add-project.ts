@@ -71,7 +71,7 @@ export const getNewCopy = action(async () => {
   await openCopy(answer, from)
   // Its history was gone, and not the files.
   if (answer.path !== lost && (await velloran.statFile(lost)))
-    tell(`The new copy is in ${answer.path}. What was in no save is still in ${lost}.`)
+    tell(`The new copy is in ${answer.path}. What was not sent is still in ${lost}.`)
   return answer
 })
 
