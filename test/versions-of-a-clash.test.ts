@@ -1,8 +1,11 @@
+import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { swapSuperposition } from '../src/vault/copy/clashes/beside/swap.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import type { SettleChoice } from '../src/vault/copy/clashes/settle-plan.ts'
+import { mergesCleanly, resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
 import { restoreFile, restoreLastSaved } from '../src/vault/copy/moves/restore-file.ts'
@@ -122,6 +125,33 @@ test('a clash that one looks at from an earlier save is still settled by one’s
   expect(await bob.does(root => settleSuperposition(root, [], 'mine'))).toMatchObject(done)
   await get(ann)
   expect([ann, bob].map(copy => copy.read('a.txt'))).toEqual(['bob', 'bob'])
+})
+
+test('a folder that others put in a clashing file’s place stays, and the file finds one beside it', async () => {
+  const copies = await sharedProject(cloud, 'Folder', { 'a.txt': 'first' }, 'Ann', 'Bob')
+  const [ann, bob] = copies as [SharedCopy, SharedCopy]
+  const first = (await bob.does(readPositionNow))!.revision
+  ann.write('a.txt', 'second')
+  await save(ann)
+  await get(bob)
+  expect(await bob.does(root => restoreVersion(root, first))).toEqual(done)
+  bob.write('a.txt', 'bob')
+  rmSync(join(ann.root, 'a.txt'))
+  ann.write('a.txt/in it', 'second')
+  await save(ann)
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: false })
+  await save(bob)
+
+  const clash = bob.does(superpositionsOf).open[0]!
+  expect(clash).toMatchObject({ path: 'a.txt', versions: [{ by: 'bob' }] })
+  expect(await bob.does(root => mergesCleanly(root, clash))).toBe(false)
+  const stays = { ok: false, error: expect.stringMatching(/^a\.txt is a folder now: `quarn resolve both a\.txt`/) }
+  expect(await bob.does(root => swapSuperposition(root, 'a.txt'))).toEqual(stays)
+  expect(await bob.does(root => resolveThree(root, 'a.txt'))).toEqual(stays)
+  expect(await bob.does(root => settleSuperposition(root, [], 'mine', { confirm: true }))).toEqual(stays)
+  expect(await bob.does(root => settleSuperposition(root, [], 'both'))).toMatchObject(done)
+  await get(ann)
+  for (const copy of copies) expect([copy.read('a.txt/in it'), copy.read('a~bob.txt')]).toEqual(['second', 'bob'])
 })
 
 test.each(['this copy', 'the vault'])(

@@ -10,6 +10,7 @@ import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { unsavedFiles } from '../files/unsaved-edits.ts'
 import { besidePath } from './beside/copies-beside.ts'
 import { type MarkedView, passingText } from './beside/marked-views.ts'
+import { refuseFolderThere } from './beside/shown-version.ts'
 import type { ClashEntry } from './beside/superposition-record.ts'
 import { type PathSwap, readSwaps, viewFilesOf } from './beside/swaps-record.ts'
 import { goneSince, type LaterSave, laterSavesOf } from './open-clashes.ts'
@@ -88,6 +89,7 @@ export async function planSettling(
     throw new Refusal(
       `${place} still has the marked lines in it, fix them first or pick a side (or say yes to keep them: quarn resolve ... --yes)`,
     )
+  if (side?.kind === 'version' && onto === undefined) refuseFolderThere(root, path)
   const both = choice === 'both' ? besidePlaces(root, path, entry, swap) : []
   if (side?.at) asideFile(root, side.at)
   checkPaths(root, path, entry, swap, both, onto)

@@ -20,7 +20,7 @@ import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { keepAsOwn } from './beside/copies-beside.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { passingText } from './beside/marked-views.ts'
-import { carrySwappedEdits, showThere } from './beside/shown-version.ts'
+import { carrySwappedEdits, refuseFolderThere, showThere } from './beside/shown-version.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './beside/superposition-record.ts'
 import { SOON_MS } from './beside/swap.ts'
 import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
@@ -64,6 +64,7 @@ async function view(root: string, path: string, maker: string | undefined): Prom
   const { entry, version } = sidesOf(root, path, maker)
   const file = insideCopy(root, path, 'a superposed path')
   if (await filesMoving(root)) return BUSY
+  refuseFolderThere(root, path)
   await needRoom(root)
   carrySwappedEdits(root)
 
@@ -237,7 +238,8 @@ async function mergedView(root: string, files: ThreeWayFiles, labels: MergeLabel
 
 function textAt(root: string, path: string): string | null {
   const file = join(root, path)
-  if (!existsSync(file)) return null
+  // A folder may have taken the file's place.
+  if (!statAt(file)?.isFile()) return null
   const bytes = readFileSync(file)
   return isMergeableText(bytes) ? bytes.toString('utf8') : null
 }

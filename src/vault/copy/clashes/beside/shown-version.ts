@@ -2,6 +2,8 @@ import { join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
 import { statAt } from '../../../../base/files-and-folders.ts'
 import { inSteps } from '../../../../base/pause.ts'
+import { Refusal } from '../../../../base/refused.ts'
+import { shellWord } from '../../../../base/shell-word.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../../install/author.ts'
 import { copyInto, dropTmp, exchange } from '../../files/scratch.ts'
@@ -63,6 +65,15 @@ function noteSwap(root: string, path: string, swap: PathSwap): void {
   const swaps = readSwaps(root)
   swaps.paths[path] = swap
   writeSwaps(root, { ...swaps, lifter: undefined })
+}
+
+/** A clashing file's place may have become a folder since, with files of everybody's: no version may take it from them. */
+export function refuseFolderThere(root: string, path: string): void {
+  if (!statAt(join(root, path))?.isDirectory()) return
+  const file = shellWord(path)
+  throw new Refusal(
+    `${path} is a folder now: \`quarn resolve both ${file}\` keeps the file beside it, \`quarn resolve kept ${file}\` the folder alone`,
+  )
 }
 
 /** The last of a clash's versions that this person made and that is set aside. */

@@ -18,7 +18,7 @@ import { fileStamp, SAVE_FIRST, savedHere } from '../../files/unsaved-edits.ts'
 import { asideFile, layAllBeside, layBeside } from './copies-beside.ts'
 import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { markedViews, settleMarkedFirst } from './marked-views.ts'
-import { keepShownEdits, ownVersion, putOwnAway, showThere } from './shown-version.ts'
+import { keepShownEdits, ownVersion, putOwnAway, refuseFolderThere, showThere } from './shown-version.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
@@ -144,6 +144,7 @@ export async function showKept(root: string, path: string): Promise<void> {
 async function showVersion(root: string, path: string, place: string, shown: string | undefined): Promise<SwapAnswer> {
   const file = join(root, path)
   if (shown === place) return { ok: true, here: place }
+  refuseFolderThere(root, path)
   const aside = asideFile(root, place)
   const stamp = fileStamp(file)
   if (!shown && existsSync(file) && !((await savedHere(root, path)) && fileStamp(file) === stamp)) {
