@@ -3,7 +3,7 @@ import { count } from '../counts-and-sizes.ts'
 import { nameOf, onDisk } from '../paths.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { actionHere } from './button-action.ts'
-import { changed, clashes, leftOut, mergeWaits, refreshChanges } from './changes.ts'
+import { changed, clashes, leftOut, mergeWaits, older, refreshChanges, stoodOn } from './changes.ts'
 import { areInVersions } from './clash.ts'
 import { isAlone } from './file-versions.ts'
 import { incoming } from './get-and-send.ts'
@@ -11,12 +11,12 @@ import { asideTold } from './just-done.ts'
 import { project } from './place.ts'
 import { current, take, tellOf } from './projects.ts'
 import { sure } from './question.ts'
-import { newest, refreshTime, toNow } from './time-line.ts'
+import { refreshTime, toNow } from './time-line.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = actionHere(async (path: string, save: string, was: string) => {
   const root = project.peek()!
-  const first = inTwoVersions(path) ?? (await getFirst(root))
+  const first = inTwoVersions(path) ?? (await getFirst(root, path))
   if (first) return first
   const answer = await velloran.vaultRestoreFile(root, path, save)
   const opened = ('droppedNeverShare' in answer && answer.droppedNeverShare) || []
@@ -30,12 +30,12 @@ async function mayComeBack(path: string, save: string): Promise<boolean> {
   // One that was deleted since is as it was then, which makes no save.
   const isDeleted = changed.peek()?.some(({ rel, change }) => rel === path && change === 'D')
   const left = leftOut.peek().has(path) ? 1 : 0
-  return (isDeleted && save === newest.peek()?.signature) || mayBeSent(nameOf(path), left)
+  return (isDeleted && save === stoodOn.peek()?.signature) || mayBeSent(nameOf(path), left)
 }
 
 /** Brings the files of a folder back that were deleted since the last save. */
 export const bringFolderBack = actionHere(async (folder: string, files: string[]) => {
-  const [root, save] = [project.peek()!, newest.peek()!.signature]
+  const [root, save] = [project.peek()!, stoodOn.peek()!.signature]
   // While some of it is left, they come one by one.
   const isGone = folder !== '' && !(await velloran.statFile(onDisk(root, folder)))
   for (const path of isGone ? [folder] : files) {
@@ -80,14 +80,14 @@ function inTwoVersions(path?: string) {
 }
 
 /** What others sent would be merged into what comes back, or clash with it: it comes first. Nothing where that went well. */
-async function getFirst(root: string) {
-  if (!current.peek()?.vaultAt) return undefined
-  const there = await velloran.vaultCheckRemote(root, 0).catch(() => undefined)
-  if (!there?.ok || there.incoming.length === 0) return undefined
+async function getFirst(root: string, path?: string) {
+  const there = current.peek()?.vaultAt ? await velloran.vaultCheckRemote(root, 0).catch(() => undefined) : undefined
+  const isNews = there?.ok && there.incoming.length > 0
+  if (!isNews && !older.peek()) return undefined
   const { pulled, ...state } = await velloran.vaultSyncNow(root, {})
   take(state)
   await refreshChanges()
-  return pulled.ok ? inTwoVersions() : pulled
+  return pulled.ok ? inTwoVersions(path) : pulled
 }
 
 type Restored = { files?: string[]; outside?: string[]; erased?: string[]; noRoom?: string[] }
