@@ -37,13 +37,19 @@ export function Agents() {
         )}
         <Refusal of={turnHooks} />
         {agents.map(
-          ({ client, name, present, silent }) =>
+          ({ client, name, present, silent, approval }) =>
             present &&
             silent && (
               <Option key={client} title={name} about={sentence(notChanged.value.get(client) ?? silent)}>
-                <button type="button" disabled={turnHooks.busy.value} onClick={() => turnHooks(true).then(again)}>
-                  Try again
-                </button>
+                {approval === 'pending' ? (
+                  <button type="button" onClick={again}>
+                    Look again
+                  </button>
+                ) : (
+                  <button type="button" disabled={turnHooks.busy.value} onClick={() => turnHooks(true).then(again)}>
+                    Try again
+                  </button>
+                )}
               </Option>
             ),
         )}
