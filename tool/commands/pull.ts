@@ -9,6 +9,7 @@ import { vaultTipOf } from '../../src/vault/downloads/download-weight.ts'
 import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { saveSignature } from '../../src/vault/history/save-named.ts'
 import { copyHolds, getFiles, syncNow, takeDownload, vaultPosition } from '../../src/vault/index.ts'
+import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
@@ -80,7 +81,7 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
   const strange = pulled.ok && only && from ? await notInSave(asked.root, only, from, pulled.taken) : []
   const strangeWords = strange.length > 0 && `not in that save: ${strange.map(shown).join(', ')}`
   if (strangeWords && strange.length === only?.length) return refuse(strangeWords)
-  answer(pulled, () => [pulledWords(pulled, revision), pulled.waiting])
+  answer(pulled, () => [pulledWords(asked, pulled, revision), pulled.waiting])
   if (strangeWords) advise(strangeWords)
   advise([...notTakenWords(pulled), keptWords(pulled), pulled.aside, ...(pulled.unfilled ?? []).map(shown)])
   adviseOn(pulled, asked)
@@ -91,11 +92,12 @@ async function sync(asked: Asked, revision: string | undefined, { changed, only,
     advise(await goneBackTold(asked.root, asked.project.name, before?.branchName))
 }
 
-function pulledWords({ changed, taken, erased, noRoom }: PullResult, revision?: string): string {
+function pulledWords({ root }: Asked, { changed, taken, erased, noRoom }: PullResult, revision?: string): string {
   if (taken && taken.length > 0) return `took ${taken.map(shown).join(', ')}`
   if (taken) return erased || noRoom ? 'nothing was taken' : 'nothing of it differs from here'
   if (!changed) return 'everything is here already'
-  return revision ? `the files are as in save ${revision} now` : 'up to date with the cloud now'
+  if (revision) return `the files are as in save ${revision} now`
+  return isPublished(root) ? 'up to date with the cloud now' : 'the files are as in the newest save now'
 }
 
 /** A copy without files is up to date too; its owner wonders where they are. */
