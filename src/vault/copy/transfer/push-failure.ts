@@ -12,6 +12,7 @@ import {
 } from '../../cloud/no-cloud-words.ts'
 import { checkSignIn, mintRefused } from '../../cloud/vault-tokens.ts'
 import { cutKelm } from '../../engine/output/error-words.ts'
+import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import type { PushRun } from '../../engine/output/push-output.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { myRung, type Rung } from '../../projects/access.ts'
@@ -107,7 +108,9 @@ export async function pushFailure(
   }
   const wall = await pushFailedAtWall(root, push)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
-  return { ok: false, changed: false, outcome: 'failed', error: cutKelm(push.out, -240) || 'push failed' }
+  // Why nothing could be merged here stands behind the vault's line that it has to be.
+  const why = (push.mergeHere && lastOutputLine(push.out, 240)) || push.out
+  return { ok: false, changed: false, outcome: 'failed', error: cutKelm(why, -240) || 'push failed' }
 }
 
 /** Whether the push failed because this person, or their account, may not push at all. */
