@@ -90,8 +90,10 @@ export async function deletedHere(root: string): Promise<string[]> {
 
 /** Why a file can't come back: another one lies where a folder above it was, and the engine would write over that. */
 export function fileOnTheWay(root: string, path: string): string | undefined {
-  const taken = foldersAbove(path).find(folder => statAt(join(root, folder))?.isDirectory() === false)
-  return taken && `${taken} is a file now: move it away, then restore ${path}`
+  // By way of a link, another file would be written.
+  const link = [...foldersAbove(path), path].find(at => lstatAt(join(root, at))?.isSymbolicLink())
+  const taken = link ?? foldersAbove(path).find(folder => statAt(join(root, folder))?.isDirectory() === false)
+  return taken && `${taken} is a ${link ? 'link' : 'file'} now: move it away, then restore ${path}`
 }
 
 /** What a file looks like from outside: two equal answers mean that nobody wrote to it in between. */

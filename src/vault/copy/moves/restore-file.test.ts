@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, statSync } from 'node:fs'
+import { chmodSync, existsSync, readdirSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import koffi from 'koffi'
 import { expect, test, vi } from 'vitest'
@@ -42,6 +42,21 @@ test('one file goes back and is saved so; an unsaved edit of it is kept aside', 
   expect(await restoreFile(copy.root, '../x', second)).toEqual({ ok: false, error: 'that file is not in this project' })
   setViewRules(copy.root, ['/b.txt'])
   expect(await restoreFile(copy.root, 'b.txt', first)).toMatchObject({ ok: false, code: 'out_of_view' })
+})
+
+test.skipIf(process.platform === 'win32')('a file comes back by way of no link, into another file', async () => {
+  const copy = realCopy(ann, 'linked')
+  const first = copy.save('first', { 'docs/a.txt': 'a', 'other/a.txt': 'b', 'c.txt': 'c' })
+  copy.write({ docs: null, 'c.txt': null })
+  symlinkSync('other', join(copy.root, 'docs'))
+  symlinkSync(join(ann.home, 'elsewhere'), join(copy.root, 'c.txt'))
+  const errors = [
+    'docs is a link now: move it away, then restore docs/a.txt',
+    expect.stringContaining('c.txt is a link'),
+  ]
+  for (const [at, path] of ['docs/a.txt', 'c.txt'].entries())
+    expect(await restoreFile(copy.root, path, first)).toEqual({ ok: false, error: errors[at] })
+  expect(copy.text('other/a.txt')).toBe('b')
 })
 
 test.runIf(process.platform === 'win32')(

@@ -99,6 +99,8 @@ async function restoreFileRun(
     return { ok: false, code: 'out_of_view', error }
   }
   if ((await filledTest(root))(file)) return { ok: false, error: filledWords([file]) }
+  const inTheWay = fileOnTheWay(root, file)
+  if (inTheWay) return { ok: false, error: inTheWay }
   try {
     const place = savedPlace(root, file, 'a restored file')
     if (savesFirst && existsSync(place) && !(await copyStatus(root)).mergeWaits)
@@ -122,6 +124,7 @@ async function restoreFileRun(
 async function resetFile(root: string, file: string, save: string, known: string | undefined): Promise<FileRestored> {
   const status = await copyStatus(root)
   if (status.mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
+  // Others' saves may have come since.
   const inTheWay = fileOnTheWay(root, file)
   if (inTheWay) return { ok: false, error: inTheWay }
   if (lstatAt(join(root, file))?.isDirectory())
