@@ -75,11 +75,11 @@ function rootsInHome(error: string): string | undefined {
 }
 
 /** What is read of an answer to tell the ways on from it. */
-export type Refusable = { ok: boolean; error?: string; code?: string; rung?: string | null }
+export type Refusable = { ok: boolean; error?: string; code?: string; rung?: string | null; paths?: string[] }
 
 /** The ways on from a refusal of the vault or the cloud. */
 export function waysOn(
-  { ok, error = '', code, rung }: Refusable,
+  { ok, error = '', code, rung, paths }: Refusable,
   { name, cloudDeletedUntil }: { name: string; cloudDeletedUntil?: number },
 ): string[] {
   if (ok) return []
@@ -97,10 +97,8 @@ export function waysOn(
     error.endsWith(BOTH_CHANGED) && waitingMergeWords(name),
     /Catch up to .* first|get up to date first/i.test(error) && `  quarn pull ${project}`,
     error.endsWith(STAGE_AGAIN) && `  quarn diff ${project} --blocks`,
-    error.includes(' erased from history') && [
-      `  take them away here, too:  quarn pull ${project}`,
-      `  or have them for everybody again:  quarn push ${project} --bring-back <path>`,
-    ],
+    code === 'obliterated' &&
+      `  or have it for everybody again:  quarn push ${project} --bring-back ${paths?.length ? shellWord(paths.join(',')) : '<path>'}`,
     error.startsWith(MOVE_AWAY) &&
       `  or this copy leaves it out:  quarn sparse-checkout ${project} --mode exclude --set <path>`,
     // A save that was killed leaves its files staged.

@@ -20,6 +20,7 @@ import { goneOnVault, markRemoteGone, takenDownReason, whyGone } from '../../pro
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../../projects/wait-for-cloud.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { erasedComingBack } from './erased-coming-back.ts'
 import { saveFirstWords } from './files-in-the-way.ts'
 import type { PushResult } from './push-with-merge.ts'
 
@@ -140,20 +141,15 @@ type Refusal = Omit<PushOutcome, 'ok' | 'changed'>
 
 /** Who or what refused a push that trying again would not bring through. */
 async function pushRefusal(root: string, push: PushRun): Promise<Refusal | undefined> {
-  const refusal = refusedByRules(push) ?? (await refusedByCloud(root, push))
+  const refusal = (await refusedByRules(root, push)) ?? (await refusedByCloud(root, push))
   if (refusal || !push.mayNotPush) return refusal
   const error = ACCESS_KEY.test(currentShareCredential()) ? KEY_ONLY_READS : BADGE_ONLY_READS
   return { outcome: 'refused', code: 'no_write', error }
 }
 
 /** What the project's own rules refuse. */
-function refusedByRules({
-  requiredActions: actions,
-  broughtBack: erased,
-  mainProtected,
-  notAllowed,
-  out,
-}: PushRun): Refusal | undefined {
+async function refusedByRules(root: string, push: PushRun): Promise<Refusal | undefined> {
+  const { requiredActions: actions, broughtBack: erased, mainProtected, notAllowed, out } = push
   if (notAllowed) {
     // Where a branch had to go first, more stands before it.
     const error = out.slice(out.lastIndexOf('not sent:')).trim()
@@ -163,7 +159,7 @@ function refusedByRules({
     const error = `main takes a save only once its required actions have passed: ${actions}. Your saves stay here; push them to a branch, let the actions pass there (\`quarn runs\`), then bring them to main.`
     return { outcome: 'refused', code: 'required_actions', error }
   }
-  if (erased) return { outcome: 'refused', code: 'obliterated', paths: erased.paths, error: erased.words }
+  if (erased) return { outcome: 'refused', code: 'obliterated', ...(await erasedComingBack(root, erased)) }
   if (mainProtected) return { outcome: 'refused', code: 'main_protected', error: MAIN_PROTECTED_WORDS }
   return undefined
 }

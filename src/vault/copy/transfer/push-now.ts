@@ -15,6 +15,7 @@ import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { afterPush } from './auto-push.ts'
+import { withVersions } from './erased-coming-back.ts'
 import { type PushOutcome, pushFailure, unreachablePush } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 import { sendOtherBranches } from './send-other-branches.ts'
@@ -114,5 +115,5 @@ export async function bringBackNow(root: string, paths: readonly string[]): Prom
     const error = 'which file? name the path the vault said it brings back'
     return { ok: false, changed: false, outcome: 'failed', error }
   }
-  return bringingBack(root, wanted, () => pushNow(root))
+  return bringingBack(root, withVersions(root, wanted), () => pushNow(root))
 }
