@@ -8,7 +8,7 @@ import { checkCloud, coming, get, incoming, progress, send, standing } from '../
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
-import { goTo, line, lineCalled } from './apart.tsx'
+import { goTo, line, MAIN } from './apart.tsx'
 import { Note } from './notes.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
@@ -43,6 +43,8 @@ export function GetOrSendButton() {
   )
 }
 
+const inWords = (name: string): string => (name === MAIN ? 'the main line' : name)
+
 /** What Ctrl Shift S does. */
 export const sync = (): void => nextStep()?.act?.()
 
@@ -65,13 +67,13 @@ function nextStep(): Next | undefined {
   if (ahead > 0) return { icon: 'send', text: `Send ${count(ahead, 'save')}`, many: ahead, act: send }
   const waiting = unsentLines.value.filter(({ deleted }) => !deleted)
   if (waiting.length > 0 && state !== 'offline') {
-    return { icon: 'send', text: `Send what is on ${listed(waiting.map(({ name }) => lineCalled(name)))}`, act: send }
+    return { icon: 'send', text: `Send what is on ${listed(waiting.map(({ name }) => inWords(name)))}`, act: send }
   }
   if (state === 'offline') return { icon: 'offline', text: 'No connection' }
   if (state === 'failed') {
     return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }
-  const left = unsentLines.value.map(({ name }) => lineCalled(name))
+  const left = unsentLines.value.map(({ name }) => inWords(name))
   if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }
   return { icon: 'done', text: 'Everything sent' }
 }
@@ -125,7 +127,7 @@ export function DeletedLines() {
   return gone.map(({ name }) => (
     <Note key={name} icon="warning">
       <span class="grow">
-        Somebody deleted {lineCalled(name)} in the cloud. Its saves are only on this computer now: send them to bring it
+        Somebody deleted {inWords(name)} in the cloud. Its saves are only on this computer now: send them to bring it
         back.
       </span>
       {name === line.value ? (

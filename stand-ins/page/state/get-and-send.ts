@@ -168,10 +168,10 @@ async function publish(at: string) {
   return signedIn ? velloran.vaultPublishHosted(at, {}) : { ok: false, error: 'canceled' }
 }
 
-// What stood in the way may be in a newer save by now, whoever made it.
+// What stood in the way may be in a newer save by now, whoever made it, and is nothing to another line.
 let last: string | undefined
 effect(() => {
-  const now = newest.value?.signature
+  const now = newest.value && `${newest.value.signature} ${current.value?.branchList?.current}`
   // Where none was known yet, another project was opened.
   if (last && now && now !== last) forgetRefused()
   last = now

@@ -26,6 +26,7 @@ export const browserSignIn = action(async () => {
   await refreshAccount()
   if (answer.ok) finish(true)
   else if ('code' in answer && answer.code === 'not_confirmed') finish(false)
+  else if (answer.error.startsWith('no program')) return { ok: false, error: 'your browser could not be opened' }
   return answer
 })
 
