@@ -138,11 +138,12 @@ function unknownWords(word: string): string {
 }
 
 function noProjectWords(here: string): string {
-  const listed = projectAround(here)
-  if (listed) return `${shown(here)} lies in the project ${projectShown(listed.name)}: name that one`
   const folder = copyAround(here)
   if (folder === undefined)
     return 'this folder is in no project: name one (`quarn list`), or make it one (`quarn init`)'
+  const listed = projectAround(folder)
+  if (isFolderOf(listed, folder))
+    return `${shown(here)} lies in the project ${projectShown(listed!.name)}: name that one`
   const around = projectAround(dirname(folder))
   if (around)
     return `${shown(folder)} is a project of its own that lies in ${projectShown(around.name)}: move it out, then \`quarn init <its new place>\` takes it up with all its saves`

@@ -1,4 +1,5 @@
 import { join, sep } from 'node:path'
+import { statAt } from '../../../base/files-and-folders.ts'
 import { isHash } from '../../../base/ids.ts'
 import { kelm, kelmStream } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
@@ -59,6 +60,14 @@ export async function pathKinds(root: string, paths: string[], save?: string): P
       if (info.isDir || info.isFile) kinds.set(normalViewPath(String(info.path ?? '')), info.isDir === true)
   }
   return kinds
+}
+
+/** Which of these paths are folders on this disk: of what is in no save yet, only that tells. */
+export function kindsHere(root: string, paths: string[]): [string, boolean][] {
+  return paths.flatMap(path => {
+    const found = statAt(join(root, path))
+    return found ? [[path, found.isDirectory()]] : []
+  })
 }
 
 const NO_HASHES: Hashes = { has: () => false, get: () => undefined }

@@ -6,6 +6,7 @@ import { RESIDENT_ENGINE, type RealCopy, realCopy } from '../../../../test/suppo
 import { partialDownloads } from '../../downloads/partial-downloads.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { diskHashes } from '../files/file-hashes.ts'
+import { saveNow } from '../saves/asked-saves.ts'
 import { changeView } from './change-view.ts'
 import { getPaths } from './get-paths.ts'
 import { readNarrowed } from './leftovers.ts'
@@ -255,4 +256,13 @@ test('a change that does not say which list it is about is refused', async () =>
     codes.push(!answer.ok && answer.code)
   }
   expect(codes).toEqual(['usage', 'mode_needed', 'mode_needed', 'usage'])
+})
+
+test('a new file without an ending, and a new folder with one, are saved once they are taken in', async () => {
+  expect(await sparseSet(copy.root, { mode: 'keep', set: ['docs'] })).toMatchObject({ ok: true })
+  copy.write({ NOTES: 'n', 'v1.2/c.txt': 'c', TODO: 't' })
+  expect(await getPaths(copy.root, ['NOTES', 'v1.2'])).toMatchObject({ ok: true })
+  expect(await sparseSet(copy.root, { add: ['TODO'] })).toMatchObject({ ok: true })
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true })
+  expect(['NOTES', 'v1.2/c.txt', 'TODO'].map(copy.saved)).toEqual(['n', 'c', 't'])
 })

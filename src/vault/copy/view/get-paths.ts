@@ -18,7 +18,7 @@ import {
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
-import { pathKinds } from '../files/file-hashes.ts'
+import { kindsHere, pathKinds } from '../files/file-hashes.ts'
 import { type SetAsideRun, setAsideWords } from '../files/set-aside.ts'
 import { fileOnTheWay } from '../files/unsaved-edits.ts'
 import { changeViewNow, viewInTurn } from './change-view.ts'
@@ -55,7 +55,7 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
   const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const kinds = view.mode === 'whole' ? null : await pathKinds(root, asked)
-  const folders: Folders = kinds ?? new Map()
+  const folders: Folders = new Map([...kindsHere(root, asked), ...(kinds ?? [])])
   const rules = compileView(view.rules)
   const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
   // A slip of the pen would stay among what the copy keeps. The disk may know a name by other letter cases.

@@ -8,7 +8,7 @@ import {
   viewLinesFor,
   viewLinesForEntries,
 } from '../../rules/view-lines.ts'
-import { pathKinds } from '../files/file-hashes.ts'
+import { kindsHere, pathKinds } from '../files/file-hashes.ts'
 import { changeViewNow, viewInTurn } from './change-view.ts'
 import { viewDrift, viewUnmatched } from './out-of-view.ts'
 import type { ViewChange, ViewRefused } from './widen-view.ts'
@@ -134,7 +134,7 @@ async function newLines(
 }
 
 /**
- * How to write the names, and which of them are folders: the copy's save knows, else the rule that names them already.
+ * How to write the names, and which of them are folders: the copy's save knows, else this disk, else the rule that names them already.
  * A name that the save holds is no pattern, whatever characters it has.
  */
 async function namesKnown(
@@ -146,8 +146,10 @@ async function namesKnown(
   const known = new Map([...listed].filter(([name]) => names.includes(name)))
   const inside = names.filter(name => name !== '' && !name.split('/').includes('..'))
   const isPattern = (name: string) => /[*?[{]/.test(name)
+  const plain = inside.filter(name => !isPattern(name))
+  for (const [name, dir] of kindsHere(root, plain)) known.set(name, { path: literalViewPath(name), dir })
   // Asked apart: an engine may refuse a question about a path that it does not know.
-  for (const asked of [inside.filter(name => !isPattern(name)), inside.filter(isPattern)])
+  for (const asked of [plain, inside.filter(isPattern)])
     for (const [name, dir] of (await pathKinds(root, asked)) ?? [])
       known.set(name, { path: literalViewPath(name), dir })
   return known
