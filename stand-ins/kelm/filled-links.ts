@@ -32,6 +32,16 @@ export function keepFilled(copy: Copy, path: string, filled: Filled | undefined)
   setFact(copy.store, 'filled-links', JSON.stringify(all))
 }
 
+/** Whether a project that fills a folder here, or did, has such a file, or had it when it filled the folder. */
+export function wasBrought(copy: Copy, name: string, hash: string): boolean {
+  return Object.values(filledLinks(copy)).some(({ away: _, ...filled }) =>
+    [filled.save, ...(filled.left ?? [])].some(save => {
+      const list = save === undefined ? EMPTY_LIST : listOf(copy, { ...filled, save })
+      return fileAt(copy.store, list, name)?.hash === hash
+    }),
+  )
+}
+
 /**
  * Which files other projects brought into their folders, as long as nobody changed them: they give way where this project has
  * the folder itself in another save.

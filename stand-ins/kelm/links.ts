@@ -7,6 +7,7 @@ import { contentRules, inView, isInView, viewRules, viewText } from './content-r
 import type { Copy } from './copy.ts'
 import { hashOnDisk } from './disk/disk-files.ts'
 import { replaceFiles } from './disk/replace-files.ts'
+import { scanFilled } from './disk/scan.ts'
 import { type Filled, filledLinks, keepFilled, listOf } from './filled-links.ts'
 import { Failure } from './output/failure.ts'
 import { planChanges, stopAtEdits } from './plan-move.ts'
@@ -86,7 +87,10 @@ export async function fillLink(
   const after = folderAt(store, needSave(store, save).files, link.source)?.list
   // Callers take "not found" for a project that the person may not open.
   if (after === undefined) throw new NothingThere(`the linked project has no folder ${link.source}`)
-  const changes = () => [...changesIn(copy, link.path, before, after, known)]
+  const changes = () => {
+    const found = [...changesIn(copy, link.path, before, after, known)]
+    return known?.save ? withDeleted(copy, link.path, before, after, found) : found
+  }
   const hashes = changes().flatMap(change => change.after?.hash ?? [])
   await bringPieces(run, copy, vault, hashes, link.project)
   await changing(run, copy, () => {
@@ -127,6 +131,16 @@ function* changesIn(copy: Copy, folder: string, before: string, after: string, k
   if (shown === rules.view) return
   for (const change of fromOutside(copy, folder, after, known))
     if (comes(change.path, change.after) && !isInView(shown, change.path)) yield change
+}
+
+/** No save of either project takes note of what somebody deletes there: it comes back. */
+function withDeleted(copy: Copy, folder: string, before: string, after: string, changes: Change[]): Change[] {
+  const deleted = new Map<string, Change>()
+  for (const { path, after: here } of scanFilled(copy, contentRules(copy), folder, before).changes) {
+    const file = here ? undefined : fileAt(copy.store, after, path.slice(folder.length + 1))
+    if (file && !isErased(copy.store, file.hash)) deleted.set(path, { path, before: undefined, after: file })
+  }
+  return [...changes.filter(({ path }) => !deleted.has(path)), ...deleted.values()]
 }
 
 /** From what a narrower view left on disk, which gives way unless somebody has changed it, to what is to lie there. */

@@ -6,6 +6,7 @@ import { hashOf } from '../../store/hashes.ts'
 import { measureFile } from '../../store/pieces.ts'
 import { type ContentRules, inView, outOfViewWhole, viewOf } from '../content-rules.ts'
 import { type Copy, DOT } from '../copy.ts'
+import { wasBrought } from '../filled-links.ts'
 import { workingFiles } from '../position.ts'
 import { type ClosedFiles, closedFiles, keepClosedFiles, noteAccess } from './closed-files.ts'
 import { entryAt, hashOnDisk, isFolderOfOurs, isOtherProject } from './disk-files.ts'
@@ -282,13 +283,14 @@ const MANIFEST = '.velloran.json'
 
 /**
  * Whether a new folder is a project of its own, whose history was cleaned away: its people would be others than this one's. One
- * that this project had already was only moved or copied.
+ * that this project had already, or that another one filled, was only moved or copied.
  */
 function isStranger(copy: Copy, folder: string): boolean {
   const manifest = hashOnDisk(copy, `${folder}/${MANIFEST}`)
+  if (manifest === undefined || wasBrought(copy, MANIFEST, manifest)) return false
   for (const [path, { hash }] of filesBelow(copy.store, workingFiles(copy)))
     if (hash === manifest && path.endsWith(`/${MANIFEST}`)) return false
-  return manifest !== undefined
+  return true
 }
 
 /** What the save has in a folder and the disk has not. */

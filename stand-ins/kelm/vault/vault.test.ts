@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { createServer as createHttpServer, request } from 'node:http'
 import { type AddressInfo, connect, createServer } from 'node:net'
 import { dirname, join } from 'node:path'
@@ -597,6 +597,25 @@ test('a linked folder comes back with its branch, and a renamed one keeps nobody
   // An earlier save of it has the folder still.
   expect((await mine.online(token, 'link', 'add', 'first', library.id, '/lib', '--pin', '1')).status).toBe(0)
   expect(mine.names('first')).toEqual(['a.c'])
+})
+
+test('a linked folder that somebody moved is saved where it lies, and what another project has there comes back', async () => {
+  const library = await published({ '.velloran.json': '{"name":"library"}', 'a.c': 'a', 'b.c': 'b' })
+  const { mine, id } = await shared({ 'a.txt': 'a' })
+  const both = await vaultToken(cloud, ann, id, [library.id])
+  await mine.online(both, 'link', 'add', 'lib', library.id, '/')
+  await mine.save('linked')
+  renameSync(join(mine.root, 'lib'), join(mine.root, 'moved'))
+  expect((await mine.run('stage', '.', '--scan')).out).toBe('3 files (0 modified, 3 added, 0 deleted, 0 moved)')
+  await mine.run('commit', 'moved')
+  await library.mine.save('two', { 'a.c': 'a2', 'b.c': null })
+  expect((await library.mine.online(await vaultToken(cloud, ann, library.id), 'push')).status).toBe(0)
+  expect((await mine.online(both, 'sync')).status).toBe(0)
+  expect([mine.names('lib'), mine.read('lib/a.c'), mine.read('moved/a.c')]).toEqual([
+    ['.velloran.json', 'a.c'],
+    'a2',
+    'a',
+  ])
 })
 
 test('erased content leaves the stores, and comes back only when it is named', async () => {
