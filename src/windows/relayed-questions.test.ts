@@ -1,10 +1,13 @@
-import { afterAll, expect, test } from 'vitest'
+import { afterAll, expect, test, vi } from 'vitest'
 import { fakeService } from '../../test/support/fake-service.ts'
 import { become, newPerson } from '../../test/support/person.ts'
 import type { Box, Desktop, Window } from '../desktop/desktop.ts'
+import { setActionsConsent } from '../vault/actions/ask-before-push.ts'
 import { uiAsked } from '../vault/service-calls/show-in-app.ts'
 import { setMainWindow } from './main-window.ts'
 import { hearQuestions, questionForPage } from './relayed-questions.ts'
+
+vi.mock('../vault/actions/ask-before-push.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -75,4 +78,13 @@ test('a second question about a runner waits for the answer to the first', async
   await expect.poll(() => boxes).toHaveLength(2)
   answer(0)
   await expect.poll(answers).toContainEqual({ id: '8', shown: true, yes: false })
+})
+
+test('new actions are sent only once the person before the window says so', async () => {
+  const [agrees] = vi.mocked(setActionsConsent).mock.lastCall!
+  const send = () => agrees!({ text: 'Send new actions?', detail: 'build.yml', yes: 'Send' }, '/plans')
+  press = box => box.cancel
+  expect(await send()).toBe(false)
+  press = ({ buttons }) => buttons.indexOf('Send')
+  expect(await send()).toBe(true)
 })

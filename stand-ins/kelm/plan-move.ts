@@ -189,6 +189,17 @@ export function planReset(copy: Copy, rules: ContentRules, from: string, to: str
     if (!before && !clean && !fileAt(copy.store, from, path) && !isInTheWay(path)) continue
     files.push({ ...writing(path, before), was: after ? kept(copy, after) : null })
   }
+  return [...files, ...givenAway(copy, rules, from, to)]
+}
+
+/** The working save's files in folders that other projects fill now: those come to an empty place. */
+function givenAway(copy: Copy, { notOurs }: ContentRules, from: string, to: string): Replacement[] {
+  if (notOurs.size === 0) return []
+  const isGiven = (path: string) => [...notOurs].some(folder => path.startsWith(`${folder}/`))
+  const files: Replacement[] = []
+  for (const { path, before, after } of compareLists(copy.store, from, to))
+    if (before && !after && isGiven(path) && hashOnDisk(copy, path) === before.hash)
+      files.push({ ...writing(path, undefined), was: kept(copy, { executable: undefined, ...before }) })
   return files
 }
 

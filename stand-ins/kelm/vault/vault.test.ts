@@ -454,6 +454,11 @@ test('a new copy gets only the linked project where this one had files of its ow
   expect([(await bare.online(token, 'sync')).status, bare.read('lib/a.c')]).toEqual([0, 'theirs'])
   expect((await bare.online(token, 'sync', '--view', join(folder, 'all'))).status).toBe(0)
   expect([bare.names('lib'), bare.read('lib/a.c')]).toEqual([['a.c'], 'newer'])
+  // Also a folder that is only brought to the newest save, as for an action's runs, has none of the old files.
+  const run = engineCopy(join(folder, 'run'))
+  expect((await kelm(folder, [...clone.slice(0, 2), 'run', '--revision', '1'], { token })).status).toBe(0)
+  expect([run.read('lib/a.c'), (await run.online(token, 'sync', '--reset')).status]).toEqual(['ours', 0])
+  expect([run.names('lib'), run.read('lib/a.c')]).toEqual([['a.c'], 'newer'])
   // Who may not open the other project has nothing there any more.
   expect((await theirs.online(await vaultToken(cloud, bob, id), 'sync')).out).toContain('lib is locked')
   expect(theirs.names()).toEqual(['a.txt'])
