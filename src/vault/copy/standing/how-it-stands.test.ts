@@ -71,7 +71,9 @@ test('each state of a copy is told, and what cannot be undone waits until it is 
   expect(await erase()).toMatchObject({ ok: false, error: expect.stringContaining('an older save, #1') })
   await ann.does(root => syncNow(root))
 
-  await ann.does(root => sparseSet(root, { mode: 'exclude', set: ['raw'] }))
+  // Her version of the clash stays to be seen there, and is in a save.
+  await ann.does(root => sparseSet(root, { mode: 'exclude', set: ['raw', 'a'] }))
+  expect(ann.read('a')).toBe('mine')
   ann.write('raw/new', 'in no save')
   expect(await ann.does(all)).toMatchObject({ outside: ['raw/new'] })
 })

@@ -5,6 +5,7 @@ import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { filledTest } from '../../projects/project-links.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachableWhy } from '../../projects/wait-for-cloud.ts'
+import { readSwaps, shownFiles } from '../clashes/beside/swaps-record.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { goneBack } from '../saves/commit/gone-back.ts'
 import { outsideTold } from '../view/out-of-view.ts'
@@ -43,7 +44,11 @@ async function merge(root: string): Promise<{ clashing: string[] } | null> {
 async function outside(root: string): Promise<string[]> {
   // What no save takes anywhere isn't left out for its place.
   const isNeverShared = neverSharedTest(root)
-  const files = (await outsideTold(root)).filter(path => !unsavableAt(root, path) && !isNeverShared(path, false))
+  // Versions of a clash that lie here have places of their own in the saves.
+  const ofClashes = shownFiles(readSwaps(root))
+  const files = (await outsideTold(root)).filter(
+    path => !unsavableAt(root, path) && !isNeverShared(path, false) && !ofClashes.includes(path),
+  )
   if (files.length === 0) return files
   const isFilled = await filledTest(root)
   return files.filter(path => !isFilled(path))
