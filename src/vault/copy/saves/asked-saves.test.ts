@@ -281,6 +281,11 @@ test('a save in part that was cut short is put back, unless the file was edited 
   const files = ['a.md', 'b.md', 'b.md.before-partial-save', 'b.md-2.before-partial-save']
   expect(files.map(file => onDisk(copy, `docs/${file}`))).toEqual(['whole', 'edited', 'older', 'whole'])
   expect(readdirSync(folder)).toEqual([])
+  // The text from before is nobody's but theirs.
+  const kept = 'docs/b.md-2.before-partial-save'
+  expect(await saveNow(copy.root)).toMatchObject({ saved: true, heldOut: [{ path: kept }] })
+  expect(['docs/b.md', kept].map(copy.saved)).toEqual(['edited', null])
+  expect(await commitPaths(copy.root, [kept])).toMatchObject({ saved: true })
 })
 
 test('a link among the texts of saves in part takes nothing from elsewhere into the project', async () => {

@@ -1,4 +1,4 @@
-import { existsSync, lstatSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fittedName } from '../../../../base/file-names.ts'
 import { fileSha256 } from '../../../../base/file-sha256.ts'
@@ -10,7 +10,7 @@ import { commonAncestor } from '../../../history/saves-apart.ts'
 import { IN_HAND } from '../../../rules/own-folders.ts'
 import { noteForTurn } from '../../../turns/left-behind.ts'
 import { fileAt } from '../../files/file-at.ts'
-import { copyInto, dropTmp, tmpIn } from '../../files/scratch.ts'
+import { copyInto, dropTmp, moveInto, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits.ts'
 import { type ClashEntry, type OtherVersion, VERSIONS_DIR } from './superposition-record.ts'
 import { type KeptCopy, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
@@ -199,13 +199,18 @@ export function numberedSibling(root: string, path: string, taken: Set<string>):
 }
 
 /**
- * A free place next to a file for a text that it held before: "notes.md.before-partial-save". An earlier one that lies
- * there may be all that is left of somebody's text, and stays.
+ * Keeps a text that a file held before next to it, as "notes.md.before-partial-save": no save takes it until somebody saves it
+ * by name. An earlier one that lies there may be all that is left of somebody's text, and stays.
  */
-export function placeForTextBefore(root: string, path: string, what: string): string {
-  const beside = `${path}.before-${what}`
-  const taken = lstatSync(join(root, beside), { throwIfNoEntry: false }) !== undefined
-  return taken ? numberedSibling(root, beside, new Set()) : beside
+export function keepTextBefore(root: string, text: string, of: string, what: string): string {
+  const beside = `${of}.before-${what}`
+  const path = lies(join(root, beside)) ? numberedSibling(root, beside, new Set()) : beside
+  const kept = { path, from: of, of, at: Date.now() }
+  noteKept(root, kept)
+  moveInto(text, join(root, path))
+  const swaps = readSwaps(root)
+  writeSwaps(root, { ...swaps, kept: [...(swaps.kept ?? []), kept] })
+  return path
 }
 
 /**

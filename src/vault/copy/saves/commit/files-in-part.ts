@@ -11,7 +11,7 @@ import { readPositionNow } from '../../../history/position.ts'
 import { keepUnshared } from '../../../never-share/still-unshared.ts'
 import { applyBlocks, blocksOf } from '../../../rules/change-blocks.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
-import { placeForTextBefore } from '../../clashes/beside/copies-beside.ts'
+import { keepTextBefore } from '../../clashes/beside/copies-beside.ts'
 import { moveInto } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited, writeUnedited } from '../../files/unsaved-edits.ts'
 import { restoreRewound } from './gone-back.ts'
@@ -186,8 +186,7 @@ function putBackOne(root: string, rel: string, backup: string, saveEnded: string
   const digest = readableText(backup + DIGEST)
   const isPartial = digest === AWAY ? !lstatAt(file) : digest !== undefined && fileSha256(file) === digest
   const isBack = (isPartial && replaceUnedited(root, backup, file, seen)) || sameBytes(backup, file)
-  const beside = isBack ? undefined : placeForTextBefore(root, rel, 'partial-save')
-  if (beside) moveInto(backup, join(root, beside))
+  const beside = isBack ? undefined : keepTextBefore(root, backup, rel, 'partial-save')
   // It was taken out of what is shared by its own name alone.
   if (beside && digest === AWAY) keepUnshared(root, [beside])
   dropBackup(backup)

@@ -13,9 +13,9 @@ import { unsavedHere } from '../../../history/project-status.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { QUARN_DIR, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
-import { placeForTextBefore } from '../../clashes/beside/copies-beside.ts'
+import { keepTextBefore } from '../../clashes/beside/copies-beside.ts'
 import { markedViews } from '../../clashes/beside/marked-views.ts'
-import { dropTmp, leftBehind, moveInto, tmpIn } from '../../files/scratch.ts'
+import { dropTmp, leftBehind, tmpIn } from '../../files/scratch.ts'
 import { fileStamp, replaceUnedited } from '../../files/unsaved-edits.ts'
 
 /** A copy that stands on an earlier save of its branch. */
@@ -212,8 +212,7 @@ function putBack(root: string, folder: string, { rel, kept: name }: RewoundFile,
       dropEmptyFolders(root, dirname(file))
     } else if (existsSync(kept) && !sameBytes(lastText(file, kept), file)) {
       const text = lastText(file, kept)
-      if (!replaceUnedited(root, text, file, unedited))
-        moveInto(text, join(root, placeForTextBefore(root, rel, 'catching-up')))
+      if (!replaceUnedited(root, text, file, unedited)) keepTextBefore(root, text, rel, 'catching-up')
     }
     return true
   } catch (error) {
