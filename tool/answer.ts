@@ -4,6 +4,7 @@ import { inCodes, plainText, visibleText } from '../src/base/plain-text.ts'
 import { shellWord } from '../src/base/shell-word.ts'
 import { localTime } from '../src/base/times.ts'
 import { vaultHost } from '../src/install/vault-host.ts'
+import { currentShareCredential } from '../src/vault/cloud/credential.ts'
 import { KEPT_OFF_WORDS, REMOTE_GONE } from '../src/vault/cloud/no-cloud-words.ts'
 import { SIGN_IN_FIRST } from '../src/vault/cloud/vault-requests.ts'
 import { wordsAsked } from './command-list.ts'
@@ -177,7 +178,8 @@ export function rows(lines: string[], newest: 'first' | 'last' = 'first'): strin
 
 /** Tells of an answer that the vault could not be asked for how old it is. */
 export function asItStood(offline: { fetchedAt: number } | undefined): string | undefined {
-  return offline && `the vault cannot be reached: this is how it stood at ${localTime(offline.fetchedAt)}`
+  const why = currentShareCredential() === '' ? 'nobody is signed in' : 'the vault cannot be reached'
+  return offline && `${why}: this is how it stood at ${localTime(offline.fetchedAt)}`
 }
 
 /** A path or name as a terminal can show it: one with control characters is quoted. */

@@ -5,6 +5,7 @@ import { oneAtATime } from '../../base/one-at-a-time.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { askCloud, textOfAnswer, tryLater } from '../cloud/ask-cloud.ts'
 import { signedHeaders } from '../cloud/client-identity.ts'
+import { currentShareCredential } from '../cloud/credential.ts'
 import { dayOf } from '../cloud/no-cloud-words.ts'
 import { keptOrigins } from '../cloud/origins.ts'
 import { resolveHostedAddress } from '../cloud/resolve-address.ts'
@@ -70,7 +71,10 @@ async function deletedBefore(repository: string, notAllowed: Refused): Promise<C
 
 /** Only what the site says now counts: a kept answer may be older than the person's rights. */
 function deleteRefusal(rung: Rung): Refused | null {
-  if (!rung.live) return { ok: false, error: rung.error ?? 'could not ask the site whether you may delete it' }
+  if (!rung.live) {
+    const why = currentShareCredential() === '' ? SIGN_IN_FIRST : 'could not ask the site whether you may delete it'
+    return { ok: false, error: rung.error ?? why }
+  }
   if (rung.may.delete) return null
   const error =
     'deleting a project from the cloud is for the owner of the team that pays for it, on a project they can open. You can uninstall your local copy instead.'
