@@ -41,28 +41,24 @@ const QUICK_START = {
 }
 
 const PROGRAMS = [
-  {
-    name: 'quarn',
-    out: 'dist/quarn/program',
-    entries: {
-      everything: 'tool/everything.ts',
-    },
-  },
   { name: 'quarn', out: 'dist/quarn/program', entries: { 'share-cli': 'tool/share-cli.ts' } },
   { name: 'quarn', out: 'dist/quarn/program', entries: { 'cli-auth': 'tool/cli-auth.ts' } },
   {
     name: 'quarn',
     out: 'dist/quarn/program',
     // Each alone, since every part that they shared would be one more file to load.
-    entries: Object.fromEntries(
-      readdirSync(join(HOUSE, 'tool/quick-programs')).map(file => [
-        basename(file, '.ts'),
-        `tool/quick-programs/${file}`,
-      ]),
-    ),
+    entries: {
+      everything: 'tool/everything.ts',
+      ...Object.fromEntries(
+        readdirSync(join(HOUSE, 'tool/quick-programs')).map(file => [
+          basename(file, '.ts'),
+          `tool/quick-programs/${file}`,
+        ]),
+      ),
+    },
     form: {
       ...QUICK_START,
-      define: { ...DEFINES, 'import.meta.dirname': '__dirname' },
+      define: { ...DEFINES, 'import.meta.url': '__filename', 'import.meta.dirname': '__dirname' },
       banner: {},
     },
   },

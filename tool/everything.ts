@@ -1,4 +1,4 @@
 import { CHANGING_COMMANDS } from './changing-commands.ts'
 import { runChanging } from './run-changing.ts'
 
-await runChanging(CHANGING_COMMANDS)
+void runChanging(CHANGING_COMMANDS)

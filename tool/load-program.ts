@@ -1,8 +1,7 @@
 import { createHash } from 'node:crypto'
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
-import * as modules from 'node:module'
+import { createRequire, Module } from 'node:module'
 import { basename, dirname, join } from 'node:path'
-import { pathToFileURL } from 'node:url'
 import { cachedDataVersionTag } from 'node:v8'
 import { constants, Script } from 'node:vm'
 import { isOnlyOurs } from '../src/base/files-and-folders.ts'
@@ -35,7 +34,7 @@ export function loadProgram(file: string): void {
   const isKept = mayKeep()
   const cachedData = isKept ? readCompiled(kept, source) : undefined
   const importModuleDynamically = constants.USE_MAIN_CONTEXT_DEFAULT_LOADER
-  const text = modules.Module.wrap(source.toString())
+  const text = Module.wrap(source.toString())
   const script = new Script(text, { filename: file, cachedData, importModuleDynamically })
   // At the end, as functions are compiled when they are first called.
   if (isKept && (!cachedData || script.cachedDataRejected))
@@ -46,17 +45,10 @@ export function loadProgram(file: string): void {
 
 /** Loads what is seldom used once something of it is asked for. */
 function requireFor(file: string) {
-  const load = modules.createRequire(file)
+  const load = createRequire(file)
   const later = (name: string) =>
     new Proxy({}, { get: (_, part) => load(name)[part], ownKeys: () => Reflect.ownKeys(load(name)) })
   return (name: string) => (SELDOM_USED.has(name) ? later(name) : load(name))
-}
-
-/** Runs a program of modules. Newer platforms keep what they compile of those themselves, and older ones do not. */
-export function importProgram(file: string): void {
-  const platform: typeof modules & { enableCompileCache?(folder: string): void } = modules
-  if (mayKeep()) platform.enableCompileCache?.(folder())
-  void import(pathToFileURL(file).href)
 }
 
 function readCompiled(kept: string, source: Buffer): Buffer | undefined {

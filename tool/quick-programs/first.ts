@@ -3,7 +3,7 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { COMMANDS, type ListedCommand, wordsAsked } from '../command-list.ts'
-import { importProgram, loadProgram } from '../load-program.ts'
+import { loadProgram } from '../load-program.ts'
 import { THROUGH_SERVICE } from '../run-in-service.ts'
 import type * as InService from './in-service.ts'
 
@@ -37,5 +37,5 @@ function runHere(command: ListedCommand | undefined): void {
   // It can also print the list of commands.
   if (!command || command.reads) loadProgram(join(__dirname, 'reading.cjs'))
   else if (command.quick) loadProgram(join(__dirname, 'saving.cjs'))
-  else importProgram(join(__dirname, 'everything.js'))
+  else loadProgram(join(__dirname, 'everything.cjs'))
 }
