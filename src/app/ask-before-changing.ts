@@ -10,7 +10,7 @@ import {
   type AskedStep,
   type GuardDeps,
   type GuardStep,
-  isVersionStore,
+  steersPrograms,
   stepsToAsk,
   whenAgreed,
 } from '../guards/write-guard.ts'
@@ -31,8 +31,8 @@ const OP_WORDS: Record<AskedOp, [words: string, button: string]> = {
 
 const OUTSIDE = 'It is outside your projects and the folders you opened in Velloran.'
 const UNASKED = 'Choose a folder with Open folder to work there without this question.'
-const IN_VERSION_STORE =
-  'Programs that keep versions, such as Git and Velloran, do what files in this folder say. If you did not just ask for this, choose Cancel.'
+const STEERS_PROGRAMS =
+  'Programs such as Git, AI agents and Velloran do what files in this folder say. If you did not just ask for this, choose Cancel.'
 
 const agreed = new Set<string>()
 const suggested = new Set<string>()
@@ -128,7 +128,7 @@ function toChange({ op, real }: AskedStep): Question {
   if (op === 'root' && suggested.has(pathKey(realOf(real)))) return keepsHistory(real)
   const [words, yes] = OP_WORDS[op]
   // Whoever makes a project of a folder is about to choose it.
-  const detail = isVersionStore(real) ? IN_VERSION_STORE : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`
+  const detail = steersPrograms(real) ? STEERS_PROGRAMS : op === 'root' ? OUTSIDE : `${OUTSIDE} ${UNASKED}`
   return { text: `${words} ${plainLine(real)}?`, detail, yes, calm: true }
 }
 

@@ -73,7 +73,7 @@ export async function whenAgreed<Done>(
 
 /** Whether the same once more takes nothing from the person. What programs obey is shown each time. */
 function isNoNews({ op, real }: AskedStep): boolean {
-  return (op === 'write' || op === 'root') && !isVersionStore(real)
+  return (op === 'write' || op === 'root') && !steersPrograms(real)
 }
 
 const keyOf = ({ op, real }: AskedStep, { platform }: GuardEnv) => `${op} ${pathKey(real, platform)}`
@@ -103,7 +103,7 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
   }
   // `mkdir` has no question, and a folder alone makes nothing run.
   if (isIn(env.roots))
-    return op !== 'mkdir' && isVersionStore(real) ? { kind: 'ask', op, real } : { kind: 'silent', real }
+    return op !== 'mkdir' && steersPrograms(real) ? { kind: 'ask', op, real } : { kind: 'silent', real }
   if (op === 'mkdir') return refuse('a folder is made only inside a project or a folder you opened')
   if ((op === 'write' || op === 'move-to') && PROGRAM_EXT.has(programExtOf(real, platform))) {
     return refuse(
@@ -114,12 +114,17 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
 }
 
 /**
- * Whether a path leads into what Git, Mercurial or Subversion keep, which run commands that stand there, or into a project's
- * own history, where notes tell what is to be moved where.
+ * Whether a path leads into what Git, Mercurial or Subversion keep, or AI agents, which all run commands that stand there, or into
+ * a project's own history, where notes tell what is to be moved where.
  */
-export function isVersionStore(real: string): boolean {
-  return /[\\/]\.(?:git|hg|svn|quarn|kelm)(?:[\\/]|$)/i.test(real)
+export function steersPrograms(real: string): boolean {
+  return VERSION_STORE.test(real) || AGENTS_OWN.test(real)
 }
+
+const VERSION_STORE = /[\\/]\.(?:git|hg|svn|quarn|kelm)(?:[\\/]|$)/i
+/** The texts in there only tell them something. */
+const AGENTS_OWN =
+  /[\\/]\.(?:claude|codex|copilot|cursor|factory|gemini|husky|junie|kiro|opencode|qwen|trae|windsurf)(?:[\\/](?!.*\.(?:mdc?|txt)$)|$)/i
 
 /** Why a name is refused wherever it leads, or nothing. */
 function badName(path: unknown, platform: NodeJS.Platform): string | undefined {
