@@ -18,7 +18,6 @@ import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { asFields, textOf } from '../../../base/json-of.ts'
 import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
 import { notesIn } from '../../../base/process-notes.ts'
-import { renameOver } from '../../../base/replace-file.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { savedPlace, storedNameProblem } from '../../../base/stored-path.ts'
@@ -32,7 +31,7 @@ import { normalViewPath } from '../../rules/view-lines.ts'
 import { noteForTurn, tellNext } from '../../turns/left-behind.ts'
 import { keptTo } from './file-at.ts'
 import { dropTmp, moveInto, tmpIn } from './scratch.ts'
-import { fileStamp, savedHere } from './unsaved-edits.ts'
+import { exchangeUnedited, fileStamp, savedHere } from './unsaved-edits.ts'
 
 /** Files moved out of the way by one operation, each at its own path inside the folder. */
 export type SetAsideRun = { folder: string; files: string[]; bytes: number }
@@ -93,25 +92,37 @@ export async function takeUpSetAside(root: string): Promise<void> {
     const files = await filesBelow(folder)
     if (files.length > 0) {
       const run = { folder, files, bytes: sizeOnDisk(folder).bytes }
-      const stays = await stayAside(root, files, note)
-      const left = restoreSetAside(root, run, stays)
+      const free = await freeSince(root, files, note)
+      const left = restoreSetAside(root, run, path => free.get(path))
       if (left) tellNext(root, `a command was cut short here: ${setAsideWords(left)}`)
     }
     end()
   }
 }
 
-async function stayAside(root: string, files: string[], { view, revision }: Partial<AsideNote>): Promise<Set<string>> {
+async function freeSince(root: string, files: string[], { view, revision }: Partial<AsideNote>): Promise<Free> {
   // Asked first: with its answer the engine has ended what it was killed in, too.
   const here = (await readPositionNow(root))?.revision
-  if (viewFileText(root) !== view) return new Set(files)
+  if (viewFileText(root) !== view) return new Map()
   const isUnmoved = revision !== undefined && here === revision
-  const stay = new Set<string>()
-  for (const path of files) {
-    const isFilled = lstatAt(join(root, path)) !== undefined
-    if (isFilled && !(isUnmoved && (await savedHere(root, path)))) stay.add(path)
+  return freePlaces(root, files, async path => isUnmoved && savedHere(root, path))
+}
+
+/** Places that what lies aside may take again, with how they looked then. */
+type Free = Map<string, string>
+
+/** Those where nothing lies, or a text that may go. */
+export async function freePlaces(
+  root: string,
+  paths: readonly string[],
+  mayGo: (path: string) => Promise<boolean> | boolean,
+): Promise<Free> {
+  const free: Free = new Map()
+  for (const path of paths) {
+    const seen = fileStamp(join(root, path))
+    if (!lstatAt(join(root, path)) || (await mayGo(path))) free.set(path, seen)
   }
-  return stay
+  return free
 }
 
 async function filesBelow(folder: string): Promise<string[]> {
@@ -153,18 +164,18 @@ type GivingWay = { path: string; text?: string | undefined }
 
 type PutAside = {
   run: SetAsideRun | undefined
-  /** Whether somebody wrote to a file's place since it was filled. */
-  isWritten(path: string): boolean
+  /** How a file's place looked once it was filled. */
+  seen(path: string): string | undefined
 }
 
 /**
  * Moves edits aside and fills their places. A file is moved and its place filled without a wait in between, so that what
- * a program writes to it goes either aside or over the new text, where `isWritten` tells. Throws when one can't be
+ * a program writes to it goes either aside or over the new text, where `seen` tells. Throws when one can't be
  * moved, with all of them back in place.
  */
 export async function putEditsAside(root: string, files: readonly GivingWay[]): Promise<PutAside> {
   const stamps = new Map<string, string>()
-  const isWritten = (path: string) => fileStamp(join(root, path)) !== stamps.get(path)
+  const seen = (path: string) => stamps.get(path)
   // What they replace may be a text that nobody has besides.
   await flushToDisk(files.flatMap(({ text }) => text ?? []))
   const edits: (GivingWay & { place: string; stats: Stats })[] = []
@@ -177,7 +188,7 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
     if (process.platform === 'win32') renameSync(place, place)
     edits.push({ path, text, place, stats })
   }
-  if (edits.length === 0) return { run: undefined, isWritten }
+  if (edits.length === 0) return { run: undefined, seen }
   const { folder } = newRun(root)
   const run: SetAsideRun = {
     folder,
@@ -203,10 +214,10 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
       stamps.set(path, fileStamp(place))
     }
   } catch (error) {
-    restoreSetAside(root, { ...run, files: moved }, new Set(moved.filter(path => stamps.has(path) && isWritten(path))))
+    restoreSetAside(root, { ...run, files: moved }, path => seen(path) ?? fileStamp(join(root, path)))
     throw error
   }
-  return { run, isWritten }
+  return { run, seen }
 }
 
 /** Where the disk knows second names, the place is never without a file, which a program would make anew. */
@@ -243,8 +254,8 @@ export async function undoEdits(root: string, paths: readonly string[]): Promise
       if (read === 'failed') throw new Error(`what the last save holds of ${path} could not be read`)
       return { path, text: read === 'written' ? scratch : undefined }
     })
-    const { run, isWritten } = await putEditsAside(root, files)
-    return { run, putBack: () => run && restoreSetAside(root, run, new Set(run.files.filter(isWritten))) }
+    const { run, seen } = await putEditsAside(root, files)
+    return { run, putBack: () => run && restoreSetAside(root, run, seen) }
   } finally {
     await inSteps(texts, text => dropTmp(text))
   }
@@ -271,21 +282,30 @@ export async function keepEditsAside(root: string, run: SetAsideRun | undefined)
 }
 
 /**
- * Puts every file back in its place, over what a sync wrote there. Where somebody's own work stands by now (`taken`)
- * that stays. Answers what is left aside, which is kept on record.
+ * Puts files back in their places, over what a sync wrote there, as long as a place looks as it was `seen`: what somebody has
+ * written there since stays, as does what lies where none was seen. Answers what is left aside, which is kept on record.
  */
-export function restoreSetAside(root: string, run: SetAsideRun, taken: ReadonlySet<string>): SetAsideRun | undefined {
+export function restoreSetAside(
+  root: string,
+  run: SetAsideRun,
+  seen: (path: string) => string | undefined,
+): SetAsideRun | undefined {
   const left = run.files.filter(path => {
-    if (taken.has(path)) return true
+    const place = seen(path)
+    if (place === undefined) return true
     const from = join(run.folder, path)
     try {
       // What lies aside may have come with a folder that somebody sent, as may a link on the way to its place.
       const to = savedPlace(root, path)
-      lstatSync(from)
+      const { mode } = lstatSync(from)
       mkdirSync(dirname(to), { recursive: true })
       // Only a folder can't be written over: without its file, the place would pass for one that was deleted.
-      if (isFolder(to)) rmSync(to, { recursive: true, force: true })
-      renameOver(from, to)
+      const isCleared = isFolder(to) && fileStamp(to) === place
+      if (isCleared) rmSync(to, { recursive: true, force: true })
+      const back = exchangeUnedited(root, from, to, isCleared ? 'none' : place, false)
+      if (!back) return true
+      if (back.was !== undefined) dropTmp(back.was)
+      chmodSync(to, mode)
       return false
     } catch (error) {
       console.warn(`[view] ${path} could not be put back from ${run.folder}: ${(error as Error).message}`)

@@ -161,8 +161,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   )
   if (run.ok && existsSync(join(root, file))) return { ok: true, setAside }
   // What stands there now was written meanwhile.
-  const taken = existsSync(join(root, file)) ? [file] : []
-  const left = setAside && restoreSetAside(root, setAside, new Set(taken))
+  const left = setAside && restoreSetAside(root, setAside, () => 'none')
   if (!run.ok) {
     const why = (await notHereWords(root, run)) ?? refusalLine(run.out, 'the restore')
     return { ok: false, error: why, setAside: left }

@@ -1,5 +1,5 @@
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { restoreSetAside, type SetAsideRun } from '../files/set-aside.ts'
+import { freePlaces, restoreSetAside, type SetAsideRun } from '../files/set-aside.ts'
 import { savedHere } from '../files/unsaved-edits.ts'
 import { notPulled, type PullResult } from './get-part-of-save.ts'
 import { syncNow } from './pull.ts'
@@ -25,7 +25,6 @@ export async function restoreFolder(root: string, folder: string, save: string):
 }
 
 async function putBack(root: string, run: SetAsideRun): Promise<SetAsideRun | undefined> {
-  const taken = new Set<string>()
-  for (const path of run.files) if (!(await savedHere(root, path))) taken.add(path)
-  return restoreSetAside(root, run, taken)
+  const free = await freePlaces(root, run.files, path => savedHere(root, path))
+  return restoreSetAside(root, run, path => free.get(path))
 }

@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { firstFew } from '../../../base/texts.ts'
@@ -182,9 +182,8 @@ const unshared: Obstacle = {
     const wasShared = kept.flatMap(({ path, wasShared }) => (wasShared ? [path] : []))
     const { run } = setAsideFiles(root, [...wasShared, ...(await filledByOthers(root, edits))])
     if (run.files.length === 0) return undefined
-    const isTaken = (path: string) => existsSync(join(root, path))
     return {
-      undo: () => restoreSetAside(root, run, new Set(run.files.filter(isTaken))),
+      undo: () => restoreSetAside(root, run, () => 'none'),
       moved: () => [setAsideWords(run), ...sharedAgainWords(root, run.files)].join('. '),
     }
   },

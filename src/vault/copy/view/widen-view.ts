@@ -210,33 +210,32 @@ async function bringEditsBack(widening: Widening, save: string): Promise<SetAsid
   const { copy, setAside, edited, isNeverShared } = widening
   if (!setAside || edited.length === 0) return setAside
   const same = new Set(await sameSinceNarrowing(copy, edited))
-  const taken = await takenPlaces(copy, save, setAside.files)
-  const staysAside = (path: string) => !same.has(path) || taken.has(path) || isNeverShared(path, false)
-  return restoreSetAside(copy, setAside, new Set(setAside.files.filter(staysAside)))
+  const free = await untaken(copy, save, setAside.files)
+  return restoreSetAside(copy, setAside, path =>
+    same.has(path) && !isNeverShared(path, false) ? free.get(path) : undefined,
+  )
 }
 
 /** Clears up after a widening that came to nothing, and adds to the refusal what had to stay aside. */
 async function putBack(widening: Widening, save: string, refusal: ViewRefused): Promise<ViewRefused> {
   const { copy, setAside } = widening
   if (!setAside) return refusal
-  const left = restoreSetAside(copy, setAside, await takenPlaces(copy, save, setAside.files))
+  const free = await untaken(copy, save, setAside.files)
+  const left = restoreSetAside(copy, setAside, path => free.get(path))
   return left ? { ...refusal, error: `${refusal.error}; ${setAsideWords(left)}` } : refusal
 }
 
-/** Where something stands by now that no sync has written: a person may save a file again while it is set aside. */
-async function takenPlaces(root: string, save: string, files: string[]): Promise<Set<string>> {
+/** Where nothing stands by now but what a sync has written: a person may save a file again while it is set aside. */
+async function untaken(root: string, save: string, files: string[]): Promise<Map<string, string>> {
+  const stamps = new Map(files.map(path => [path, fileStamp(join(root, path))]))
   const filled = files.filter(path => lstatAt(join(root, path)))
-  if (filled.length === 0) return new Set()
-  const stampOf = (path: string) => fileStamp(join(root, path))
-  const stamps = new Map(files.map(path => [path, stampOf(path)]))
-  const [saved, onDisk] = [await savedHashes(root, save, filled), await diskHashes(root, filled)]
-  const isSaved = (path: string) => {
-    const hash = onDisk.get(path)
-    return hash !== undefined && hash === saved?.get(path)
+  const [saved, onDisk] =
+    filled.length > 0 ? [await savedHashes(root, save, filled), await diskHashes(root, filled)] : []
+  for (const path of filled) {
+    const hash = onDisk?.get(path)
+    if (hash === undefined || hash !== saved?.get(path)) stamps.delete(path)
   }
-  // Comparing takes its time, in which somebody may write there.
-  const isWritten = (path: string) => stampOf(path) !== stamps.get(path)
-  return new Set([...filled.filter(path => !isSaved(path)), ...files.filter(isWritten)])
+  return stamps
 }
 
 function detailOf(run: KelmResult): string {

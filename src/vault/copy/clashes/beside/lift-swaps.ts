@@ -1,7 +1,6 @@
-import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
-import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
 import { fewAtATime, inSteps, pause } from '../../../../base/pause.ts'
 import { recordedPidAlive } from '../../../../base/process-alive.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
@@ -259,10 +258,11 @@ function showSettled(
   passing: string | null | undefined,
 ): void {
   const shown = join(root, path)
-  if (state === 'written') flushToDiskSync(scratch)
-  if ((state === 'absent' && !isViewed) || sameBytes(shown, scratch)) return
-  const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
-  if (!isOurs && existsSync(shown) && keepOrLeave(root, path, path, swaps) === path) return
-  if (state === 'written') moveInto(scratch, shown, false)
-  else rmSync(shown, { force: true })
+  for (let isShown = false; !isShown; ) {
+    const seen = fileStamp(shown)
+    if ((state === 'absent' && !isViewed) || sameBytes(shown, scratch)) return
+    const isOurs = typeof passing === 'string' && fileSha256(shown) === passing
+    if (!isOurs && existsSync(shown) && keepOrLeave(root, path, path, swaps) === path) return
+    isShown = replaceUnedited(root, state === 'written' ? scratch : null, shown, isOurs ? seen : 'none')
+  }
 }

@@ -207,6 +207,17 @@ test('the file of a clash that ended elsewhere shows what was settled, and edits
   expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['his\n', 'hers, edited\n'])
 })
 
+test('what is typed in the moment in which the settled text takes the place is kept, too', async () => {
+  const copy = clashingCopy(ann, 'ended-typed')
+  await swapSuperposition(copy.root, 'a.txt')
+  copy.write({ '.velloran/superposed': null })
+  const lifted = await liftSwaps(copy.root)
+  duringFlush('velloran-tmp/kept-', () => copy.write({ 'a.txt': 'typed meanwhile' }))
+  await restoreSwaps(copy.root, lifted)
+  const files = ['a.txt', 'a~kept.txt', 'a~kept-2.txt']
+  expect(texts(copy, ...files)).toEqual(['his\n', 'hers\n', 'typed meanwhile'])
+})
+
 test('a path that leaves the project is refused, whatever the record says', async () => {
   const copy = clashingCopy(ann, 'unsafe')
   const record = JSON.parse(texts(copy, '.velloran/superposed')[0]!)
