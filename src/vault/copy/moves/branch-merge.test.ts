@@ -12,6 +12,7 @@ import { saveNow } from '../saves/asked-saves.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { mergeBranch, tipsOnVault } from './branch-merge.ts'
 import { switchBranch } from './branch-switch.ts'
+import { syncNow } from './pull.ts'
 
 const UNSAFE = 'notes: today.md'
 
@@ -44,6 +45,10 @@ test('a branch merges into the one the copy is on; both go to the vault first', 
   expect([ann.read('a.txt'), ann.read('b.txt')]).toEqual(['clean\n', 'main\n'])
   expect(await mergeBranch(ann.root, 'main')).toEqual({ ok: false, error: 'main is the version this copy is on' })
   expect(await mergeBranch(ann.root, '--help')).toEqual({ ok: false, error: 'no version called --help' })
+  await syncNow(ann.root, { revision: '1' })
+  const error = 'this copy is on an older save, #1: get the newest first (`quarn pull`)'
+  expect(await mergeBranch(ann.root, 'clean')).toEqual({ ok: false, target: 'main', error })
+  expect(await syncNow(ann.root)).toMatchObject({ ok: true, changed: true })
 })
 
 test('a merge that the engine cannot make is not told as made', async () => {

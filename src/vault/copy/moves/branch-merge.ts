@@ -13,6 +13,7 @@ import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
+import { unsettledWords } from '../standing/settled.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
@@ -56,6 +57,8 @@ async function mergeSent(
   if (name.startsWith('-') || !list.branches.some(known => known.name === name))
     return refused(`no version called ${name}`)
   if (name === target) return refused(`${name} is the version this copy is on`)
+  const unsettled = await unsettledWords(root)
+  if (unsettled) return { ok: false, target, error: unsettled }
 
   const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name, aside)
   if (notPushed) return { ok: false, target, error: notPushed }
