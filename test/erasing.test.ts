@@ -153,6 +153,25 @@ test('whoever changed a file that was erased on another branch goes on with thei
   expect([ann, bob].map(copy => copy.read('plan.txt'))).toEqual(['his own', 'his own'])
 })
 
+test('whoever erased a file and made it anew goes back to before, saves there and is with the others again', async () => {
+  const [cy, dee] = (await sharedProject(cloud, 'Anew', { 'a.txt': 'erased', b: '1' }, 'Cy', 'Dee')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  const first = (await cy.does(readPosition))!.revision
+  expect(await cy.does(root => obliterateFile(root, ['a.txt']))).toMatchObject({ ok: true })
+  cy.write('a.txt', 'anew')
+  expect(await cy.does(root => saveNow(root, 'anew'))).toMatchObject({ saved: true })
+  expect(await cy.does(pushNow)).toMatchObject({ ok: true })
+  expect(await cy.does(root => restoreVersion(root, first))).toMatchObject({ ok: true })
+  cy.write('a.txt', 'on the older save')
+  cy.write('b', '2')
+  expect(await cy.does(root => saveNow(root, 'there'))).toMatchObject({ ok: true, saved: true })
+  expect(await cy.does(pushNow)).toMatchObject({ ok: true })
+  await dee.does(root => syncNow(root))
+  expect(dee.read('b')).toBe('2')
+})
+
 test('a text that two files have stays in earlier saves until both are erased', async () => {
   const copy = realCopy(ann, 'twins')
   copy.save('first', { 'a.txt': 'secret', 'b.txt': 'secret', 'c.txt': 'secret' })

@@ -20,6 +20,12 @@ export async function fileAt(
   return file === 'erased' ? 'failed' : file
 }
 
+/** The same, where an erased text counts as no file: it comes back for nobody, and whoever waited for it would wait for ever. */
+export async function fileLeftAt(root: string, path: string, save: string, dest: string): Promise<FileAt> {
+  const file = await writeAt(root, path, save, dest)
+  return file === 'erased' ? 'absent' : file
+}
+
 /** Whether a save lists a file whose text was erased from the history, so that nobody has it any more. */
 export async function isErasedAt(root: string, path: string, save: string): Promise<boolean> {
   const scratch = tmpIn(root, 'read')
@@ -48,5 +54,5 @@ export async function textAtRevision(root: string, file: string, save: string): 
 /** Writes the version that the copy's current save holds. */
 export async function keptTo(root: string, path: string, dest: string): Promise<FileAt> {
   const position = await readPosition(root)
-  return position ? fileAt(root, path, position.revision, dest) : 'failed'
+  return position ? fileLeftAt(root, path, position.revision, dest) : 'failed'
 }

@@ -15,7 +15,7 @@ import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { type MarkedView, markedViews, passingText } from '../clashes/beside/marked-views.ts'
 import { joinedRecords, SUPERPOSED_FILE } from '../clashes/beside/superposition-record.ts'
 import { readSwaps } from '../clashes/beside/swaps-record.ts'
-import { fileAt } from '../files/file-at.ts'
+import { fileLeftAt } from '../files/file-at.ts'
 import { tmpIn } from '../files/scratch.ts'
 import { fileStamp } from '../files/unsaved-edits.ts'
 import { isSavedInPart } from '../saves/commit/files-in-part.ts'
@@ -97,7 +97,7 @@ async function mergeEdit(
   }
   const readAt = async (path: string) => {
     const [before, theirs] = [scratchFile(), scratchFile()]
-    const [read, readTheirs] = [await fileAt(root, path, from, before), await fileAt(root, path, to, theirs)]
+    const [read, readTheirs] = [await fileLeftAt(root, path, from, before), await fileLeftAt(root, path, to, theirs)]
     if (read === 'failed' || readTheirs === 'failed')
       throw new Refusal(`what others have made of ${path} could not be read`)
     return { path, before: read === 'written' ? before : null, theirs: readTheirs === 'written' ? theirs : null }

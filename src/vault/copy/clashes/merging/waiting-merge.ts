@@ -13,7 +13,7 @@ import { IN_HAND, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
 import { noteForTurn } from '../../../turns/left-behind.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
-import { fileAt, isErasedAt } from '../../files/file-at.ts'
+import { fileLeftAt } from '../../files/file-at.ts'
 import { tmpIn } from '../../files/scratch.ts'
 import { fileStamp, savedHere } from '../../files/unsaved-edits.ts'
 import { inRoot } from '../../saves/commit/staging-list.ts'
@@ -113,9 +113,7 @@ export async function readClashFile(
   const read = async (save: string | null) => {
     const file = tmpIn(root, 'side')
     scratch.push(file)
-    const read = save ? await fileAt(root, path, save, file) : 'absent'
-    // An erased text comes back for nobody: waiting for it, the merge would never end.
-    const state = read === 'failed' && save && (await isErasedAt(root, path, save)) ? 'absent' : read
+    const state = save ? await fileLeftAt(root, path, save, file) : 'absent'
     return { state, file: state === 'written' ? file : null }
   }
   const [here, other, base] = await Promise.all([read(saves.here), read(saves.other), read(saves.base)])
