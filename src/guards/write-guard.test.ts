@@ -80,6 +80,7 @@ test.each<[GuardOp, string, string]>([
   ['trash', 'project/.svn', 'ask'],
   ['write', 'project/.quarn/velloran-tmp/x', 'ask'],
   ['write', 'project/.kelm/config.toml', 'ask'],
+  ['write', 'project/.g\u200cit/config', 'ask'],
   ['write', 'project/.claude/settings.json', 'ask'],
   ['move-to', 'project/sub/.cursor', 'ask'],
   ['write', 'project/.claude/commands/plan.md', 'silent'],

@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { chmod, rm, stat, writeFile } from 'node:fs/promises'
 import { posix, win32 } from 'node:path'
-import { fittedName, isDeviceName } from '../base/file-names.ts'
+import { fittedName, foundName, isDeviceName } from '../base/file-names.ts'
 import { flushToDisk } from '../base/flush-to-disk.ts'
 import { type Links, realOf } from '../base/real-of.ts'
 import { type Refused, refused } from '../base/refused.ts'
@@ -118,13 +118,15 @@ export function verdict(op: GuardOp, path: string, env: GuardEnv, links?: Links)
  * a project's own history, where notes tell what is to be moved where.
  */
 export function steersPrograms(real: string): boolean {
-  return VERSION_STORE.test(real) || AGENTS_OWN.test(real)
+  // Some systems find them under other names, too.
+  const path = real.split(/[\\/]/).map(foundName).join('/')
+  return VERSION_STORE.test(path) || AGENTS_OWN.test(path)
 }
 
-const VERSION_STORE = /[\\/]\.(?:git|hg|svn|quarn|kelm)(?:[\\/]|$)/i
+const VERSION_STORE = /\/\.(?:git|hg|svn|quarn|kelm)(?:\/|$)/
 /** The texts in there only tell them something. */
 const AGENTS_OWN =
-  /[\\/]\.(?:claude|codex|copilot|cursor|factory|gemini|husky|junie|kiro|opencode|qwen|trae|windsurf)(?:[\\/](?!.*\.(?:mdc?|txt)$)|$)/i
+  /\/\.(?:claude|codex|copilot|cursor|factory|gemini|husky|junie|kiro|opencode|qwen|trae|windsurf)(?:\/(?!.*\.(?:mdc?|txt)$)|$)/
 
 /** Why a name is refused wherever it leads, or nothing. */
 function badName(path: unknown, platform: NodeJS.Platform): string | undefined {
