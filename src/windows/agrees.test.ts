@@ -1,6 +1,9 @@
-import { expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import type { Box } from '../desktop/desktop.ts'
 import { agrees } from './agrees.ts'
+
+// The boxes here are answered at once.
+beforeEach(() => void vi.stubEnv('VELLORAN_PACE', '0.001'))
 
 const question = { text: 'Run a.sh?', detail: 'It is a program.', yes: 'Run it' }
 
@@ -26,4 +29,15 @@ test.each([
     agrees({ ask: async ({ buttons }) => buttons.indexOf('Run it') }, { ...question, detail })
   expect(await asked(`make${filling.repeat(10)}; wipe`)).toBe(true)
   expect(await asked(`make${filling.repeat(50)}; wipe`)).toBe(false)
+})
+
+test('a click that was on its way before the box came is no yes', async () => {
+  vi.stubEnv('VELLORAN_PACE', '0.1')
+  let shown = 0
+  const ask = async ({ buttons }: Box) => {
+    shown++
+    if (shown > 1) await new Promise(resolve => setTimeout(resolve, 60))
+    return buttons.indexOf('Run it')
+  }
+  expect([await agrees({ ask }, question), shown]).toEqual([true, 2])
 })

@@ -3,6 +3,9 @@ import type { Box, Caller, Desktop } from '../desktop/desktop.ts'
 import { pageLeft } from './main-window.ts'
 import { windowsOf } from './people.ts'
 
+// The boxes here are answered at once.
+vi.stubEnv('VELLORAN_PACE', '0.001')
+
 test('a page that asks again and again has one box open, and none once it is gone', async () => {
   const shown: string[] = []
   const answers: ((button: number) => void)[] = []

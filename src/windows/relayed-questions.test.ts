@@ -10,7 +10,8 @@ import { hearQuestions, questionForPage } from './relayed-questions.ts'
 vi.mock('../vault/actions/ask-before-push.ts', { spy: true })
 
 const ann = newPerson('Ann')
-become(ann)
+// The boxes here are answered at once.
+become({ ...ann, env: { ...ann.env, VELLORAN_PACE: '0.001' } })
 const service = await fakeService(ann, { '/v1/ui-done': {} })
 afterAll(() => service.end())
 
