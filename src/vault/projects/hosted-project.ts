@@ -6,13 +6,13 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { vaultHost } from '../../install/vault-host.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
 import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
-import { tokenPayload, vaultJwt } from '../cloud/vault-tokens.ts'
+import { mintRefused, signInKnown, tokenPayload, vaultJwt } from '../cloud/vault-tokens.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { isPublished } from './projects-file.ts'
 import { otherHistoryWords } from './strange-history.ts'
 
 const NOT_HOSTED = 'tags live on a hosted project: push it first (`quarn push`)'
-export const TEAM_UNKNOWN = "this project's team could not be read (offline, or signed out)"
+const TEAM_UNKNOWN = "this project's team could not be read (offline, or signed out)"
 
 /** A project with a cloud copy: its folder, and its repository on the vault. */
 export type HostedProject = { root: string; id: string }
@@ -42,6 +42,13 @@ export async function projectTeamOf(repository: string): Promise<string | null> 
   projectTeams.set(repository, team)
   if (lastTeamOf(repository) !== team) keepTeam(repository, team)
   return team
+}
+
+/** Why the team could not be read; `so` tells what that means for what was asked. */
+export function teamUnknown(repository: string | null, so?: string): Refused {
+  // The cloud's own words to somebody who was taken off a project.
+  if (repository && signInKnown() && mintRefused(repository)) return refused('no such project, or you are not on it')
+  return refused(so ? `${TEAM_UNKNOWN}: ${so}` : TEAM_UNKNOWN)
 }
 
 /** Whether nothing says that this person is signed out, or kept off the project. */

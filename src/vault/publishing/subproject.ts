@@ -25,7 +25,7 @@ import { forgetWalk, localWalk } from '../never-share/local-walk.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { getShareInfo } from '../projects/cloud-address.ts'
-import { TEAM_UNKNOWN } from '../projects/hosted-project.ts'
+import { teamUnknown } from '../projects/hosted-project.ts'
 import { uniqueHome } from '../projects/new-project-folder.ts'
 import { addProjectLink, linkFolder, linksListed, optionRefused } from '../projects/project-links.ts'
 import { isPublished, projectsNow } from '../projects/projects-file.ts'
@@ -61,9 +61,7 @@ export async function createSubproject(root: string, folder: string): Promise<Su
   const unfit = (await linkRefusal(project, at)) ?? folderRefusal(project, at) ?? (await fullDriveRefusal(project))
   if (unfit) return refused(unfit)
   const team = await teamOf(project)
-  if (!team) {
-    return refused(`${TEAM_UNKNOWN}: nothing was made, so the subproject cannot land in the wrong one`)
-  }
+  if (!team) return teamUnknown(repoIdAt(project), 'nothing was made, so the subproject cannot land in the wrong one')
   forgetWalk(project)
   const files = localWalk(project)(at).map(path => path.slice(at.length + 1))
   const name = subprojectName(project, at)

@@ -6,7 +6,7 @@ import { isRecent } from '../../base/times.ts'
 import { type ThreadAuthor, threadAuthor } from '../../install/agent-names.ts'
 import type { Position } from '../engine/history-records.ts'
 import { readPosition } from '../history/position.ts'
-import { boardsDir, type HostedProject, projectTeamOf, TEAM_UNKNOWN, tagsRoot } from '../projects/hosted-project.ts'
+import { boardsDir, type HostedProject, projectTeamOf, tagsRoot, teamUnknown } from '../projects/hosted-project.ts'
 import { noteTeamRule, type SwarmRule, TEAM_RULES_MS, teamApi, teamApiRefusal, teamIdRefusal } from './team-rules.ts'
 import { type ThreadTarget, threadOn, threadOnTeam, type WireTarget } from './thread-target.ts'
 
@@ -22,7 +22,7 @@ export function teamBoard(team: string): TeamBoard | Refused {
 /** The board of the team that a hosted project belongs to. */
 export async function boardAt({ id }: Pick<HostedProject, 'id'>): Promise<TeamBoard | Refused> {
   const team = await projectTeamOf(id)
-  return team === null ? refused(`${TEAM_UNKNOWN}: the board is the team's`) : teamBoard(team)
+  return team === null ? teamUnknown(id, "the board is the team's") : teamBoard(team)
 }
 
 /** The caller's own project, when it is a hosted one of this team. */
@@ -121,7 +121,7 @@ export async function boardOfProject(folder: string): Promise<HeaderAnswer> {
   const project = tagsRoot(folder, BOARD_NOT_HOSTED)
   if (!project.ok) return project
   const team = await projectTeamOf(project.id)
-  if (team === null) return refused(TEAM_UNKNOWN)
+  if (team === null) return teamUnknown(project.id)
   const header = await boardOfTeam(team)
   return header.ok ? { ...header, here: project.id } : header
 }

@@ -7,7 +7,7 @@ import { currentShareCredential } from '../cloud/credential.ts'
 import { apiOrigin } from '../cloud/origins.ts'
 import { isTeamId } from '../cloud/team-requests.ts'
 import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
-import { projectTeamOf, TEAM_UNKNOWN, tagsRoot } from '../projects/hosted-project.ts'
+import { projectTeamOf, tagsRoot, teamUnknown } from '../projects/hosted-project.ts'
 
 /** How much the AI agents of a team's members tell each other: nothing, the files they are in, or their work too. */
 export type SwarmRule = 'off' | 'files' | 'full'
@@ -77,7 +77,7 @@ export async function swarmOfProject(folder: string): Promise<ProjectRule> {
   const project = tagsRoot(folder, NOT_HOSTED)
   if (!project.ok) return project
   const team = await projectTeamOf(project.id)
-  if (team === null) return refused(TEAM_UNKNOWN)
+  if (team === null) return teamUnknown(project.id)
   const rules = await teamRules(team, { fresh: true })
   return rules.ok ? { ok: true, mode: rules.swarm, setting: rules.swarm, team } : rules
 }
