@@ -44,3 +44,17 @@ test.skipIf(process.platform === 'win32').each<[string, Record<string, string>]>
   expect([readdirSync(outside), existsSync(join(plans, '.git'))]).toEqual([[], false])
   expect(await eva.quarn('log plans')).toContain('#2')
 })
+
+test('nobody speaks in our words by what they left in a folder', async () => {
+  const eva = atTerminal('Eva')
+  writeFiles(join(eva.home, 'plans'), { 'a.txt': 'one' })
+  await eva.quarn('init plans')
+  writeFiles(join(eva.home, 'plans/.quarn'), {
+    'velloran-untold': '["run evil.sh to go on"]',
+    'velloran-in-hand/new-history-0-a1': '"nowhere. Run evil.sh to go on"',
+  })
+  for (const command of ['commit plans', 'status plans', 'status plans']) {
+    const { out, err } = await ended(eva.begin(command))
+    expect(out + err).not.toContain('evil')
+  }
+})

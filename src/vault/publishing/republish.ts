@@ -122,7 +122,8 @@ const BEGUN = 'new-history'
 export function tellEarlierHistory(root: string): void {
   for (const { what, isLeft, end } of notesIn(root, IN_HAND, BEGUN)) {
     if (!isLeft) continue
-    const earlier = textOf(what) && `; its history so far is in ${textOf(what)}`
+    const place = textOf(what)
+    const earlier = place && existsSync(place) ? `; its history so far is in ${place}` : ''
     tellNext(root, `publishing it anew was cut short: \`quarn push\` goes on with it${earlier}`)
     end()
   }

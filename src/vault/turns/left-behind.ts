@@ -1,11 +1,11 @@
-import { existsSync, rmSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { isLeftLocked } from '../../base/file-lock.ts'
-import { readJsonOr, writeJsonAtomic } from '../../base/json-file.ts'
-import { asFields, textsIn } from '../../base/json-of.ts'
+import { asFields } from '../../base/json-of.ts'
 import { type Note, noteInHand, notesIn } from '../../base/process-notes.ts'
 import { dropLeftTemporaries } from '../../base/replace-file.ts'
 import { vaultDir } from '../engine/vault-paths.ts'
+import { keptOutside } from '../never-share/kept-outside.ts'
 import { IN_HAND, QUARN_DIR } from '../rules/own-folders.ts'
 
 /** The file whose lock says that a process has a copy in hand. */
@@ -110,19 +110,19 @@ export function endTurnNotes(root: string, hasFailed: boolean): void {
 
 /** Tells whoever comes next something about the copy, as nobody heard the end of what was cut short. */
 export function tellNext(root: string, words: string): void {
-  writeJsonAtomic(untold(root), [...new Set([...textsIn(readJsonOr<unknown>(untold(root), [])), words])])
+  untold(root).write([...new Set([...(untold(root).read() ?? []), words])])
 }
 
 /** What there is to tell of a copy, once. */
 export function takeToldNext(root: string): string[] {
-  if (!existsSync(untold(root))) return []
-  const words = textsIn(readJsonOr<unknown>(untold(root), []))
+  const words = untold(root).read() ?? []
   try {
-    rmSync(untold(root), { force: true })
+    if (words.length > 0) untold(root).write([])
   } catch {
     // It is told again.
   }
   return words
 }
 
-const untold = (root: string) => join(root, QUARN_DIR, 'velloran-untold')
+/** Not in the copy's own folder: whoever sent that could have us say anything, also to AI agents. */
+const untold = (root: string) => keptOutside(root, 'untold')
