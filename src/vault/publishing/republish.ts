@@ -12,6 +12,7 @@ import { keptOrigins } from '../cloud/origins.ts'
 import { floorRefusal } from '../cloud/update-required.ts'
 import { checkSignIn, clearVaultJwt } from '../cloud/vault-tokens.ts'
 import { liftSwaps } from '../copy/clashes/beside/lift-swaps.ts'
+import { howItStands } from '../copy/standing/how-it-stands.ts'
 import { unsettledWords } from '../copy/standing/settled.ts'
 import { createRepository } from '../engine/create-repository.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
@@ -92,7 +93,7 @@ export async function republishFresh(
   if (restorable) return { ok: false, code: 'restorable', error: restorable }
   // The history is not set aside for a publish that cannot begin.
   const hasHistory = existsSync(join(root, DOT))
-  const notReady = hasHistory ? ((fresh ? null : partialRefusal(root)) ?? (await notReadyWords(root))) : null
+  const notReady = hasHistory ? ((fresh ? null : await partialRefusal(root)) ?? (await notReadyWords(root))) : null
   if (notReady) return notReady
   const watched = isWatched(root)
   try {
@@ -182,10 +183,16 @@ function restorableWords({ name, cloudDeletedAt, cloudDeletedUntil }: ProjectRec
   return `this project can still come back with its history: \`quarn restore ${shellWord(name)}\` (until ${dayOf(cloudDeletedUntil)}). Add --fresh to start a new history instead.`
 }
 
-/** A copy that keeps only a part of the project would become all of it, for everybody who takes the new one. */
-function partialRefusal(root: string): Refused | null {
+/** The new project begins with what lies in the folder: for everybody who takes it, that would be all there is. */
+async function partialRefusal(root: string): Promise<Refused | null> {
   const { mode, paths } = viewRulesOf(root)
-  if (mode === 'whole') return null
+  if (mode === 'whole') {
+    const { unsent } = await howItStands(root, 'unsent')
+    if (unsent.length === 0) return null
+    const names = firstFew(unsent.map(({ name }) => name))
+    const error = `what was saved on ${names} was never sent, and would stay behind in the history so far: bring what you need of it into this folder first. Add --fresh to leave it there.`
+    return { ok: false, code: 'partial', error }
+  }
   const names = firstFew(paths)
   const lacks = mode === 'exclude' ? `leaves out ${names}` : paths.length > 0 ? `has only ${names}` : 'has no files'
   const error = `this copy ${lacks}, and the new project would be no more than that: get all of it first (\`quarn sparse-checkout --mode whole\`). Add --fresh to begin with what is here.`
