@@ -152,8 +152,10 @@ async function beginAnew(record: ProjectRecord, hasHistory: boolean): Promise<Be
     if (unmade) return await comeBack(record, before, slug, unmade)
     return noted.locked.length > 0 ? { ...before, notLinked: noted.locked } : before
   } finally {
-    // Where it could not come back either, as on a full disk, whoever comes next brings it.
-    if (existsSync(join(root, DOT))) note.end()
+    // Where it could not come back whole either, as on a full disk, whoever comes next brings the rest.
+    const isOldAgain = repoIdAt(root) === previousId
+    const isWhole = !isOldAgain || projectOf(projectsNow(), root)?.vaultAt === record.vaultAt
+    if (existsSync(join(root, DOT)) && isWhole) note.end()
     else note.leave()
   }
 }
@@ -170,11 +172,10 @@ export async function putBackHistory(root: string): Promise<void> {
     const { previousId, archivedHistory } = before
     // On the way to another disk it lies in both places, and the one there may not be whole.
     const isHere = existsSync(join(root, DOT)) && (previousId === null || repoIdAt(root) === previousId)
-    if (!isHere && archivedHistory && existsSync(archivedHistory)) {
-      await comeBack(record, before, slug, refused(''))
-      tellNext(root, 'publishing it anew was cut short: the project has its history again')
-    }
-    end()
+    const isAway = !isHere && archivedHistory !== null && existsSync(archivedHistory)
+    if (isAway) await comeBack(record, before, slug, refused(''))
+    if (isAway) tellNext(root, 'publishing it anew was cut short: the project has its history again')
+    if ((!isHere && !isAway) || recordOldCopy(record, before, slug).ok) end()
   }
 }
 
@@ -257,26 +258,38 @@ async function linkAgain(root: string): Promise<Refused | null> {
 
 /** Gives the project its old history and its old cloud copy back. */
 async function comeBack(
-  { path: root, linksToPutBack: _, ...old }: ProjectRecord,
-  { previousId, archivedHistory }: Before,
+  record: ProjectRecord,
+  before: Before,
   slug: string | undefined,
   refusal: Refused,
 ): Promise<Refused> {
-  await deleteFolder(join(root, DOT))
-  if (!archivedHistory) return refusal
-  await moveHistory(archivedHistory, join(root, DOT))
+  const history = join(record.path, DOT)
+  await deleteFolder(history)
+  if (!before.archivedHistory) return refusal
+  await moveHistory(before.archivedHistory, history)
+  const recorded = recordOldCopy(record, before, slug)
+  const how = recorded.ok
+    ? 'the project is as it was'
+    : `its history is back, its place in the cloud is not yet: ${recorded.error}`
+  return { ...refusal, error: `${refusal.error}; ${how}` }
+}
+
+function recordOldCopy(
+  { path: root, linksToPutBack: _, ...old }: ProjectRecord,
+  { previousId }: Before,
+  slug: string | undefined,
+): ProjectsSaved {
   const file = loadProjects()
   const record = projectOf(file, root)
   if (record) {
     delete record.linksToPutBack
     Object.assign(record, Object.fromEntries([...OF_OLD_COPY, ...OF_NAME].map(field => [field, old[field]])))
-    if (old.copyLabel !== undefined) writeManifest(record)
   }
   forgetRepoIdMemo(root)
-  if (previousId && slug) recordAddress(file, previousId, slug)
-  else saveProjects(file)
+  const saved = previousId && slug ? recordAddress(file, previousId, slug) : saveProjects(file)
+  if (saved.ok && record && old.copyLabel !== undefined) writeManifest(record)
   renewProjectCaches(root)
-  return { ...refusal, error: `${refusal.error}; the project is as it was` }
+  return saved
 }
 
 /** Moves the history out of the project's folder and forgets the cloud copy that it belongs to. Answers why it could not. */
