@@ -127,3 +127,42 @@ test.concurrent('a start with a window has its cloud and account too, and withou
   const endOther = await started({ DISPLAY: '', WAYLAND_DISPLAY: '' }, 'Ctrl+C ends it')
   expect(await endOther()).toContain("Velloran can't open its window here: there is no display")
 })
+
+test.concurrent('whoever is let into another cloud finds it in their open window, and their own again once they leave', async () => {
+  const [ann, bob] = [atTerminal('Ann'), atTerminal('Bob', { VELLORAN_SERVICE_AUTOSTART: '0' })]
+  writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
+  writeAt(join(bob.home, 'trains/b.txt'), 'two\n')
+  const running = [ann.begin('start plans'), bob.begin('start --window trains', '.', { VELLORAN_UNSEEN: '1' })]
+  const stopped = running.map(ended)
+  await Promise.all(running.map(({ stdout }) => once(stdout!, 'data')))
+  await ann.quarn('push plans')
+  await bob.quarn('push trains')
+  await bob.quarn('service start')
+  const invite = ['invite', 'plans', 'bob@example.org', '--name', 'Bob', '--data', join(ann.userData, 'local-cloud')]
+  const [, key] = /nobody else:\s+(\S+)/.exec(
+    execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' }),
+  )!
+  const seesAtProjects = (words: string) =>
+    vi.waitFor(async () => {
+      const person = await personAtWindow(bob.userData)
+      const page = await person.window('/app/')
+      await page.press('Ctrl+p')
+      await wait(1000)
+      const text = await page.text().finally(person.leave)
+      expect(text).toContain(words)
+    }, 60_000)
+
+  await bob.quarn('auth join', '.', {}, `${key}\n`)
+  await seesAtProjects('Get a copy')
+  await bob.quarn('clone plans --into . --all')
+  // The service hears the other cloud, too: what Ann sends comes by itself, and what waits goes there.
+  await vi.waitFor(async () => expect(await bob.quarn('service status')).toMatch(/hears 1 project$/m), 40_000)
+
+  await bob.quarn('auth logout')
+  writeAt(join(bob.home, 'trains/b.txt'), 'three\n')
+  await bob.quarn('commit trains -m three')
+  await vi.waitFor(async () => expect(await bob.quarn('push trains')).toContain('sent'), 60_000)
+  await bob.quarn('service stop')
+  for (const { pid } of running) process.kill(pid!, 'SIGINT')
+  await Promise.all(stopped)
+})

@@ -27,6 +27,7 @@ let local = false
 let addresses: Record<string, string> = {}
 /** The cloud, when this process started it. */
 let running: ChildProcess | undefined
+let isKept = false
 
 /**
  * A development build without a cloud address of its own uses the cloud that `quarn start` runs on this machine. Its
@@ -50,6 +51,16 @@ export async function pointAtLocalCloud(): Promise<void> {
 
 export const cloudAddresses = (): Record<string, string> => addresses
 
+/** After this person was let into another cloud, or has left it. */
+export async function pointAnew(): Promise<void> {
+  forgetAddresses()
+  await pointAtLocalCloud()
+}
+
+function forgetAddresses(): void {
+  for (const name of Object.keys(addresses)) delete process.env[name]
+}
+
 /**
  * Points this process at the cloud that somebody was invited to, and answers their key of it. `keep` has all later ones go
  * there, too.
@@ -58,7 +69,7 @@ export function joinCloud(invitation: string): { key: string; keep(): void } | u
   const [, port, key = ''] = /^(\d{1,5})-(\w+)$/.exec(invitation) ?? []
   const proof = keyNamedBy(key)
   if (!port || !proof) return undefined
-  for (const name of Object.keys(addresses)) delete process.env[name]
+  forgetAddresses()
   const origin = `http://127.0.0.1:${port}`
   addresses = {
     VELLORAN_AUTH_ORIGIN: origin,
@@ -101,7 +112,8 @@ export async function keepLocalCloud(): Promise<void> {
   try {
     await startLocalCloud()
   } finally {
-    void startAgain()
+    if (!isKept) void startAgain()
+    isKept = true
   }
 }
 

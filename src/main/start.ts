@@ -39,6 +39,7 @@ import type { Opened } from './open-once.ts'
 import { registerChannels } from './page-handlers.ts'
 import { appPages } from './page-source.ts'
 import { endInOrder } from './quit.ts'
+import { restartAtOtherCloud } from './restart-at-other-cloud.ts'
 import { restartWhenRebuilt } from './restart-when-rebuilt.ts'
 import { newRun, type Run } from './run.ts'
 import { shareCliScript } from './where-installed.ts'
@@ -103,14 +104,22 @@ function whenReady(run: Run): void {
     ['search begun', findFiles],
   ])
   if (run.isDev) inOrder(run, [['own builds watched', followBuilds]])
+  // Only whoever started it knows the address of the other one.
+  if (process.env.VELLORAN_AGAIN) inOrder(run, [['cloud followed', followCloud]])
 }
 
 function followBuilds({ install, desktop }: Run): void {
-  restartWhenRebuilt(install.applicationFolder, () => {
-    console.log('[main] built anew: starting again')
-    desktop.relaunch()
-    desktop.exit(0)
-  })
+  restartWhenRebuilt(install.applicationFolder, () => startAgain(desktop, 'built anew'))
+}
+
+function followCloud({ desktop }: Run): void {
+  restartAtOtherCloud(() => startAgain(desktop, 'at another cloud now'))
+}
+
+function startAgain(desktop: Run['desktop'], why: string): void {
+  console.log(`[main] ${why}: starting again`)
+  desktop.relaunch()
+  desktop.exit(0)
 }
 
 /** What this process was started with. */

@@ -1,7 +1,11 @@
+import { existsSync } from 'node:fs'
 import type { Command } from 'commander'
 import { isMailAddress } from '../../src/base/mail-address.ts'
+import { addressFile } from '../../src/install/local-cloud-address.ts'
+import { serviceStart, serviceStop } from '../../src/vault/index.ts'
+import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { accountOf, signInWith, signOut } from '../account.ts'
-import { answer, refuse, refuseCall, shown } from '../answer.ts'
+import { advise, answer, refuse, refuseCall, shown } from '../answer.ts'
 import { hiddenLine, inputLine } from '../ask-person.ts'
 import { joinCloud, leaveCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
 
@@ -29,6 +33,7 @@ Example:
       } else if (action === 'logout') {
         signOut()
         const wasInvited = leaveCloud()
+        if (wasInvited) await renewService()
         answer({ ok: true }, () => [
           'signed out on this computer',
           wasInvited ? '`quarn auth join`, with the key of your invitation, signs you in again' : undefined,
@@ -53,12 +58,23 @@ async function loginWithKey(): Promise<void> {
 
 async function joinWithKey(): Promise<void> {
   const joined = joinCloud((await hiddenLine('The key that you were given (it is not shown): ')).trim())
-  if (joined) await signIn(joined.key, joined.keep)
-  else refuse('that is no key of an invitation: copy all of it')
+  if (!joined) return refuse('that is no key of an invitation: copy all of it')
+  await signIn(joined.key, async () => {
+    joined.keep()
+    await renewService()
+  })
+  if (process.exitCode || !existsSync(addressFile()) || !projectsNow().projects.some(({ vaultAt }) => vaultAt)) return
+  advise('what you sent to your own cloud gets nothing new meanwhile: `quarn auth logout` takes you back there')
 }
 
-async function signIn(credential: string, keep = () => {}): Promise<void> {
+/** It asks the cloud that it was started with. */
+async function renewService(): Promise<void> {
+  const stopped = await serviceStop()
+  if (stopped.ok && stopped.stopped) await serviceStart(process.argv[1]!)
+}
+
+async function signIn(credential: string, signedInWith = async () => {}): Promise<void> {
   const signedIn = await signInWith(credential)
-  if (signedIn.ok) keep()
+  if (signedIn.ok) await signedInWith()
   answer(signedIn, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
 }

@@ -28,7 +28,7 @@ import { runtime } from '../../src/vault/turns/runtime.ts'
 import { signedInAs, signInWith } from '../account.ts'
 import { advise, answer, count, projectShown, refuse, shown } from '../answer.ts'
 import { unsavableWords } from '../left-out-words.ts'
-import { cloudAddresses, keepLocalCloud, localCredential, usesLocalCloud } from '../local-cloud.ts'
+import { cloudAddresses, keepLocalCloud, localCredential, pointAnew, usesLocalCloud } from '../local-cloud.ts'
 import { whenStopped } from '../when-stopped.ts'
 import { makeProject } from './init.ts'
 
@@ -39,7 +39,7 @@ export function start(command: Command): void {
     .addOption(new Option('--window').hideHelp())
     .addOption(new Option('--open-path <path>').hideHelp())
     .action(async (given: string | undefined, { window, openPath }: { window?: true; openPath?: string }) => {
-      if (usesLocalCloud()) await startOwnCloud().catch(goOnWithout)
+      await startOwnCloud().catch(goOnWithout)
       // Menus and links of the system start it, too, with what the window is to show.
       const link = given?.startsWith(`${identity().protocol}://`) ? [given] : []
       const folder = link.length > 0 ? undefined : given
@@ -58,6 +58,7 @@ export function start(command: Command): void {
 
 /** A new person gets an account of the cloud on this machine, and so does one whose account went with an earlier cloud. */
 async function startOwnCloud(): Promise<void> {
+  if (!usesLocalCloud()) return
   await keepLocalCloud()
   const email = signedInAs()
   // Who was invited to somebody else's cloud is unknown here, too, and stays signed in there.
@@ -97,7 +98,11 @@ const AGAIN = 75
  */
 async function runWithWindow(words: string[]): Promise<boolean> {
   let code = await runApplication(words)
-  while (code === AGAIN) code = await runApplication([])
+  while (code === AGAIN) {
+    await pointAnew()
+    await startOwnCloud().catch(goOnWithout)
+    code = await runApplication([])
+  }
   return code !== NO_WINDOW
 }
 

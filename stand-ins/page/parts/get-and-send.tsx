@@ -172,8 +172,8 @@ export function CloudNote() {
     return (
       <Note icon="offline">
         <span class="grow">
-          The cloud does not open this project to {email ?? 'you'}: it is gone there, or open to others alone. All of it
-          is still on this computer.
+          The cloud does not open this project to {email ?? 'you'}: it is gone there, open to others alone, or in
+          another cloud. All of it is still on this computer.
         </span>
         <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
           Sign in as somebody else
