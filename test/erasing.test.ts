@@ -210,6 +210,14 @@ test('a text that another file has is told to stay also when its file changed or
   })
 })
 
+test.each(['.quarnignore', '.velloran.json', '.velloran/superposed'])(
+  '%s is not erased: every copy writes it again, and none could be sent any more',
+  async path => {
+    const kept = { ok: false, error: expect.stringContaining(`keeps ${path} itself`) }
+    expect(await ann.does(root => obliterateFile(root, [path]))).toEqual(kept)
+  },
+)
+
 test('a file deleted earlier is erased from a copy of this machine alone too', async () => {
   const copy = realCopy(ann, 'alone')
   const first = copy.save('first', { 'a.txt': 'a', 'secret.txt': 'very secret', 'docs/b.txt': 'b' })

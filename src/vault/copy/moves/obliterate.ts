@@ -19,9 +19,12 @@ import { dropOpened } from '../../history/files-at-saves/opened-old-files.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
 import { branchGraph } from '../../history/read-branches.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
+import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
+import { MANIFEST_FILE } from '../../projects/manifest.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
+import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
@@ -31,6 +34,7 @@ import { unsettledWords } from '../standing/settled.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { vaultJob } from './tidy.ts'
 
+const OURS = new Set([DOT_IGNORE, MANIFEST_FILE])
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
 const VERSIONS_MOST = 5000
 const SHARED_TEXT = 'another file has the same text, so earlier saves keep it: obliterate that file too'
@@ -66,6 +70,10 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   // The engine erases what a folder held from the saves, and would leave its files here for the next one.
   const aFolder = paths.find(path => existsSync(join(root, path)) && statSync(join(root, path)).isDirectory())
   if (aFolder !== undefined) return { ok: false, error: `${aFolder} is a folder: name its files` }
+  // Every copy writes these again, and could send nothing any more.
+  const ours = paths.find(path => OURS.has(path) || tellsOfClashes(path))
+  if (ours !== undefined)
+    return { ok: false, error: `Velloran keeps ${ours} itself: change what stands in it, and nothing was erased` }
   const isHere = inViewTest(root)
   const outside = paths.find(path => !isHere(path))
   if (outside !== undefined) {

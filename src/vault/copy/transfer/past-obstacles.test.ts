@@ -13,6 +13,7 @@ import { ignorePath } from '../moves/ignore-path.ts'
 import { syncNow } from '../moves/pull.ts'
 import { restoreVersion } from '../moves/restore-save.ts'
 import { saveNow } from '../saves/asked-saves.ts'
+import { sparseSet } from '../view/sparse-set.ts'
 import { pushNow } from './push-now.ts'
 import { syncOnce } from './sync-once.ts'
 
@@ -86,4 +87,22 @@ test.each(cases)('%s is no obstacle to %s', async (obstacle, move) => {
   const saved = await saveHere()
   for (const file of ['own.cfg', 'once.txt'])
     expect(await ann.does(root => textAtRevision(root, file, saved))).not.toBe('hers')
+})
+
+test('whoever went back keeps to themselves what others share since, and saves there', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'back', HERE, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  const first = (await ann.does(readPositionNow))!.revision
+  ann.write('.quarnignore', '*.tmp\nown.cfg\n')
+  ann.write('own.cfg', 'hers')
+  await save(bob, { 'own.cfg': 'bob', 'a.txt': 'aa' })
+  expect(await ann.does(root => syncNow(root))).toMatchObject({
+    ok: true,
+    aside: expect.stringMatching(/^others share/),
+  })
+  expect(await ann.does(root => restoreVersion(root, first))).toMatchObject({ ok: true })
+  expect(await ann.does(root => sparseSet(root, { mode: 'whole' }))).toMatchObject({ ok: true })
+  await save(ann, { 'b.txt': 'b' })
+  expect(ann.read('own.cfg')).toBe('hers')
+  await bob.does(root => syncNow(root))
+  expect([bob.read('own.cfg'), bob.read('b.txt')]).toEqual(['bob', 'b'])
 })

@@ -3,9 +3,9 @@ import { join } from 'node:path'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { firstFew } from '../../../base/texts.ts'
 import type { WhyStopped } from '../../engine/output/why-stopped.ts'
+import { readPosition } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { lastMakerOf } from '../../history/save-maker.ts'
-import { localRevision } from '../../history/synced-mark.ts'
 import { setViewRules, viewRulesOf } from '../../history/view-rules-file.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { rulesOnTheMove } from '../../never-share/moving-copy.ts'
@@ -146,10 +146,10 @@ const ownFiles: Obstacle = {
   },
 }
 
-/** Those of these files that the rules keep out of saves, and whether they were in one before. */
+/** Those of these files that the rules keep out of saves, and whether one had them up to the save that the copy is on. */
 async function keptHome(root: string, paths: readonly string[]): Promise<{ path: string; wasShared: boolean }[]> {
   const isNeverShared = neverSharedTest(root)
-  const here = await localRevision(root)
+  const here = (await readPosition(root))?.revision ?? null
   const kept: { path: string; wasShared: boolean }[] = []
   for (const path of paths.filter(path => isNeverShared(path, false)))
     kept.push({ path, wasShared: here !== null && (await lastMakerOf(root, path, here)) !== undefined })
