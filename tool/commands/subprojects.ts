@@ -13,6 +13,7 @@ import {
 import { linkedHere, type ProjectLink } from '../../src/vault/projects/project-links.ts'
 import { projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
+import { takeToldNext } from '../../src/vault/turns/left-behind.ts'
 import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answer.ts'
 import { stillUnsharedWords } from '../left-out-words.ts'
 import { type Asked, cutAtVerb, inProject, projectPaths } from '../project-named.ts'
@@ -35,6 +36,10 @@ const ACTIONS: Record<string, Work> = {
   async make({ root }, folder) {
     const made = await createSubproject(root, folder)
     answer(made, ({ name }) => `${shown(folder)} is the project ${shown(name)} now, linked in its place`)
+    if (made.ok && made.closedTo)
+      advise(
+        `  not open to ${firstFew(made.closedTo.map(shown))}, whose copies lose the folder: share it with them, too`,
+      )
   },
   async remove({ root, project }, folder) {
     const removed = await removeProjectLink(root, folder)
@@ -94,6 +99,7 @@ function line({ path, project, source, pin, locked }: ProjectLink, names: Readon
 
 /** Others may have had another project fill a folder in which this person has files. */
 export async function tellOfFilled(root: string): Promise<void> {
+  advise(takeToldNext(root))
   if ((await linkedHere(root)).length > 0) advise(await ownFilesWords(root))
 }
 

@@ -13,6 +13,7 @@ import { kelm, kelmRunOnce } from '../engine/kelm.ts'
 import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
 import { looksLikeOption } from '../engine/path-args.ts'
 import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
+import { tellNext } from '../turns/left-behind.ts'
 import { isPublished } from './projects-file.ts'
 
 /** The bit of a link's flags that says it is locked. */
@@ -185,9 +186,17 @@ export async function linksAfterTransfer(root: string, output: string): Promise<
       if (!open) locked.push({ path: link.path, project: link.project })
     }
     writeLocked(root, locked)
+    // Its files have left the disk of somebody who is on this project alone.
+    const closed = locked.map(({ path }) => path).filter(path => !lockedBefore.some(before => before.path === path))
+    if (closed.length > 0) tellNext(root, closedWords(closed))
   } catch (error) {
     console.warn(`[links] the locked links of ${root} could not be checked: ${(error as Error).message}`)
   }
+}
+
+function closedWords(folders: string[]): string {
+  const [are, them] = folders.length > 1 ? ['are projects', 'them'] : ['is a project', 'it']
+  return `${firstFew(folders)} ${are} apart from this one now, and not open to you: ask whoever shared this one with you to share ${them}, too. What lay there before is in earlier saves`
 }
 
 /** After a push of a copy with links: its token covered their projects too, so the next run gets its own. */

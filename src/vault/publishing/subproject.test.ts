@@ -24,6 +24,7 @@ import { markUnpushed } from '../projects/push-records.ts'
 import { historyPage, projectStatus } from '../read-verbs.ts'
 import { startVault } from '../start.ts'
 import { setProjectTags } from '../tags/put-tags.ts'
+import { takeToldNext } from '../turns/left-behind.ts'
 import { installFromVault } from './clone-by-name.ts'
 import { uninstallLocal } from './delete-local-copy.ts'
 import { republishFresh } from './republish.ts'
@@ -217,4 +218,24 @@ test.each([
 test('a folder with a Chinese name is no subproject called "game-"', async () => {
   writeAt(join(project, '声音 1', 'a.txt'), 'one\n')
   expect(await createSubproject(project, '声音 1')).toMatchObject({ ok: true, name: 'game-声音-1' })
+})
+
+test('whoever loses a folder to a subproject is named to its maker, and hears of it', async () => {
+  const team = cloud.team('Bakers', 'ann@example.com:admin')
+  const { folder, id } = await hostedProject(cloud, ann, 'Shop', { 'a.txt': '1', 'books/may.txt': '2' }, { team })
+  cloud.share(id, 'bob@example.com', 'write')
+  try {
+    become(bob)
+    const copy = await installFromVault('shop', tempFolder(), { take: 'all' })
+    const theirs = copy.ok ? copy.path : ''
+    become(ann)
+    expect(await createSubproject(folder, 'books')).toMatchObject({ ok: true, closedTo: ['Bob'] })
+    expect(await pushNow(folder)).toMatchObject({ ok: true })
+    become(bob)
+    expect(await syncNow(theirs)).toMatchObject({ ok: true, changed: true })
+    expect(existsSync(join(theirs, 'books'))).toBe(false)
+    expect(takeToldNext(theirs)).toEqual([expect.stringContaining('books is a project apart from this one now')])
+  } finally {
+    become(ann)
+  }
 })

@@ -3,7 +3,7 @@ import { rm } from 'node:fs/promises'
 import { basename, dirname, join, resolve } from 'node:path'
 import { sameBytes } from '../../base/file-sha256.ts'
 import { readFields, writeJsonAtomic } from '../../base/json-file.ts'
-import { words } from '../../base/json-of.ts'
+import { asFields, words } from '../../base/json-of.ts'
 import { refused } from '../../base/refused.ts'
 import { moveFolder, renameOver } from '../../base/replace-file.ts'
 import { savedPlace } from '../../base/stored-path.ts'
@@ -24,6 +24,7 @@ import { copyWhole } from '../folders/whole-folders.ts'
 import { forgetWalk, localWalk } from '../never-share/local-walk.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
+import { projectPeople } from '../projects/access.ts'
 import { getShareInfo } from '../projects/cloud-address.ts'
 import { teamUnknown } from '../projects/hosted-project.ts'
 import { uniqueHome } from '../projects/new-project-folder.ts'
@@ -48,6 +49,8 @@ type SubprojectCreated =
       copy: string
       link?: string
       saved: boolean
+      /** Who is on the project, and not on the subproject: the folder leaves their copies. */
+      closedTo?: string[]
     }
   | Refused
 
@@ -76,7 +79,27 @@ export async function createSubproject(root: string, folder: string): Promise<Su
   }
   const { saved = false } = await saveNow(project, `${at} is the subproject ${name}`)
   const link = getShareInfo(copy)?.hostedUrl
-  return { ok: true, project: made.id, name, at, moved: files.length, copy, link, saved }
+  const closedTo = await closedToSome(project, copy)
+  return {
+    ok: true,
+    project: made.id,
+    name,
+    at,
+    moved: files.length,
+    copy,
+    link,
+    saved,
+    ...(closedTo.length > 0 && { closedTo }),
+  }
+}
+
+async function closedToSome(project: string, subproject: string): Promise<string[]> {
+  const [around, inside] = [await projectPeople(project), await projectPeople(subproject)]
+  if (!inside.ok) return []
+  const namesOf = (people: readonly object[]) =>
+    people.flatMap(person => words(asFields(person).email) ?? words(asFields(person).name) ?? [])
+  const known = namesOf(inside.people)
+  return namesOf(around.people).filter(name => !known.includes(name))
 }
 
 /** Why no link can go there. */
