@@ -213,6 +213,21 @@ test.each([
   },
 )
 
+test('a computer that runs what a cloud says is asked about, whether or not that cloud lists it', async () => {
+  const { folder, id } = await hostedProject(cloud, ann, 'unlisted', { 'a.txt': 'a' })
+  writeAt(join(ann.userData, 'runner/held.json'), JSON.stringify({ v: 1, places: [{ project: id }] }))
+  const seen: string[] = []
+  setActionsConsent(async ({ detail }) => {
+    seen.push(detail)
+    return false
+  })
+  writeAt(join(folder, '.velloran/actions/build.yml'), 'on: push\nsteps:\n  - run: make\n')
+  await saveNow(folder, 'an action')
+  expect(await sendNow(folder)).toMatchObject(NOT_ALLOWED)
+  expect(seen).toEqual([expect.stringContaining('this computer can run them')])
+  rmSync(join(ann.userData, 'runner/held.json'))
+})
+
 test('what other people’s computers would run is shown, too, and a script that the page wrote for it', async () => {
   const ben = cloud.account('Ben')
   const team = cloud.team('Printers', 'ann@example.com:owner', `${ben.email}:editor`)
