@@ -1,4 +1,5 @@
 import { rmSync } from 'node:fs'
+import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
@@ -168,4 +169,25 @@ test('a version is never set aside where the never-share list would keep it out 
   bob.write('.quarnignore', '')
   await ann.does(root => syncOnce(root))
   expect(ann.read('a.log')).toBe('bob\n')
+})
+
+test.each<[string, (root: string) => Promise<unknown>, string | null]>([
+  ['by one’s own side', root => resolveConflict(root, 'mine'), 'b\n'],
+  ['by the other side', root => resolveConflict(root, 'theirs'), 'a\n'],
+  ['as it is', root => resolveConflict(root, 'file'), null],
+  ['undone', abortMerge, 'b\n'],
+])('a merge ends %s also where the clashing file went into a folder of its name', async (_, end, text) => {
+  const copies = await sharedProject(cloud, `Into ${text} ${_}`, { [FILE]: 'start\n' }, 'Ann', 'Bob')
+  const [a, b] = copies as [SharedCopy, SharedCopy]
+  a.write(FILE, 'a\n')
+  b.write(FILE, 'b\n')
+  for (const copy of [a, b]) await copy.does(root => saveNow(root, 'changed'))
+  expect(await a.does(pushNow)).toMatchObject({ ok: true })
+  expect(await b.does(pushNow)).toMatchObject({ ok: false, outcome: 'conflict' })
+  rmSync(join(b.root, FILE))
+  b.write(`${FILE}/in it`, 'own')
+  expect(await b.does(end)).toEqual({ ok: true })
+  expect(await b.does(mergeWaitsForPerson)).toBe(false)
+  expect(b.read(FILE)).toBe(text)
+  expect([b.read(`${FILE}/in it`), b.read('notes: today~kept.md/in it')]).toContain('own')
 })

@@ -13,7 +13,7 @@ import {
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { dropEmptyFolders, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, foldersAbove, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
 import { asFields, textOf } from '../../../base/json-of.ts'
 import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
@@ -143,9 +143,15 @@ type Moving = { path: string; from: string; size: number }
 
 function filesToMove(root: string, paths: string[], held: Set<string>): Moving[] {
   const isInside = (path: string) => path !== '' && !path.split('/').some(part => part === '.' || part === '..')
-  return [...new Set(paths.map(normalViewPath))]
-    .filter(path => isInside(path) && !held.has(path))
+  const lying = paths.map(normalViewPath).filter(isInside)
+  return [...new Set(lying.map(path => fileOnTheWay(root, path) ?? path))]
+    .filter(path => !held.has(path))
     .flatMap(path => fileHere(root, path))
+}
+
+/** A file that lies where a folder of this path has to be. */
+function fileOnTheWay(root: string, path: string): string | undefined {
+  return foldersAbove(path).find(folder => lstatAt(join(root, folder))?.isFile())
 }
 
 /** Nothing for a folder, a link, or what lies behind a link out of the copy. */

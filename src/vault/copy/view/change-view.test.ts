@@ -100,6 +100,19 @@ test('widening brings files back, keeps what was edited in their place, and sets
   expect(readNarrowed(copy.root)).toEqual([])
 })
 
+test('a file out of view gives way to a folder that others made of its name', async () => {
+  await changeView(copy.root, ['**', '!/docs/'])
+  const view = viewRulesOf(copy.root).rules
+  setViewRules(copy.root, [])
+  copy.save('free in a folder', { LICENSE: null })
+  copy.save('free in a folder', { 'LICENSE/free': 'free' })
+  setViewRules(copy.root, view)
+  copy.write({ LICENSE: null })
+  copy.write({ LICENSE: 'my own' })
+  expect(await changeView(copy.root, [])).toMatchObject({ ok: true, setAside: { files: ['LICENSE'] } })
+  expect(textOf('LICENSE/free')).toBe('free')
+})
+
 test.each(['before', 'after'])(
   'what is typed %s a file that came into view was compared is not replaced by the edit from before',
   async when => {

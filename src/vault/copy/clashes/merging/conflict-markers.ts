@@ -15,7 +15,9 @@ const MARKER_LINE = /^(?:<{7}|\|{7}|={7}|>{7})/
 
 /** A file's text for reading its conflict markers, one character a byte; null for one too large or with zero bytes. */
 function markerText(file: string, most = MOST): string | null {
-  if ((statAt(file)?.size ?? most + 1) > most) return null
+  const found = statAt(file)
+  // A folder may have taken its place.
+  if (!found?.isFile() || found.size > most) return null
   const bytes = readFileSync(file)
   return bytes.includes(0) ? null : bytes.toString('latin1')
 }
