@@ -8,11 +8,14 @@ import { type SharedCopy, sharedProject } from '../../../../test/support/shared-
 import { hookAnswer } from '../../agents/hook-answer.ts'
 import { createBranch } from '../../history/branches.ts'
 import { readPositionNow } from '../../history/position.ts'
+import { unsentBranches } from '../../history/unsent-branches.ts'
 import { changeProject } from '../../projects/projects-file.ts'
 import { lastPushOf } from '../../projects/push-records.ts'
 import { startVault } from '../../start.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
+import { deleteBranch } from '../moves/branch-delete.ts'
+import { mergeBranch } from '../moves/branch-merge.ts'
 import { switchBranch } from '../moves/branch-switch.ts'
 import { syncNow } from '../moves/pull.ts'
 import { restoreAsSave, restoreVersion } from '../moves/restore-save.ts'
@@ -169,6 +172,27 @@ test('a version is never set aside where the never-share list would keep it out 
   bob.write('.quarnignore', '')
   await ann.does(root => syncOnce(root))
   expect(ann.read('a.log')).toBe('bob\n')
+})
+
+test('a branch that others deleted while its merge waited counts as sent once the merge is', async () => {
+  const copies = await sharedProject(cloud, 'Gone', { [FILE]: 'start\n' }, 'Ann', 'Bob')
+  const [a, b] = copies as [SharedCopy, SharedCopy]
+  const saved = async (text: string) => {
+    b.write(FILE, text)
+    expect(await b.does(root => saveNow(root, text))).toMatchObject({ saved: true })
+    expect(await b.does(pushNow)).toMatchObject({ ok: true })
+  }
+  await b.does(root => createBranch(root, 'side'))
+  await b.does(root => switchBranch(root, 'side'))
+  await saved('side\n')
+  await b.does(root => switchBranch(root, 'main'))
+  await saved('main\n')
+  expect(await b.does(root => mergeBranch(root, 'side'))).toMatchObject({ code: 'merge_conflict' })
+  expect(await a.does(root => deleteBranch(root, 'side'))).toMatchObject({ ok: true })
+  await b.does(pushNow)
+  expect(await b.does(unsentBranches)).toEqual([{ name: 'side', deleted: true }])
+  expect(await b.does(root => resolveConflict(root, 'mine'))).toEqual({ ok: true })
+  expect(await b.does(unsentBranches)).toEqual([])
 })
 
 test.each<[string, (root: string) => Promise<unknown>, string | null]>([

@@ -7,6 +7,7 @@ import { scrubKelm } from '../../engine/output/error-words.ts'
 import { stageByName, unstageAll, unstageByName } from '../../engine/stage.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { refreshVersionCount } from '../../history/position.ts'
+import { lookForUnsent, unsentBranches } from '../../history/unsent-branches.ts'
 import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
@@ -77,6 +78,8 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     if (isPublished(root)) {
       await kelm(root, ['sync'])
       await pushClashSave(root, runtime)
+      // What waited on the branch that was merged may be sent with it.
+      if ((await unsentBranches(root)).length > 0) await lookForUnsent(root)
     }
     runtime.lastVersionAt = Date.now()
     await refreshVersionCount(root)
