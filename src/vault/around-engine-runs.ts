@@ -1,6 +1,7 @@
 import { needActionsAllowed } from './actions/ask-before-push.ts'
 import { liftSwaps } from './copy/clashes/beside/lift-swaps.ts'
 import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swap.ts'
+import { noteCame, rememberCame, setLeftoversAside } from './copy/files/leftovers.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { pendingRevision } from './copy/transfer/accepted-push.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
@@ -55,6 +56,12 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: run => run.verb === 'stage' || movesFiles(run),
     before: run => restoreRewound(run.root),
   },
+  {
+    name: 'leftovers',
+    concerns: run => run.verb === 'stage' || merges(run),
+    before: run => setLeftoversAside(run.root),
+    succeeded: run => (merges(run) ? noteCame(run.root) : undefined),
+  },
   aroundStep({
     name: 'swaps',
     concerns: movesFiles,
@@ -103,6 +110,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: ({ verb, sub }) => verb === 'clone' || (verb === 'repository' && /^(create|rekey)$/.test(sub)),
     succeeded: ({ copy }) => {
       markOwnHistory(copy)
+      rememberCame(copy)
       guardHistory(copy)
     },
   },

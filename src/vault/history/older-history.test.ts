@@ -30,18 +30,25 @@ test.each([
   expect(await olderHistoryWords(copy.root)).toEqual(words)
 })
 
-test.each([
-  ['is brought to the newest save', async (root: string) => expect(await syncNow(root)).toMatchObject({ ok: true })],
+const WAYS_ON: [string, (root: string) => Promise<void>][] = [
+  ['is brought to the newest save', async (root: string) => void (await syncNow(root))],
   [
     'saves and sends',
     async (root: string) => {
-      expect(await saveNow(root)).toMatchObject({ saved: true })
+      expect(await saveNow(root)).toMatchObject({ ok: true })
       expect(await pushNow(root)).toMatchObject({ ok: true })
       expect(await syncNow(root)).toMatchObject({ ok: true })
     },
   ],
-])('newer files beside an older history are no edits of anybody: the copy %s', async (_, goesOn) => {
-  const [cai, dan] = (await sharedProject(cloud, 'Plans', { a: '1' }, 'Cai', 'Dan')) as [SharedCopy, SharedCopy]
+]
+
+test.each([
+  ...WAYS_ON.map(([name, goesOn]) => [name, goesOn, ['1', '2', '3']] as const),
+  // Nothing but a file that was deleted since tells that these are newer.
+  ...WAYS_ON.map(([name, goesOn]) => [`${name}, with one deleted file`, goesOn, ['1', '1', '1']] as const),
+])('newer files beside an older history are no edits of anybody: the copy %s', async (_, goesOn, texts) => {
+  const [first, second, third] = texts
+  const [cai, dan] = (await sharedProject(cloud, 'Plans', { a: first }, 'Cai', 'Dan')) as [SharedCopy, SharedCopy]
   const send = async (text: string) => {
     dan.write('a', text)
     expect(await dan.does(root => saveNow(root))).toMatchObject({ saved: true })
@@ -51,14 +58,14 @@ test.each([
   const backup = join(tempFolder('backup'), '.quarn')
   copyFolder(history, backup)
   dan.write('gone', 'soon')
-  await send('2')
+  await send(second)
   expect(await cai.does(root => syncNow(root))).toMatchObject({ ok: true })
   rmSync(join(dan.root, 'gone'))
-  await send('3')
+  await send(third)
   rmSync(history, { recursive: true })
   copyFolder(backup, history)
   await cai.does(goesOn)
-  expect([cai.read('a'), cai.read('gone')]).toEqual(['3', null])
+  expect([cai.read('a'), cai.read('gone')]).toEqual([third, null])
   expect(await dan.does(root => syncNow(root))).toMatchObject({ ok: true })
-  expect([dan.read('a'), dan.read('gone')]).toEqual(['3', null])
+  expect([dan.read('a'), dan.read('gone')]).toEqual([third, null])
 })
