@@ -3,6 +3,7 @@ import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, utimesSync, w
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { compileModule, runModule, startModule } from '../../test/support/module-process.ts'
+import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { LockNotHad, withFileLock, withHeldFileLock } from './file-lock.ts'
 
@@ -117,6 +118,21 @@ test('a long step keeps its lock fresh and gives it back, also when it fails', a
     0,
   )
   await expect(step).rejects.toThrow('the step failed')
+  expect(existsSync(`${file}.lock`)).toBe(false)
+})
+
+const disk = smallDisk('1m')
+
+test.skipIf(!disk)('a long step keeps its lock on a full disk, and gives it back', async () => {
+  const file = join(disk!.folder, 'state')
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  const step = async () => {
+    disk!.fill(0)
+    vi.advanceTimersByTime(5000)
+    expect(JSON.parse(readFileSync(`${file}.lock`, 'utf8'))).toMatchObject({ pid: process.pid })
+    disk!.empty()
+  }
+  await withHeldFileLock(file, step, 0)
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
 

@@ -1,5 +1,16 @@
 import { randomBytes } from 'node:crypto'
-import { accessSync, constants, existsSync, lstatSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import {
+  accessSync,
+  closeSync,
+  constants,
+  existsSync,
+  fstatSync,
+  lstatSync,
+  openSync,
+  renameSync,
+  rmSync,
+  writeSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import { isDiskFull, readRegularFile } from './files-and-folders.ts'
 import { paced } from './pace.ts'
@@ -236,9 +247,16 @@ function remove(aside: string): void {
   } catch {}
 }
 
+/** Over the old text, which needs no room: emptied first, on a full disk it would be nobody's, and others would take it over. */
 function refresh(lock: string, token: string): void {
   try {
-    if (holderIn(lock).token === token) writeFileSync(lock, holderText(token))
+    if (holderIn(lock).token !== token) return
+    const file = openSync(lock, 'r+')
+    try {
+      writeSync(file, holderText(token).padEnd(fstatSync(file).size), 0)
+    } finally {
+      closeSync(file)
+    }
   } catch {}
 }
 

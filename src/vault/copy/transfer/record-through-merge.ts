@@ -1,4 +1,4 @@
-import { existsSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { copyStatus } from '../../engine/copy-status.ts'
 import type { EngineRun } from '../../engine/engine-run.ts'
@@ -19,6 +19,7 @@ import {
   recordText,
   SUPERPOSED_FILE,
   type SuperpositionRecord,
+  writeRecordText,
   writeSuperposed,
 } from '../clashes/beside/superposition-record.ts'
 import { restoreSwaps } from '../clashes/beside/swap.ts'
@@ -107,6 +108,5 @@ async function saveRecord(root: string, record: SuperpositionRecord): Promise<vo
   }
   console.warn(`[superposition] ${root}: the merged record was not saved: ${commitRefusal(commit.out)}`)
   await unstageByName(root, [SUPERPOSED_FILE])
-  if (earlier === null) rmSync(join(root, SUPERPOSED_FILE), { force: true })
-  else writeFileSync(join(root, SUPERPOSED_FILE), earlier)
+  writeRecordText(root, earlier)
 }

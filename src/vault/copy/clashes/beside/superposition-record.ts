@@ -72,15 +72,21 @@ export async function recordAt(root: string, save: string | null): Promise<Super
 
 /** Writes the record, or deletes its file when there is nothing left to tell. */
 export function writeSuperposed(root: string, record: SuperpositionRecord): void {
+  const isEmpty = Object.keys(record.paths).length === 0 && !record.settled?.length
+  writeRecordText(root, isEmpty ? null : textOf(record))
+}
+
+/** The record's text as it stood before; null when there was none. */
+export function writeRecordText(root: string, text: string | null): void {
   const file = join(root, SUPERPOSED_FILE)
-  if (Object.keys(record.paths).length === 0 && !record.settled?.length) {
+  if (text === null) {
     rmSync(file, { force: true })
     return
   }
   mkdirSync(dirname(file), { recursive: true })
   // Saves take what lies beside the record, also what a killed process left there.
   const temporary = join(root, QUARN_DIR, `velloran-superposed.${process.pid}.tmp`)
-  replaceOrOverwrite(file, textOf(record), { temporary })
+  replaceOrOverwrite(file, text, { temporary })
 }
 
 export function emptyRecord(): SuperpositionRecord {
