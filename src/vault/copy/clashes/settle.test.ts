@@ -119,6 +119,13 @@ test.each([
   },
 )
 
+test('a version that lies there already, as where settling was cut short, is kept only once', async () => {
+  const copy = clashingCopy(ann, 'twice')
+  copy.write({ 'a.txt': 'hers\n' })
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'other')).toMatchObject({ ok: true })
+  expect(texts(copy, 'a.txt', 'a~kept.txt')).toEqual(['hers\n', null])
+})
+
 test.each([
   ['the kept version', 'other', false, 'hers\n'],
   ['a shown version', 'kept', true, 'his\n'],

@@ -3,7 +3,7 @@ import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
-import { firstFew } from '../../../base/texts.ts'
+import { firstFew, messageOf } from '../../../base/texts.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { needRoom } from '../../engine/free-space.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
@@ -106,7 +106,11 @@ async function settle(
     const staged = await withAllKeptHome(root, () => applyAll(root, plans))
     // Kept by its place, one's own is still one's own.
     const isOwn = choice === 'other' && plans.every(({ side }) => isMineId(side?.whoId, here.myIds))
-    await saveSettling(root, staged, messageFor(plans, isOwn ? 'mine' : choice))
+    try {
+      await saveSettling(root, staged, messageFor(plans, isOwn ? 'mine' : choice))
+    } catch (error) {
+      throw new Refusal(`settled here, and not saved yet, which your next save does: ${messageOf(error)}`)
+    }
   } finally {
     dropTmp(...plans.flatMap(plan => plan.kept ?? []))
   }
@@ -194,7 +198,7 @@ async function saveSettling(root: string, staged: string[], message: string, isS
   if (commit.ok) return
   if (commit.noSave !== 'nothing new') throw new Refusal(commitRefusal(commit.out))
   const detail = scrubKelm(stage.out.slice(-200)).trim() || 'nothing was staged'
-  throw new Refusal(`settled here, but the save did not take: ${detail}`)
+  throw new Refusal(detail)
 }
 
 /** Puts the chosen bytes in place, and beside it what stays as a file of its own. Answers the paths to stage. */
@@ -249,7 +253,9 @@ function placeChosen(root: string, plan: SettlePlan, swaps: SwapsRecord): void {
   // Whoever types on while a large text is compared has typed something else by then.
   for (let isPlaced = false; !isPlaced; ) {
     const seen = fileStamp(file)
-    if (replaces && plan.unsaved(place)) keepAsOwn(root, place, place, swaps, `${path} was settled`)
+    // It lies there already where this was cut short before.
+    const isLost = replaces && plan.unsaved(place) && !(text && sameBytes(text, file))
+    if (isLost) keepAsOwn(root, place, place, swaps, `${path} was settled`)
     else isPlaced = replaceUnedited(root, text, file, seen)
   }
 }
