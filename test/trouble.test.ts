@@ -172,6 +172,9 @@ test('a process killed in the middle: the next command finds everything and goes
     expect(await stopClone(dan, into + start, signal)).toBe(status)
     await cloud.clear()
     const copy = join(dan.home, into, 'plans')
+    // Ctrl+C puts what came so far aside.
+    for (const words of signal === 'SIGKILL' ? ['status', 'init --yes'] : [])
+      expect(await dan.refused(words, `${into}/plans`)).toContain('was cut short')
     expect(await dan.quarn(`clone plans --into ${into}${start} --all`)).toBe(`copied to ${copy}\n`)
     for (const file of files)
       expect(readFileSync(join(copy, file.slice('plans/'.length)), 'utf8')).toBe(read(dan, file))

@@ -7,7 +7,7 @@ import { howItStands } from '../src/vault/copy/standing/how-it-stands.ts'
 import { type Unsavable, unsavableWhy } from '../src/vault/engine/output/unsavable.ts'
 import { hasDot } from '../src/vault/engine/vault-paths.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
-import { viewVerdict } from '../src/vault/history/view-rules-file.ts'
+import { viewRulesOf, viewVerdict } from '../src/vault/history/view-rules-file.ts'
 import { droppedNeverShare, newRulesWords } from '../src/vault/never-share/keep-never-share.ts'
 import { neverShareLines } from '../src/vault/never-share/never-share-list.ts'
 import { stillUnshared } from '../src/vault/never-share/still-unshared.ts'
@@ -20,6 +20,13 @@ export async function outsideWords(root: string, name: string): Promise<string |
   const [first] = outside
   if (first === undefined) return undefined
   return `in no save, as this copy keeps only a part of the project: ${firstFew(outside.map(shown))} (\`quarn sparse-checkout ${shellWord(name)} add ${shellWord(first)}\` has it saved)`
+}
+
+/** Tells of a copy that has only its history yet, as after a clone that was cut short before the folders it was to bring. */
+export function noFilesWords(root: string, name: string): string | undefined {
+  const { mode, paths } = viewRulesOf(root)
+  if (mode !== 'keep' || paths.length > 0) return undefined
+  return `none of its files are here: \`quarn pull ${shellWord(name)} --all\` brings them`
 }
 
 /** Names what no save can hold, beside a save that was made. */

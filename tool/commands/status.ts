@@ -24,7 +24,7 @@ import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { ignoredIn, neverSharedNorKey } from '../../src/vault/never-share/is-never-shared.ts'
 import { secretWords } from '../../src/vault/never-share/private-keys.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
-import { outsideWords, stillUnsharedWords } from '../left-out-words.ts'
+import { noFilesWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
 import { clashesOpenWords } from '../telling-of-clashes.ts'
@@ -79,6 +79,7 @@ export function status(command: Command): void {
           ...rules,
           stillUnshared,
           notHere,
+          noFilesWords(root, name),
           outside,
           ...unsent,
           unpushedAt && lastPush?.error ? `the last push did not get through: ${lastPush.error}` : undefined,

@@ -1,10 +1,11 @@
 import { createHash } from 'node:crypto'
-import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, lstatSync, mkdirSync, readdirSync, rmSync, statSync, utimesSync } from 'node:fs'
 import { join } from 'node:path'
 import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { safeSegment } from '../../base/file-names.ts'
 import { dirBytes, makeFolders } from '../../base/files-and-folders.ts'
 import { readFields } from '../../base/json-file.ts'
+import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { setCloneAside } from '../downloads/partial-downloads.ts'
 import { hasDot, vaultDir } from '../engine/vault-paths.ts'
@@ -96,7 +97,7 @@ export function arrivingAt(folder: string): string {
 /** Notes that a copy is made in a folder, in case this process is killed; answers what ends the note. */
 function noteArrival(folder: string): () => void {
   writeNote(folder, {})
-  const alive = setInterval(() => writeNote(folder, readNote(folder)), ALIVE_MS).unref()
+  const alive = setInterval(() => touchNote(folder), ALIVE_MS).unref()
   return () => {
     clearInterval(alive)
     rmSync(arrivingAt(folder), { force: true })
@@ -119,23 +120,34 @@ function isToBeCarriedOn(folder: string): boolean {
  * when the folder holds anything else, or when somebody has worked in it since. To be called while the folder is held.
  */
 export function leftoverCleared(folder: string): boolean {
-  const note = arrivingAt(folder)
-  if (!existsSync(note)) return false
   try {
-    const { aside, repository } = hasDot(folder) ? readNote(folder) : {}
-    const until = statSync(note).mtimeMs + (aside ? LAST_WRITES_MS : 2 * ALIVE_MS)
-    const below = readdirSync(folder, { recursive: true, withFileTypes: true })
-    // Of a folder that was moved here as a whole, only its own time has changed.
-    const paths = [folder, ...below.map(({ parentPath, name }) => join(parentPath, name))]
-    if (paths.some(path => touchedAt(path) > until)) return false
+    if (!isHalfMade(folder)) return false
+    const { aside, repository } = noteOfCopy(folder)
     if (aside && repository) setCloneAside(folder, aside, repository, dirBytes(folder))
     else rmSync(folder, { recursive: true, maxRetries: 5 })
-    rmSync(note, { force: true })
+    rmSync(arrivingAt(folder), { force: true })
     return true
   } catch {
     return false
   }
 }
+
+/** Whether a folder holds only what has come of a copy that is on its way there, or whose process was killed. */
+export function isHalfMade(folder: string): boolean {
+  try {
+    const note = arrivingAt(folder)
+    if (!existsSync(note)) return false
+    const until = statSync(note).mtimeMs + (noteOfCopy(folder).aside ? LAST_WRITES_MS : 2 * ALIVE_MS)
+    const below = readdirSync(folder, { recursive: true, withFileTypes: true })
+    // Of a folder that was moved here as a whole, only its own time has changed.
+    const paths = [folder, ...below.map(({ parentPath, name }) => join(parentPath, name))]
+    return !paths.some(path => touchedAt(path) > until)
+  } catch {
+    return false
+  }
+}
+
+const noteOfCopy = (folder: string): Note => (hasDot(folder) ? readNote(folder) : {})
 
 /** A file that was moved here keeps the time of its text. */
 function touchedAt(path: string): number {
@@ -155,6 +167,13 @@ function readNote(folder: string): Note {
 
 function writeNote(folder: string, note: Note): void {
   try {
-    writeFileSync(arrivingAt(folder), JSON.stringify(note))
+    replaceFile(arrivingAt(folder), JSON.stringify(note), { flush: false })
+  } catch {}
+}
+
+/** Written anew, it would be empty for a moment, and on a full disk from then on. */
+function touchNote(folder: string): void {
+  try {
+    utimesSync(arrivingAt(folder), new Date(), new Date())
   } catch {}
 }
