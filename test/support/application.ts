@@ -82,6 +82,8 @@ export async function openVelloran(person: Person): Promise<AtVelloran> {
   const answer = async (words: string, button: string) => {
     const box = await window.window(words)
     const gone = box.gone().then(() => true)
+    // A click that comes sooner than anybody reads is no answer, and has the box shown again.
+    await wait(600)
     // A box finds its height after it was drawn: the button may move away from under the mouse.
     do await box.click(button).catch(() => {})
     while (!(await Promise.race([gone, wait(1000)])))
