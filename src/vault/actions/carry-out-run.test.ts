@@ -1,10 +1,11 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { member, startCloud } from '../../../test/support/cloud.ts'
 import { writeAt } from '../../../test/support/folder-with.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { become } from '../../../test/support/person.ts'
+import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { processAlive } from '../../base/process-alive.ts'
 import { deleteBranch } from '../copy/moves/branch-delete.ts'
 import { saveNow } from '../copy/saves/asked-saves.ts'
@@ -187,6 +188,34 @@ test('after a push, a run claimed before it saves nothing, and an action finds w
   expect(readFileSync(join(folder, '.velloran/actions/fails.yml'), 'utf8')).toBe(FAILS)
   expect(await startAction(host, id, 'fails')).toMatchObject({ ok: true })
   expect(await runOne(host, id, 'fails', 'default')).toMatchObject({ outcome: 'ok' })
+})
+
+test('with what a run may send, a step of its own sends no more than one save, on the save that it was for', async () => {
+  const claim = await claimed('writes')
+  const folder = join(tempFolder('step'), 'copy')
+  const engine = async (...words: string[]) =>
+    (await host.kelm(words[0] === 'clone' ? dirname(folder) : folder, words, { timeoutMs: 60_000, repoHint: id })).out
+  await engine('clone', host.cloneUrl(id), folder)
+  const save = async (text: string) => {
+    writeAt(join(folder, 'out/own.txt'), text)
+    await engine('stage', 'out')
+    await engine('commit', text)
+  }
+  await save('one')
+  await save('two')
+  host.setRunToken(folder, claim.token)
+  expect(await engine('push')).toContain('a run pushes one save')
+  host.setRunToken(folder)
+
+  writeAt(join(root, 'moved.txt'), 'on')
+  expect(await saveNow(root, 'moved on')).toMatchObject({ ok: true })
+  expect(await pushNow(root)).toMatchObject({ ok: true })
+  await engine('sync', '--reset')
+  await save('over the newest save')
+  host.setRunToken(folder, claim.token)
+  expect(await engine('push')).toContain('run_stale')
+  host.setRunToken(folder)
+  await finishRun(host, id, 'writes', 'default', { ...claim, outcome: 'failed', seconds: 0, log: '' })
 })
 
 /** A claimed run whose step waits without end, under another lease or another cloud; `said` answers its beats. */

@@ -43,6 +43,8 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
     return { shown: true, yes }
   })
   expect(await runnerStart({ project: root })).toMatchObject({ ok: false, code: 'not_confirmed' })
+  // Somebody else signed in after the yes.
+  expect(await runnerStart({ project: root }, { agreedAs: 'eve' })).toMatchObject({ code: 'not_confirmed' })
   expect(await runnerStatus({ project: id })).toMatchObject({ ok: true, here: false, listening: false })
 
   yes = true
@@ -54,7 +56,7 @@ test("a machine becomes a runner only with its person's yes, which is asked for 
   })
   const again = await runnerStart({ project: id }, { hold: true })
   expect(again.loop).toBe(started.loop)
-  expect(asks).toHaveLength(2)
+  expect(asks).toHaveLength(3)
   expect(held()).toEqual({ v: 1, places: [{ project: id }] })
 })
 

@@ -160,6 +160,7 @@ async function breakingLine(bytes: number): Promise<string> {
 const DAMAGES: [what: string, (store: Store) => void][] = [
   ['a folder’s list', store => rot(store, 'list', 'entries', 'plans')],
   ['a save', store => rot(store, 'save', 'record', 'files')],
+  ['a save’s number', store => rot(store, 'save', 'record', '1,"parents"')],
   ['a text', store => rot(store, 'piece', 'bytes', 'the plans')],
   ['a slice of a film', store => rot(store, 'slice', 'bytes')],
   ['the index of the lists', store => rotIndex(store, 'list')],
