@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { swapSuperposition } from '../src/vault/copy/clashes/beside/swap.ts'
@@ -152,6 +152,28 @@ test('a folder that others put in a clashing file’s place stays, and the file 
   expect(await bob.does(root => settleSuperposition(root, [], 'both'))).toMatchObject(done)
   await get(ann)
   for (const copy of copies) expect([copy.read('a.txt/in it'), copy.read('a~bob.txt')]).toEqual(['second', 'bob'])
+})
+
+test('a folder put in the place of the version shown is saved, and meets the file that somebody else kept there', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Place', { 'a.txt': 'first' }, 'Ann', 'Bob')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  ann.write('a.txt', 'ann')
+  bob.write('a.txt', 'bob')
+  for (const copy of [ann, bob]) await save(copy)
+  await get(ann)
+  rmSync(join(bob.root, 'a.txt'))
+  bob.write('a.txt/in it', 'in it')
+  await save(bob)
+  for (const copy of [bob, ann])
+    expect(await copy.does(root => settleSuperposition(root, [], 'kept'))).toMatchObject(done)
+  const named = /a\.txt is a file on one side and a folder on the other, a conflict: rename one and save first/
+  expect(await ann.does(root => syncNow(root))).toMatchObject({ ok: false, error: expect.stringMatching(named) })
+  renameSync(join(ann.root, 'a.txt'), join(ann.root, 'b.txt'))
+  await save(ann)
+  await get(bob)
+  for (const copy of [ann, bob]) expect([copy.read('a.txt/in it'), copy.read('b.txt')]).toEqual(['in it', 'ann'])
 })
 
 test.each(['this copy', 'the vault'])(

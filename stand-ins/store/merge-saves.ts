@@ -86,6 +86,8 @@ function withSettledApart(store: Store, merged: Merged, base: Save | undefined, 
     merged.edits.delete(path)
     merged.clashes.push({ path, base: at(base), mine: at(mine), theirs: at(theirs) })
   }
+  // One of them may have made a folder of it.
+  merged.blocked ??= fileAndFolder(store, mine.files, merged)
   return merged
 }
 

@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
+import { isFolder } from '../../../../base/files-and-folders.ts'
 import { readJsonOr } from '../../../../base/json-file.ts'
 import { replaceOrOverwrite } from '../../../../base/replace-file.ts'
 import { noPaths, readSuperposed, type SuperpositionRecord } from './superposition-record.ts'
@@ -88,10 +89,14 @@ function saysSomething({ at, putAway, beside = [], viewed = {} }: PathSwap): boo
   return at !== undefined || putAway !== undefined || beside.length > 0 || Object.keys(viewed).length > 0
 }
 
-/** The swaps of paths that are still open in the superposition record. */
+/**
+ * The swaps of paths that are still open in the superposition record. Where a folder has taken a file's place, no version is
+ * shown any more: held out of saves as one, all that lies in the folder would be in none.
+ */
 export function liveSwaps(root: string, record: SuperpositionRecord = readSuperposed(root)): SwapsRecord {
   const swaps = readSwaps(root)
   const paths = noPaths<PathSwap>()
-  for (const [path, swap] of Object.entries(swaps.paths)) if (record.paths[path]) paths[path] = swap
+  for (const [path, swap] of Object.entries(swaps.paths))
+    if (record.paths[path]) paths[path] = swap.at && isFolder(join(root, path)) ? { ...swap, at: undefined } : swap
   return { ...swaps, paths }
 }
