@@ -8,7 +8,7 @@ import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
-import { branchTips, everyFile, isSecret, linesApart, savedLines, savesBehind, type World } from './world.ts'
+import { branchTips, everyFile, isSecret, linesApart, readingOnce, savesBehind, type World } from './world.ts'
 
 /** A line of this person's that is neither in their folder nor in a save. Newly saved lines are noted. */
 export async function lostLine({ written, sent }: World, copy: SharedCopy): Promise<string | undefined> {
@@ -46,8 +46,8 @@ export async function readEverySave({ copies, written, dropped }: World): Promis
     await copy.does(async root => {
       const history = await savesBehind(root, [...(await branchTips(root)).values()].flat())
       const texts = readingOnce(copy)
-      for (const { line, by, saved } of written.values()) {
-        if (!saved) continue
+      for (const { line, by, saved, isErased } of written.values()) {
+        if (!saved || isErased) continue
         const { save, path } = saved
         const isHeld = history.has(save)
         if (!isHeld && dropped.has(save) && by !== copy) continue
@@ -56,15 +56,6 @@ export async function readEverySave({ copies, written, dropped }: World): Promis
         if (!(await texts(path, save)).includes(line)) throw new Error(`${copy.name} cannot read ${what}`)
       }
     })
-}
-
-function readingOnce(copy: SharedCopy): (path: string, save: string) => Promise<string[]> {
-  const read = new Map<string, Promise<string[]>>()
-  return (path, save) => {
-    const key = `${save}|${path}`
-    if (!read.has(key)) read.set(key, savedLines(copy, path, save))
-    return read.get(key)!
-  }
 }
 
 /** What only makes, brings, sends or merges saves, and so ends no clash that nobody has settled. */

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { chmodSync, existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { isDiskFull } from '../../src/base/files-and-folders.ts'
+import { isDiskFull, isFolder } from '../../src/base/files-and-folders.ts'
 import { swapSuperposition } from '../../src/vault/copy/clashes/beside/swap.ts'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
@@ -24,7 +24,8 @@ import { anyClash, MOVES } from './moves.ts'
 import { command, editorAt, killed, quarn } from './other-programs.ts'
 import { type Deed, everyFile, filesHere, linesIn, OWN, pick, SECRET, type World } from './world.ts'
 
-const FILES = ['a.txt', 'Makefile', 'notes/c.md']
+/** The last one cannot be kept in two versions: where it clashes, a merge waits. */
+const FILES = ['a.txt', 'Makefile', 'notes/c.md', 't: 1.md']
 const FOLDERS = ['notes', 'moved', 'Notes']
 
 const SAVING_AND_SENDING = {
@@ -104,7 +105,7 @@ const WRITING = {
     return existsSync(join(copy.root, other)) ? undefined : editAt(world, copy, other)
   },
   large(world, copy) {
-    if (!copy.read('film.txt')) copy.write('film.txt', film.join('\n'))
+    if (!existsSync(join(copy.root, 'film.txt'))) copy.write('film.txt', film.join('\n'))
     return editAt(world, copy, 'film.txt')
   },
   /** Somebody makes a file a program, or an ordinary one again. */
@@ -125,6 +126,14 @@ const WRITING = {
   move(world, copy) {
     const path = pick(world, filesOf(copy))
     return moveFile(copy, path, join(pick(world, ['', 'notes', 'moved']), basename(path)))
+  },
+  /** A file makes room for a folder of its own name, and goes into it. */
+  intoFolder(world, copy) {
+    const path = pick(world, filesOf(copy))
+    // What lies beside a clash is named after it, and nobody makes folders of it.
+    if (path.includes('~') || !statSync(join(copy.root, path), { throwIfNoEntry: false })?.isFile()) return undefined
+    renameSync(join(copy.root, path), join(copy.root, `${path}.moving`))
+    return moveFile(copy, `${path}.moving`, join(path, basename(path)))
   },
   /** A folder gets another name, while others may be writing in it. */
   moveFolder(world, { root }) {
@@ -225,6 +234,8 @@ const OFTEN: Partial<Record<DeedName, number>> = {
   moveFolder: 2,
   away: 3,
   full: 3,
+  erase: 3,
+  intoFolder: 2,
 }
 
 /** Every deed, as often as it is to come up. */
@@ -249,7 +260,9 @@ function otherCase(name: string): string {
   return name === name.toLowerCase() ? name.toUpperCase() : name.toLowerCase()
 }
 
-function editAt(world: World, copy: SharedCopy, path: string): string {
+function editAt(world: World, copy: SharedCopy, place: string): string {
+  // A folder of that name may have taken the file in.
+  const path = isFolder(join(copy.root, place)) ? join(place, 'in it') : place
   const lines = linesIn(copy.read(path) ?? '')
   const at = Math.floor(world.random() * (lines.length + 1))
   const line = `${copy.name.toLowerCase()} ${++world.lines}`
@@ -263,7 +276,7 @@ function editAt(world: World, copy: SharedCopy, path: string): string {
 /** The files that a person takes for the project's own, and those that it began with. */
 function filesOf(copy: SharedCopy): string[] {
   const own = [...filesHere(copy).keys()].filter(path => !/(^|\/)\./.test(path))
-  return [...new Set([...FILES, ...own])]
+  return [...new Set([...FILES.filter(path => !isFolder(join(copy.root, path))), ...own])]
 }
 
 function moveFile(copy: SharedCopy, from: string, to: string): string | undefined {

@@ -1,7 +1,9 @@
+import { refusedBy } from '../../src/base/refused.ts'
 import { readSuperposed } from '../../src/vault/copy/clashes/beside/superposition-record.ts'
 import { deleteBranch } from '../../src/vault/copy/moves/branch-delete.ts'
 import { mergeBranch } from '../../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
+import { obliterateFile } from '../../src/vault/copy/moves/obliterate.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
 import { pushTo } from '../../src/vault/copy/moves/push-to-branch.ts'
 import { restoreFile } from '../../src/vault/copy/moves/restore-file.ts'
@@ -15,7 +17,7 @@ import { readPositionNow } from '../../src/vault/history/position.ts'
 import { removeProjectLink } from '../../src/vault/projects/project-links.ts'
 import { createSubproject } from '../../src/vault/publishing/subproject.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
-import { branchTips, type Deed, filesHere, pick, savesBehind, type World } from './world.ts'
+import { branchTips, type Deed, filesHere, linesIn, pick, readingOnce, savesBehind, type World } from './world.ts'
 
 const FOLDERS = ['notes', 'moved']
 
@@ -87,6 +89,22 @@ export const MOVES = {
     return made
   },
   takeFolder: (world, { root }) => removeProjectLink(root, pick(world, FOLDERS)),
+  /** A file leaves every save. What only its saves held is gone, as asked; others may be writing in it. */
+  async erase(world, copy) {
+    const file = anyFile(world, copy)
+    // Who lacks others' saves is told to get them first.
+    if (world.random() < 0.7) await syncNow(copy.root)
+    const lines = linesIn(copy.read(file) ?? '')
+    // Without the cloud it throws.
+    const erased = await obliterateFile(copy.root, [file]).catch(refusedBy)
+    if (!erased.ok && !('cloud' in erased)) return [file, erased]
+    for (const one of world.written.values())
+      if (one.by === copy && !one.saved && lines.includes(one.line) && !copy.read(file)) world.written.delete(one.line)
+    const texts = readingOnce(copy)
+    for (const one of world.written.values())
+      if (one.saved && !(await texts(one.saved.path, one.saved.save)).includes(one.line)) one.isErased = true
+    return [file, erased]
+  },
   prune: (_, { root }) => pruneOutOfView(root, true),
 } satisfies Record<string, Deed>
 

@@ -19,7 +19,8 @@ beforeAll(() => {
 
 test('whatever people do in whatever order, no text of theirs is lost', async () => {
   const seed = Number(VELLORAN_TEST_SEED)
-  const people = ['Ann', 'Bob', 'Carol'].slice(0, 2 + (seed % 2))
+  // The third person may be Bob at another computer.
+  const people = ['Ann', 'Bob', seed % 4 === 1 ? 'Bob' : 'Carol'].slice(0, 2 + (seed % 2))
   const files = { '.quarnignore': '*.secret\n', 'a.txt': 'start\n', Makefile: 'start\n' }
   if (disk) process.env.TMPDIR = disk.folder
   const copies = await (seed % 4 < 2 ? sharedProject : teamProject)(cloud, 'Notes', files, ...people)

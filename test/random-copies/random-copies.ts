@@ -1,4 +1,13 @@
-import { appendFileSync, existsSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  appendFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import { readSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
@@ -6,7 +15,8 @@ import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
 import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
 import { commitPaths, saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
-import { pushNow } from '../../src/vault/copy/transfer/push-now.ts'
+import { howItStands } from '../../src/vault/copy/standing/how-it-stands.ts'
+import { bringBackNow, pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
 import { branchesOf } from '../../src/vault/history/branches.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
@@ -51,7 +61,7 @@ export async function randomCopies(
     const open = copies.map(openVersions)
     const aside = copies.map(({ root }) => new Set(asideRuns(root)))
     const said = await copy.does(() => DEEDS[name](world, copy))
-    trail.add(`${step} ${copy.name} ${name}`, said)
+    trail.add(`${step} ${copy.name} ${copies.indexOf(copy)} ${name}`, said)
     done[name] = (done[name] ?? 0) + 1
     // Who takes the never-share list of another save hears which files it opens.
     if (/droppedNeverShare|no longer on the never-share list/.test(JSON.stringify(said) ?? ''))
@@ -92,7 +102,7 @@ export function newTrail(file = process.env.VELLORAN_TEST_TRAIL): Trail {
 /** Everybody settles what is open, saves, and moves to the vault's newest save: then all folders are alike. */
 export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Promise<void> {
   const all = async (what: string, work: (root: string) => Promise<unknown>) => {
-    for (const copy of copies) trail.add(`${copy.name} ${what}`, await copy.does(work))
+    for (const copy of copies) trail.add(`${copy.name} ${copies.indexOf(copy)} ${what}`, await copy.does(work))
   }
   await all('sends', sendBranches)
   let states: string[] = []
@@ -103,8 +113,20 @@ export async function agree({ copies }: Pick<World, 'copies'>, trail: Trail): Pr
     states = await Promise.all(copies.map(copy => stateOf(copy, own)))
     // Who settles a clash before the others' settling has come opens it again.
     const isOpen = copies.some(copy => openVersions(copy).size > 0)
-    if (!isOpen && new Set(states).size === 1) return
+    if (isOpen || new Set(states).size > 1) continue
+    const marked = [...filesHere(copies[0]!)].find(
+      ([path, lines]) => !/~kept/i.test(path) && lines.some(line => /^[<>]{7} /.test(line)),
+    )
+    if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)
+    return
   }
+  await all('stands', async root => [
+    await projectStatus(root),
+    await howItStands(root, 'older', 'merge', 'clashes', 'outside'),
+    readSwaps(root),
+    stillUnshared(root),
+    readdirSync(root, { recursive: true }).filter(path => !String(path).startsWith('.quarn')),
+  ])
   throw new Error(`the copies differ:\n${trail.last(20)}\n${states.join('\n')}`)
 }
 
@@ -118,8 +140,6 @@ async function stateOf(copy: SharedCopy, own: string[]): Promise<string> {
     !isFilled(path) &&
     !own.some(held => path.toLowerCase().startsWith(held.toLowerCase()))
   const files = [...filesHere(copy)].filter(([path]) => isShared(path)).sort()
-  const marked = files.find(([, lines]) => lines.some(line => /^[<>]{7} /.test(line)))
-  if (marked) throw new Error(`the marked lines of a clash were sent to everybody in ${marked[0]}`)
   const programs = files.flatMap(([path]) => (statSync(join(copy.root, path)).mode & 0o100 ? [path] : []))
   return JSON.stringify([(await readPositionNow(copy.root))?.revision, files, programs])
 }
@@ -160,16 +180,26 @@ async function finish(root: string): Promise<unknown[]> {
       )
     )
   }
+  // A file and a folder of one name: people are told to move one of them away.
+  const past = async <Answer>(run: () => Promise<Answer>) => {
+    const said = await run()
+    const { error = '', code, paths = [] } = said as { error?: string; code?: string; paths?: string[] }
+    if (code === 'obliterated') return [said, await bringBackNow(root, paths)]
+    const named = /(?:^|locally |\()([^(]+?) is a (?:file on one side|folder with files)/.exec(error)?.[1]
+    if (named === undefined) return [said]
+    renameSync(join(root, named), join(root, `${named} moved`))
+    return [said, await saveNow(root, 'out of the way', { all: true, yes: true }), await run()]
+  }
   return [
     await clearFilled(),
     await resolveConflict(root, 'mine'),
     await settleSuperposition(root, [], 'kept', { confirm: true }),
     await saveNow(root, 'the last save', { all: true, yes: true }),
     await saveKept(),
-    await sparseSet(root, { mode: 'whole' }),
+    ...(await past(() => sparseSet(root, { mode: 'whole' }))),
     await clearFilled(),
     await saveNow(root, 'what was out of view', { all: true, yes: true }),
-    await pushNow(root),
-    await syncNow(root),
+    ...(await past(() => pushNow(root))),
+    ...(await past(() => syncNow(root))),
   ]
 }

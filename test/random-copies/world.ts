@@ -8,14 +8,21 @@ import type { SmallDisk } from '../support/small-disk.ts'
 
 /** A file of this name is never shared, in whatever folder and letter case. */
 export const SECRET = 'diary.secret'
-export const isSecret = (path: string): boolean => path.toLowerCase().endsWith('.secret')
+export const isSecret = (path: string): boolean => /\.secret(?:\/|$)/i.test(path)
 
 /** Files that some keep to themselves and others share. */
 export const OWN = ['own-1.cfg', 'own-2.cfg', 'own-3.cfg', 'own-4.cfg']
-export const isOwn = (path: string): boolean => OWN.some(name => path.toLowerCase().endsWith(name))
+export const isOwn = (path: string): boolean => OWN.some(name => path.toLowerCase().split('/').includes(name))
 
 /** A line that somebody wrote, each one of a kind, and did not take out again before it was saved. */
-type Written = { line: string; by: SharedCopy; path: string; saved?: { save: string; path: string }; isOwn?: true }
+type Written = {
+  line: string
+  by: SharedCopy
+  path: string
+  saved?: { save: string; path: string }
+  isOwn?: true
+  isErased?: true
+}
 
 export type World = {
   copies: SharedCopy[]
@@ -106,6 +113,16 @@ export async function savedLines({ root }: SharedCopy, path: string, save: strin
     return run.ok ? linesIn(readFileSync(output, 'utf8')) : []
   } finally {
     rmSync(output, { force: true })
+  }
+}
+
+/** The same, each asked of the engine once. */
+export function readingOnce(copy: SharedCopy): (path: string, save: string) => Promise<string[]> {
+  const read = new Map<string, Promise<string[]>>()
+  return (path, save) => {
+    const key = `${save}|${path}`
+    if (!read.has(key)) read.set(key, savedLines(copy, path, save))
+    return read.get(key)!
   }
 }
 

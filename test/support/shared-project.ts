@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
+import { statAt } from '../../src/base/files-and-folders.ts'
 import { addFromLink } from '../../src/vault/publishing/add-from-link.ts'
 import { member, type TestCloud } from './cloud.ts'
 import { writeAt } from './folder-with.ts'
@@ -77,6 +78,6 @@ function sharedCopy(person: Person, root: string): SharedCopy {
       return work(root)
     },
     write: (path, text) => writeAt(join(root, path), text),
-    read: path => (existsSync(join(root, path)) ? readFileSync(join(root, path), 'utf8') : null),
+    read: path => (statAt(join(root, path))?.isFile() ? readFileSync(join(root, path), 'utf8') : null),
   }
 }
