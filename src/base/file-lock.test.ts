@@ -1,9 +1,9 @@
+import { execFileSync } from 'node:child_process'
 import { once } from 'node:events'
 import { chmodSync, existsSync, readFileSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { compileModule, runModule, startModule } from '../../test/support/module-process.ts'
-import { smallDisk } from '../../test/support/small-disk.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { LockNotHad, withFileLock, withHeldFileLock } from './file-lock.ts'
 
@@ -121,16 +121,17 @@ test('a long step keeps its lock fresh and gives it back, also when it fails', a
   expect(existsSync(`${file}.lock`)).toBe(false)
 })
 
-const disk = smallDisk('1m')
+/** Refuses this process another byte on any disk, as a full one does. */
+const letWrite = (most: '0' | 'unlimited') => execFileSync('prlimit', ['--pid', `${process.pid}`, `--fsize=${most}:`])
 
-test.skipIf(!disk)('a long step keeps its lock on a full disk, and gives it back', async () => {
-  const file = join(disk!.folder, 'state')
+test.skipIf(process.platform !== 'linux')('a long step keeps its lock on a full disk, and gives it back', async () => {
+  const file = join(tempFolder(), 'state')
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
   const step = async () => {
-    disk!.fill(0)
+    letWrite('0')
     vi.advanceTimersByTime(5000)
+    letWrite('unlimited')
     expect(JSON.parse(readFileSync(`${file}.lock`, 'utf8'))).toMatchObject({ pid: process.pid })
-    disk!.empty()
   }
   await withHeldFileLock(file, step, 0)
   expect(existsSync(`${file}.lock`)).toBe(false)
