@@ -2,6 +2,7 @@ import { resolve } from 'node:path'
 import { refused } from '../base/refused.ts'
 import type { historyChannels } from '../channels/history.ts'
 import type { HandlersOf } from '../channels/table.ts'
+import { olderHistoryWords } from '../vault/history/older-history.ts'
 import {
   atSavePath,
   fileAtRevision,
@@ -64,7 +65,13 @@ async function changes(project: string) {
   const status = await projectStatus(project)
   if (!status.ok) return status
   const standing = await howItStands(resolve(project), 'older', 'unsent', 'outside')
-  return { ...status, isStaging: readPick(project).length > 0, standing, told: takeToldNext(resolve(project)) }
+  return {
+    ...status,
+    isStaging: readPick(project).length > 0,
+    standing,
+    olderHistory: standing.unsent.length === 0 ? await olderHistoryWords(resolve(project)) : undefined,
+    told: takeToldNext(resolve(project)),
+  }
 }
 
 /** Large media of the cloud is streamed; any other file is written out as it was at the save. */

@@ -1,10 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, renameSync } from 'node:fs'
+import { chmodSync, existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { member, startCloud } from '../support/cloud.ts'
-import { writeAt } from '../support/folder-with.ts'
+import { copyFolder, writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
 import { HOUSE } from '../support/person.ts'
 
@@ -59,6 +59,35 @@ test('the window says where the copy stands, and leads out of it', async () => {
   await page.press('Ctrl+,')
   await page.click('Files on this computer')
   await page.sees('raw/two.md is not saved, and will not be while “raw” is off.')
+})
+
+test('the window tells of a program that was unzipped, and of a history that is older than the files', async () => {
+  const { page } = ann
+  const program = join(marsh, 'count.sh')
+  writeAt(program, 'ls\n')
+  chmodSync(program, 0o755)
+  quarn('commit', marsh, '-m', 'program')
+  quarn('push', marsh)
+  const [history, backup, newer] = ['.quarn', '../backup', '../newer'].map(name => join(marsh, name)) as [
+    string,
+    string,
+    string,
+  ]
+  copyFolder(history, backup)
+  chmodSync(program, 0o644)
+  await page.press('Escape')
+  await page.sees('can’t be run any more')
+  quarn('commit', marsh, '-m', 'unzipped')
+  renameSync(history, newer)
+  renameSync(backup, history)
+  await page.sees('An older history lies in this folder')
+  await isSound(page)
+  renameSync(history, backup)
+  renameSync(newer, history)
+  quarn('push', marsh)
+  await page.sees('Everything sent')
+  await page.press('Ctrl+,')
+  await page.click('Files on this computer')
 })
 
 test('a new copy takes the place of one that is lost', async () => {

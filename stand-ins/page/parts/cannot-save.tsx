@@ -4,7 +4,16 @@ import { count } from '../counts-and-sizes.ts'
 import { sentence } from '../reword-refusals.ts'
 import { addFolder, getNewCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
-import { changed, type InNoSave, isAllThere, mergeWaits, older, refreshChanges, unknown } from '../state/changes.ts'
+import {
+  changed,
+  type InNoSave,
+  isAllThere,
+  mergeWaits,
+  older,
+  olderHistory,
+  refreshChanges,
+  unknown,
+} from '../state/changes.ts'
 import { checkCloud, get, send } from '../state/get-and-send.ts'
 import { tell } from '../state/just-done.ts'
 import { project } from '../state/place.ts'
@@ -144,6 +153,16 @@ export function OnOlderSave() {
       <button type="button" disabled={get.busy.value} onClick={() => get()}>
         Go to the newest
       </button>
+    </Note>
+  )
+}
+
+/** Whoever put a backup back may still have the history that lay there before. */
+export function OlderHistory() {
+  if (!olderHistory.value) return null
+  return (
+    <Note icon="warning" bad>
+      <span>{sentence(olderHistory.value)}</span>
     </Note>
   )
 }

@@ -42,4 +42,6 @@ test('photographs whose folder was renamed are not told as changed', () => {
   const [first] = byFolder(moved)
   expect(whatOfAll(first!)).toBe('moved or renamed')
   expect(whatOfAll(byFolder([...moved, ...files('M', 'italy/x', 1)])[0]!)).toBe('changed')
+  const unzipped = files('M', 'tools/', 120).map((file: object) => ({ ...file, runs: false }) as never)
+  expect(whatOfAll(byFolder(unzipped)[0]!)).toBe('can’t be run any more')
 })

@@ -120,7 +120,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
     return <FileRow path={path} thumb={{ path }} about={whyInNone(row.unsavable)} isDoor={door === path} />
   }
   if ('apart' in row) return <ApartRow change={row.apart} isDoor={door === row.apart.path} />
-  const { rel, change, from } = row.file
+  const { rel, change, from, runs } = row.file
   const isDoor = door === rel
   const thumb = change === 'D' ? { path: rel, ...(newest.value && { save: newest.value.signature }) } : { path: rel }
   return (
@@ -129,7 +129,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
       thumb={thumb}
       stamp={changed.value}
       about={formerly(rel, from)}
-      what={whatOf(change) ?? ''}
+      what={whatOf(change) ?? runsTold(runs)}
       isDoor={isDoor}
     >
       <Tick label={`Save ${rel}`} paths={[rel]} isDoor={isDoor} />
@@ -191,8 +191,13 @@ function FolderRow({ group, isOpen }: Extract<Row, { group: Group }>) {
 
 export function whatOfAll({ change, files }: Pick<Group, 'change' | 'files'>): string {
   if (files.every(({ from }) => from)) return 'moved or renamed'
+  if (files.every(({ runs }) => runs === false)) return runsTold(false)
   return whatOf(change) ?? 'changed'
 }
+
+/** Files that were unzipped, or came from another drive, often can't be run any more, and the next save says so to everybody. */
+const runsTold = (runs: boolean | undefined) =>
+  runs === undefined ? '' : runs ? 'can be run now' : 'can’t be run any more'
 
 function Tick({ label, paths, isDoor }: { label: string; paths: string[]; isDoor: boolean }) {
   const out = paths.filter(path => leftOut.value.has(path)).length

@@ -2,7 +2,7 @@ import { useEffect, useMemo } from 'preact/hooks'
 import type { ChangedFile } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { apart, isApart, Lines, line, WaysToMain } from '../parts/apart.tsx'
-import { CannotSave, IN_NO_SAVE, isInTrouble, OnOlderSave, WaitingMerge } from '../parts/cannot-save.tsx'
+import { CannotSave, IN_NO_SAVE, isInTrouble, OlderHistory, OnOlderSave, WaitingMerge } from '../parts/cannot-save.tsx'
 import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { KeepBothOfAll } from '../parts/clash.tsx'
@@ -73,6 +73,7 @@ function ChangesAndClashes() {
       <Lines />
       <WaitingMerge />
       <OnOlderSave />
+      <OlderHistory />
       {isInTrouble() && <CannotSave />}
       {many === undefined && !unknown.value && (current.value?.status === 'importing' ? <Importing /> : <Ghosts />)}
       {isEmpty && (toGet.value ? <StillInCloud /> : <LatestSaves />)}

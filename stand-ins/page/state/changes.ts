@@ -28,6 +28,8 @@ export const stoodOn = computed(() => {
   const on = older.value?.on
   return latest.value?.find(({ version, side }) => version === on && !side) ?? newest.value
 })
+/** Told where an older history took the place of this project's, which had saves that nobody else has. */
+export const olderHistory = signal<string | undefined>()
 /** Other lines than the one here with saves that are nowhere else, and this one where somebody deleted it. */
 export const unsentLines = signal<Standing['unsent']>([])
 export const clashes = signal<Clash[]>([])
@@ -75,6 +77,7 @@ export const refreshChanges = onceMore(() =>
       tellOf(root, ...status.told.map(sentence))
       isStaging.value = status.isStaging
       older.value = status.standing.older
+      olderHistory.value = status.olderHistory
       unsentLines.value = status.standing.unsent
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
@@ -115,6 +118,7 @@ export function forgetChanges(): void {
   mergeWaits.value = false
   isStaging.value = false
   older.value = null
+  olderHistory.value = undefined
   unsentLines.value = []
 }
 
