@@ -117,7 +117,10 @@ test.concurrent('a start with a window has its cloud and account too, and withou
   const page = await person.window('/app/')
   const plans = JSON.stringify(join(ann.home, 'plans'))
   const invited = page.run(`velloranAPI.vaultInviteHere(${plans}, 'bob@example.org')`)
-  await (await person.window('data:text/html;charset=utf-8')).click('Let them in')
+  const box = await person.window('data:text/html;charset=utf-8')
+  // An answer that comes before anybody can have read it does not count.
+  await wait(600)
+  await box.click('Let them in')
   expect(await invited).toMatchObject({ ok: true, lines: expect.stringContaining('quarn auth join') })
   person.leave()
   // Killed, it takes the application along: that would have no cloud, and keep a next start from having its own.
@@ -142,18 +145,16 @@ test.concurrent('whoever is let into another cloud finds it in their open window
   const [, key] = /nobody else:\s+(\S+)/.exec(
     execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' }),
   )!
-  const seesAtProjects = (words: string) =>
-    vi.waitFor(async () => {
-      const person = await personAtWindow(bob.userData)
-      const page = await person.window('/app/')
-      await page.press('Ctrl+p')
-      await wait(1000)
-      const text = await page.text().finally(person.leave)
-      expect(text).toContain(words)
-    }, 60_000)
-
+  let said = ''
+  running[1]!.stdout!.on('data', chunk => (said += chunk))
   await bob.quarn('auth join', '.', {}, `${key}\n`)
-  await seesAtProjects('Get a copy')
+  // It starts again by itself.
+  await vi.waitFor(() => expect(said).toContain('Velloran is open'), 60_000)
+  const person = await personAtWindow(bob.userData)
+  const page = await person.window('/app/')
+  await page.press('Ctrl+p')
+  await page.sees('Get a copy')
+  person.leave()
   await bob.quarn('clone plans --into . --all')
   // The service hears the other cloud, too: what Ann sends comes by itself, and what waits goes there.
   await vi.waitFor(async () => expect(await bob.quarn('service status')).toMatch(/hears 1 project$/m), 40_000)

@@ -145,7 +145,7 @@ function inviteHere(project: string, email: string) {
   // It is nothing to ask the person about.
   if (!isMailAddress(email)) return unasked(() => refused('that is no e-mail address'))
   const detail =
-    'You get a few lines to send them, with a key in them. Whoever has these can read and write all projects of your team, while this computer is on.'
+    'You get a few lines to send them, with a key in them. Whoever has these can open and change all projects of your team while this computer is on: everything that you send, not this one alone.'
   return {
     question: { text: `Let ${plainLine(email)} in?`, detail, yes: 'Let them in' },
     act: async (): Promise<{ ok: true; lines: string } | Refused> => {

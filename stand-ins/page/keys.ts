@@ -37,7 +37,11 @@ function find(where: 'search' | 'projects'): void {
 
 /** Everywhere, also while one types. */
 const ALWAYS: Record<string, () => void> = {
-  'Ctrl s': () => void (screen.value === 'changes' && save.next()),
+  'Ctrl s': () => {
+    if (screen.value === 'changes') void save.next()
+    // What would be saved is to be seen first.
+    else if (isInProject()) go('changes')
+  },
   'Ctrl Shift s': () => void (isInProject() && sync()),
   'Ctrl k': () => find('search'),
   'Ctrl p': () => void (screen.value !== 'start' && find('projects')),

@@ -170,7 +170,10 @@ const deleteLine = action(async (name: string) => {
 }, askToDelete)
 
 function askToDelete(name: string): Promise<boolean> {
-  const text = 'It goes for everybody on the project, with all that the main line lacks.'
+  const own = apart.peek()?.own.length
+  const lost = own === undefined ? 'What was saved only there' : `${count(own, 'save')} made only there`
+  const text =
+    own === 0 ? 'The main line has all of it.' : `${lost} would be gone for good, for everybody on the project.`
   return sure(`Delete ${name}?`, text, 'Delete it')
 }
 

@@ -28,7 +28,7 @@ export function Agents() {
             about={
               names.length > 0
                 ? `Writes a few lines into the settings of ${listed(names)}.`
-                : 'There is none on this computer.'
+                : 'There is no AI agent on this computer.'
             }
             on={!hooks.off}
             busy={turnHooks.busy.value}

@@ -138,7 +138,9 @@ function LetIn({ name, site, invited, done }: Given & { invited: string[]; done(
           {letIn.busy.value ? 'Letting them in' : 'Let them in'}
         </button>
       </form>
-      <small class="under">They can read and write all projects of your team.</small>
+      <small class="under">
+        They can open and change all projects of your team: everything that you send, not this one alone.
+      </small>
       <Refusal of={letIn} />
     </>
   )

@@ -17,7 +17,12 @@ test('a project that comes late takes nobody away from where they went meanwhile
     import('./place.ts'),
     import('./just-done.ts'),
   ])
-  for (const get of [() => getCopy('marsh'), () => addFolder(['/marsh'])]) {
+  const ways = [
+    { get: () => getCopy('marsh'), says: 'Your copy is in /marsh.' },
+    // Whoever chose the folder knows where it is.
+    { get: () => addFolder(['/marsh']), says: undefined },
+  ]
+  for (const { get, says } of ways) {
     const isShown = async (meanwhile: () => void) => {
       place.value = { screen: 'projects' }
       const got = get()
@@ -26,7 +31,7 @@ test('a project that comes late takes nobody away from where they went meanwhile
       await got
       return [place.peek(), told.peek()]
     }
-    expect(await isShown(() => {})).toEqual([{ screen: 'changes', project: '/marsh' }, undefined])
+    expect(await isShown(() => {})).toEqual([{ screen: 'changes', project: '/marsh' }, says])
     expect(await isShown(() => openProject('/dunes'))).toEqual([
       { screen: 'changes', project: '/dunes' },
       'marsh is here now.',

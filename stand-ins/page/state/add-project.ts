@@ -58,7 +58,10 @@ export const getCopy = action(async (name: string) => {
   const from = place.peek()
   const { installed, ...state } = await velloran.vaultInstallFromVault(name)
   take(state)
-  if (installed.ok) await openCopy(installed, from)
+  if (!installed.ok) return installed
+  await openCopy(installed, from)
+  if (place.peek()?.screen === 'changes' && project.peek() === installed.path)
+    tell(`Your copy is in ${installed.path}.`)
   return installed
 })
 

@@ -18,10 +18,12 @@ export const bringBack = actionHere(async (path: string, save: string, was: stri
   const root = project.peek()!
   const first = inTwoVersions(path) ?? (await getFirst(root, path))
   if (first) return first
+  const isEdited = changed.peek()?.some(({ rel, change }) => rel === path && change !== 'D')
   const answer = await velloran.vaultRestoreFile(root, path, save)
+  const had = asideTold(answer) || (isEdited && 'What you had is saved, too.')
   const opened = ('droppedNeverShare' in answer && answer.droppedNeverShare) || []
   const again = opened.length > 0 && `Saves take these in again: ${listed(opened)}.`
-  if (answer.ok) await isBack(root, `${nameOf(path)} came back as it was ${was}.`, asideTold(answer), again)
+  if (answer.ok) await isBack(root, `${nameOf(path)} came back as it was ${was}.`, had, again)
   return answer
 }, mayComeBack)
 
