@@ -182,9 +182,11 @@ async function finish(root: string): Promise<unknown[]> {
   }
   // A file and a folder of one name: people are told to move one of them away.
   const past = async <Answer>(run: () => Promise<Answer>) => {
-    const said = await run()
-    const { error = '', code, paths = [] } = said as { error?: string; code?: string; paths?: string[] }
-    if (code === 'obliterated') return [said, await bringBackNow(root, paths)]
+    let said: unknown = await run()
+    let { error = '', code, paths = [] } = said as { error?: string; code?: string; paths?: string[] }
+    // Each branch that has to go first names its own.
+    for (let round = 0; code === 'obliterated' && round < 5; round++)
+      ({ error = '', code, paths = [] } = said = await bringBackNow(root, paths))
     const named = /(?:^|locally |\()([^(]+?) is a (?:file on one side|folder with files)/.exec(error)?.[1]
     if (named === undefined) return [said]
     renameSync(join(root, named), join(root, `${named} moved`))

@@ -4,9 +4,11 @@ import { beforeAll, expect, test } from 'vitest'
 import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
+import { createBranch } from '../../history/branches.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { startVault } from '../../start.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
+import { switchBranch } from '../moves/branch-switch.ts'
 import { obliterateFile } from '../moves/obliterate.ts'
 import { syncNow } from '../moves/pull.ts'
 import { restoreVersion } from '../moves/restore-save.ts'
@@ -50,6 +52,15 @@ test.each<[string, (root: string) => unknown, string]>([
   expect(await bob.does(root => syncNow(root))).toMatchObject(done)
   const ofClash = `a version of ${HOLDS}: \`quarn resolve kept a.txt\` goes on without it`
   expect(await bob.does(pushNow)).toMatchObject(refused(ofClash))
+
+  // A branch that began there waits for it, also with the clash settled.
+  expect(await bob.does(root => createBranch(root, 'side'))).toMatchObject(done)
+  expect(await bob.does(root => switchBranch(root, 'side'))).toMatchObject(done)
+  expect(await bob.does(root => settleSuperposition(root, ['a.txt'], 'kept'))).toMatchObject({ pushed: false })
+  const there = /^a version of a file on the branch that this one began on holds .*: settle it there$/
+  expect(await bob.does(pushNow)).toMatchObject({ code: 'obliterated', error: expect.stringMatching(there) })
+  expect(await bob.does(root => switchBranch(root, 'main'))).toMatchObject(done)
+
   expect(await bob.does(lead)).toMatchObject(done)
   expect(await bob.does(pushNow)).toMatchObject(done)
   expect(await ann.does(root => syncNow(root))).toMatchObject(done)

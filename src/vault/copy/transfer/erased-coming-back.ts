@@ -2,6 +2,7 @@ import { shellWord } from '../../../base/shell-word.ts'
 import { firstFew } from '../../../base/texts.ts'
 import type { PushRun } from '../../engine/output/push-output.ts'
 import { refreshIncoming } from '../../history/incoming.ts'
+import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 
 /**
@@ -22,6 +23,12 @@ export async function erasedComingBack(
   // The others' save that deletes them may take them away here, too.
   if (incoming.ok && incoming.incoming.length > 0)
     return { paths: named, error: `${hold(named)}: get what others sent first (\`quarn pull\`)` }
+  // It goes first, and what clashes there need not clash here.
+  if (files.some(tellsOfClashes))
+    return {
+      paths: named,
+      error: `${hold(['a version of a file on the branch that this one began on'])}: settle it there`,
+    }
   const ways = [
     files.length > 0 &&
       `${hold(files)}: change or delete ${files.length > 1 ? 'them' : 'it'} and save, and the rest is sent`,
