@@ -10,7 +10,6 @@ import { ended, killAll, type Ran } from './quarn.ts'
 
 const PROGRAM = join(HOUSE, 'bin', 'velloran.cjs')
 const SOON_MS = 60_000
-const READ_MS = 600
 
 export type Application = {
   process: ChildProcess
@@ -82,8 +81,6 @@ export async function openVelloran(person: Person): Promise<AtVelloran> {
   const page = await window.window('/app/')
   const answer = async (words: string, button: string) => {
     const box = await window.window(words)
-    // An answer that comes before anybody can have read it does not count.
-    await wait(READ_MS)
     const gone = box.gone().then(() => true)
     // A click that comes sooner than anybody reads is no answer, and has the box shown again.
     await wait(600)
