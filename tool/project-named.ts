@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from 'node:path'
 import { isId } from '../src/base/ids.ts'
 import { shellWord } from '../src/base/shell-word.ts'
+import { timeAsked } from '../src/base/times.ts'
 import { isInFolder, pathKey, realPlace } from '../src/install/path-key.ts'
 import type { AskedPlace } from '../src/vault/actions/runner-place.ts'
 import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
@@ -250,6 +251,7 @@ export function noSaveWords(asked: Asked, command: string, save = ''): string {
   const [path = ''] = asked.rest
   if (/^#?\d+$/.test(path) && save !== '' && save !== path)
     return `the save goes behind the path: ${callFor(asked, command, shellWord(save), path)}`
+  if (timeAsked(save) !== null) return `nothing was saved in this project by ${save}: \`quarn log\` lists its saves`
   return `no save ${save} in this project: \`quarn log\` lists them`
 }
 
