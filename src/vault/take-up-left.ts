@@ -2,6 +2,7 @@ import { recordKept } from './copy/clashes/beside/copies-beside.ts'
 import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
 import { keepCarriedApart } from './copy/clashes/merging/carried-clashes.ts'
 import { removeLeftSidecars } from './copy/clashes/merging/waiting-merge.ts'
+import { clearSettledVersions } from './copy/clashes/settle.ts'
 import { takeUpSetAside } from './copy/files/set-aside.ts'
 import { takeWayBack } from './copy/moves/branch-switch.ts'
 import { putBackTaken } from './copy/moves/get-part-of-save.ts'
@@ -29,6 +30,7 @@ export const LEFT_HALF_DONE: readonly TakeUp[] = [
   { name: 'files that others open', takeUp: keepLeftHome },
   { name: 'copies kept beside files', takeUp: recordKept },
   { name: 'versions shown here', takeUp: filesMoving },
+  { name: 'versions of settled files', takeUp: clearSettledVersions },
   { name: 'files beside a merge', takeUp: removeLeftSidecars },
   { name: 'folder of a subproject', takeUp: putBackUnplaced },
   // What was unsaved in their places went aside before.

@@ -23,6 +23,7 @@ import { saveNow } from '../saves/asked-saves.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
+import { sparseSet } from '../view/sparse-set.ts'
 import { readSuperposed } from './beside/superposition-record.ts'
 import { mergeWaitsForPerson } from './merging/waiting-merge.ts'
 import { abortMerge, resolveConflict } from './resolve-conflict.ts'
@@ -66,6 +67,8 @@ const settled = async (choice: 'mine' | 'theirs' | 'file') => {
 test('a clash that cannot be kept side by side waits until a person ends it', async () => {
   await clash('ann 1\n', 'bob 1\n')
   expect(await bob.does(mergeWaitsForPerson)).toBe(true)
+  const narrowed = await bob.does(root => sparseSet(root, { mode: 'exclude', set: ['raw'] }))
+  expect(narrowed).toMatchObject({ code: 'merge_pending', error: expect.stringContaining('a merge is waiting here') })
   // Whoever works on the copy may be about to end it.
   const asked = (root: string) => Promise.race([mergeWaitsForPerson(root), wait(500, 'no answer')])
   const meanwhile = bob.does(root => holdingCopy(root, async () => ({ told: await asked(root) })))

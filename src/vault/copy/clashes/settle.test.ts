@@ -15,7 +15,7 @@ import { heldOutOfSaves } from './beside/held-out-of-saves.ts'
 import { readSuperposed, writeSuperposed } from './beside/superposition-record.ts'
 import { restoreSwaps, swapSuperposition } from './beside/swap.ts'
 import { writeSwaps } from './beside/swaps-record.ts'
-import { settleSuperposition } from './settle.ts'
+import { clearSettledVersions, settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
 
 vi.mock('../files/file-at.ts', { spy: true })
@@ -118,6 +118,20 @@ test.each([
     expect(copy.saved('a~kept.txt')).toBeNull()
   },
 )
+
+test('a version whose clash somebody settled who was killed then lies in no later save', async () => {
+  const copy = clashingCopy(ann, 'killed')
+  const note = {
+    '.quarn/velloran-in-hand/settled-versions-0-abc': JSON.stringify({ versions: [ASIDE, '.velloran/../a.txt'] }),
+  }
+  copy.write(note)
+  await clearSettledVersions(copy.root)
+  // The clash is open still.
+  expect(texts(copy, ASIDE)).toEqual(['hers\n'])
+  copy.write({ ...note, '.velloran/superposed': '{"v":1,"paths":{}}' })
+  await clearSettledVersions(copy.root)
+  expect(texts(copy, ASIDE, 'a.txt')).toEqual([null, 'his\n'])
+})
 
 test('a version that lies there already, as where settling was cut short, is kept only once', async () => {
   const copy = clashingCopy(ann, 'twice')

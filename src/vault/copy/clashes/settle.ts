@@ -2,7 +2,10 @@ import { existsSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
+import { asFields, textsIn } from '../../../base/json-of.ts'
+import { notesIn } from '../../../base/process-notes.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
+import { savedPlace } from '../../../base/stored-path.ts'
 import { firstFew, messageOf } from '../../../base/texts.ts'
 import { isMineId, myIdentityIds } from '../../../install/author.ts'
 import { needRoom } from '../../engine/free-space.ts'
@@ -13,11 +16,13 @@ import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { IN_HAND } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
+import { noteForTurn } from '../../turns/left-behind.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { copyInto, dropTmp, readyCopy } from '../files/scratch.ts'
-import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
+import { fileStamp, replaceUnedited, savedHere } from '../files/unsaved-edits.ts'
 import { behindWords, commitRefusal, commitVersion } from '../saves/commit/commit.ts'
 import { pushClashSave } from '../transfer/auto-push.ts'
 import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/copies-beside.ts'
@@ -32,6 +37,7 @@ import {
   type SuperpositionRecord,
   settledSides,
   unionSettled,
+  VERSIONS_DIR,
   writeSuperposed,
 } from './beside/superposition-record.ts'
 import { type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
@@ -173,6 +179,7 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
       staged.push(...placeAll(root, plan, swaps))
       record.settled = unionSettled(record, { v: 1, paths: {}, settled: settledSides(plan.entry) })
       delete record.paths[plan.path]
+      noteForTurn(root, SETTLED, { versions: plan.entry.versions.flatMap(({ at }) => at ?? []) })
       writeSuperposed(root, record)
       staged.push(...clearClash(root, plan, swaps))
       delete swaps.paths[plan.path]
@@ -181,6 +188,25 @@ function applyAll(root: string, plans: SettlePlan[]): string[] {
     }
   }
   return staged
+}
+
+const SETTLED = 'settled-versions'
+
+/** Clears versions away whose clash was settled by somebody who was killed before they could: each save would take them along. */
+export async function clearSettledVersions(root: string): Promise<void> {
+  for (const { what, isLeft, end } of notesIn(root, IN_HAND, SETTLED)) {
+    if (!isLeft) continue
+    const open = Object.values(readSuperposed(root).paths).flatMap(({ versions }) => versions.map(({ at }) => at))
+    for (const path of textsIn(asFields(what).versions)) {
+      // The note came with the project's folder, which may be somebody else's work.
+      if (!path.startsWith(`${VERSIONS_DIR}/`) || open.includes(path)) continue
+      const file = savedPlace(root, path)
+      const seen = fileStamp(file)
+      if (seen === 'none' || !(await savedHere(root, path)) || !replaceUnedited(root, null, file, seen)) continue
+      dropEmptyFolders(root, dirname(file))
+    }
+    end()
+  }
 }
 
 function messageFor(plans: SettlePlan[], choice: SettleChoice): string {

@@ -1,4 +1,5 @@
 import { firstFew } from '../../../base/texts.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { heldOpenWords, scrubKelm } from '../../engine/output/error-words.ts'
 import { DONE, readViewSync, STOPPED_BY_FILES, type ViewSyncReading } from '../../engine/output/sync-output.ts'
@@ -73,18 +74,25 @@ export async function viewChangeByKelm(root: string, lines: string[]): Promise<V
   }
 }
 
+/** A merge that waits keeps the files staged that it brought. */
+type DryReading = ViewSyncReading & { mergeWaits?: true }
+
 /** Asks the engine what syncing the copy's save again under the view in this file would do. */
-export async function viewSyncDry(root: string, save: string, viewFile: string): Promise<ViewSyncReading> {
+export async function viewSyncDry(root: string, save: string, viewFile: string): Promise<DryReading> {
   const args = ['--json', '--dry-run', 'sync', save, '--view', viewFile]
   const run = await hereElseOnVault(root, async offline => wholeRead(await kelm(root, args, { offline })))
-  return readViewSync(run.out)
+  const reading = readViewSync(run.out)
+  return isStaged(reading) && (await copyStatus(root)).mergeWaits ? { ...reading, mergeWaits: true } : reading
 }
+
+const isStaged = ({ status, message }: ViewSyncReading) => status === 3 && /staged state/i.test(message)
 
 type ViewSyncRefusal = { code?: string; error: string }
 
 /** Why a sync with such a reading cannot be done. */
-export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {
-  if (reading.status === 3 && /staged state/i.test(reading.message)) return { code: 'staged', error: STAGED_WORDS }
+export function viewSyncRefusal(reading: DryReading): ViewSyncRefusal {
+  if (reading.mergeWaits) return { code: 'merge_pending', error: MERGE_FIRST }
+  if (isStaged(reading)) return { code: 'staged', error: STAGED_WORDS }
   const plain = reading.out.split('\n').filter(line => !line.startsWith('{'))
   const heldOpen = heldOpenWords([reading.message, ...plain].join('\n'))
   if (heldOpen) return { code: 'in_use', error: heldOpen }
@@ -98,6 +106,8 @@ export function viewSyncRefusal(reading: ViewSyncReading): ViewSyncRefusal {
   return { error: `what this copy would take in could not be read (${detail}): nothing moved` }
 }
 
+const MERGE_FIRST =
+  'a merge is waiting here: finish it (`quarn resolve <project> mine|theirs|file`) or undo it (`quarn resolve <project> abort`), then change what this copy keeps'
 const STAGED_WORDS =
   'some files are staged for the next save (`quarn add`): save them, or unstage them (`quarn unstage .`), then change what this copy keeps'
 export const BOTH_WAYS_WORDS =
