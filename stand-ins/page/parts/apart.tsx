@@ -170,10 +170,7 @@ const deleteLine = action(async (name: string) => {
 }, askToDelete)
 
 function askToDelete(name: string): Promise<boolean> {
-  const own = apart.peek()?.own.length
-  const lost = own === undefined ? 'What was saved only there' : `${count(own, 'save')} made only there`
-  const text =
-    own === 0 ? 'The main line has all of it.' : `${lost} would be gone for good, for everybody on the project.`
+  const text = 'What was saved only there would be gone for good, for everybody on the project.'
   return sure(`Delete ${name}?`, text, 'Delete it')
 }
 
