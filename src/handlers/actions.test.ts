@@ -112,6 +112,9 @@ test('this computer runs a project’s actions once the person agreed, and until
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: true, listening: true })
   expect(await turn('true')).toMatchObject({ ok: true, here: false })
   expect(await page.ask('vault:runner-here', folder)).toMatchObject({ here: false, listening: false })
+  // That ended the yes, too.
+  agree(false)
+  expect(await turn(true)).toMatchObject({ ok: false, code: 'not_confirmed' })
 })
 
 test('a yes to running what a place asks for is this account’s: another one’s list of computers is none', async () => {

@@ -46,6 +46,19 @@ test('of two versions of a large file only what differs is kept twice, and erasi
   expect(slicesIn(store)).toEqual([])
 })
 
+test.each([
+  ['small', 'piece', randomBytes(100)],
+  ['large', 'slice', LARGE],
+])('%s content that the disk has changed is never read for what it was', (_, table, bytes) => {
+  const store = newStore()
+  const hash = keepBytes(store, bytes)
+  expect(readPiece(store, hash)?.equals(bytes)).toBe(true)
+  const middle = 'length(bytes) / 2'
+  const changed = `cast(substr(bytes, 1, ${middle}) || x'00ff' || substr(bytes, ${middle} + 3) as blob)`
+  store.database.exec(`update ${table} set bytes = ${changed}`)
+  expect(() => readPiece(store, hash)).toThrow('damaged')
+})
+
 test('a file that has become small since it was looked at is kept as it is now', () => {
   const store = newStore()
   const path = join(tempFolder('file'), 'film')

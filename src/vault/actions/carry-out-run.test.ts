@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { beforeAll, expect, test } from 'vitest'
 import { member, startCloud } from '../../../test/support/cloud.ts'
@@ -35,6 +35,11 @@ on: manual
 needs: { read: [src], write: [out] }
 steps: [{ run: "mkdir -p out; echo half > out/half.txt" }, { run: exit 3 }]
 `
+const WRITES_ALL = `
+on: manual
+needs: { write: ["**"] }
+steps: [{ run: ls }]
+`
 const READS_MORE = `
 on: manual
 needs: { read: [src, docs] }
@@ -59,6 +64,7 @@ beforeAll(async () => {
     '.velloran/actions/writes.yml': WRITES,
     '.velloran/actions/fails.yml': FAILS,
     '.velloran/actions/waits.yml': WAITS,
+    '.velloran/actions/all.yml': WRITES_ALL,
     'src/a.txt': 'a',
     'gone.txt': 'soon',
   }
@@ -190,8 +196,8 @@ test('after a push, a run claimed before it saves nothing, and an action finds w
   expect(await runOne(host, id, 'fails', 'default')).toMatchObject({ outcome: 'ok' })
 })
 
-test('with what a run may send, a step of its own sends no more than one save, on the save that it was for', async () => {
-  const claim = await claimed('writes')
+test('with what a run may send, a step of its own sends one save of what it may write, on the save that it was for', async () => {
+  const [claim, all] = [await claimed('writes'), await claimed('all')]
   const folder = join(tempFolder('step'), 'copy')
   const engine = async (...words: string[]) =>
     (await host.kelm(words[0] === 'clone' ? dirname(folder) : folder, words, { timeoutMs: 60_000, repoHint: id })).out
@@ -203,19 +209,32 @@ test('with what a run may send, a step of its own sends no more than one save, o
   }
   await save('one')
   await save('two')
-  host.setRunToken(folder, claim.token)
-  expect(await engine('push')).toContain('a run pushes one save')
-  host.setRunToken(folder)
+  const send = async ({ token }: RunClaim) => {
+    host.setRunToken(folder, token)
+    const said = await engine('push')
+    host.setRunToken(folder)
+    return said
+  }
+  expect(await send(claim)).toContain('a run pushes one save')
+  await engine('sync', '--reset')
+  renameSync(join(folder, 'src/a.txt'), join(folder, 'out/a.txt'))
+  await engine('stage', 'src')
+  await save('moved')
+  expect(await send(claim)).toContain('src/a.txt is not named under needs.write')
+  await engine('sync', '--reset')
+  writeAt(join(folder, '.velloran/actions/fails.yml'), WRITES)
+  await engine('stage', '.velloran')
+  await save('another action')
+  expect(await send(all)).toContain('.velloran/actions/fails.yml is not named under needs.write')
 
   writeAt(join(root, 'moved.txt'), 'on')
   expect(await saveNow(root, 'moved on')).toMatchObject({ ok: true })
   expect(await pushNow(root)).toMatchObject({ ok: true })
   await engine('sync', '--reset')
   await save('over the newest save')
-  host.setRunToken(folder, claim.token)
-  expect(await engine('push')).toContain('run_stale')
-  host.setRunToken(folder)
-  await finishRun(host, id, 'writes', 'default', { ...claim, outcome: 'failed', seconds: 0, log: '' })
+  expect(await send(claim)).toContain('run_stale')
+  for (const one of [claim, all])
+    await finishRun(host, id, one.ask.action, 'default', { ...one, outcome: 'failed', seconds: 0, log: '' })
 })
 
 /** A claimed run whose step waits without end, under another lease or another cloud; `said` answers its beats. */
