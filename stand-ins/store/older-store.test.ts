@@ -2,7 +2,7 @@ import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { openDatabase, openStore } from './database.ts'
-import { EMPTY_LIST, editList, filesBelow, listText } from './file-lists.ts'
+import { EMPTY_LIST, editList, filesBelow, listText, readRows } from './file-lists.ts'
 import { hashOf } from './hashes.ts'
 import { keepBytes, readPiece, sizeOfPieces } from './pieces.ts'
 
@@ -61,6 +61,20 @@ test('a folder of many files costs each save only what it changed, and reads as 
     expect(hashOf(text)).toBe(hash)
     expect((JSON.parse(text) as [string][]).map(([name]) => name).join()).toBe(paths)
   }
+})
+
+test('a list whose edits are those of another one now is not taken for what it was', () => {
+  const store = openStore(join(tempFolder('store'), 'store.db'))
+  const many = Array.from({ length: 500 }, (_, n): [string, ReturnType<typeof entry>] => [`${n}`, entry(`${n}`)])
+  const base = editList(store, EMPTY_LIST, many)
+  const [one, two] = ['one', 'two'].map(name => editList(store, base, [[name, entry(name)]]))
+  const { changes } = store.database
+    .prepare(
+      'update list set (entries, size) = (select entries, size from list where hash = ?) where hash = ? and base = ?',
+    )
+    .run(two, one, base)
+  expect(changes).toBe(1)
+  expect(() => readRows(store, one!)).toThrow()
 })
 
 test('a list that somebody based on itself keeps no save waiting', () => {

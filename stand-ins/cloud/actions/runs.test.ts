@@ -303,8 +303,21 @@ test('main takes a save once its required actions have passed on another branch,
   expect((await copy.online(jwt, 'push')).out).toMatch(refused)
   await ask(jwt, 'POST', `${route}/finish`, { run, lease, outcome: 'nothing', log: '' })
   expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  // What passed was another text.
+  await copy.save('changed since', { 'b.txt': 'untried' })
+  expect((await copy.online(jwt, 'push')).out).toMatch(refused)
 
   await other.save('aside', { 'c.txt': 'three' })
+  expect((await other.online(jwt, 'push', '--fast-forward-merge')).out).toContain('diverged')
+})
+
+test('an action that main requires counts also for saves that were made before it came', async () => {
+  const { id, copy } = await publish(ann, { 'a.txt': 'one' })
+  const jwt = await token(ann, { repository: id })
+  const other = await cloned(jwt, id)
+  await copy.save('from now on', { [BUILD]: action('{ push: { paths: [b.txt] } }', 'required: true') })
+  expect(await copy.online(jwt, 'push')).toMatchObject(DONE)
+  await other.save('without it', { 'b.txt': 'untried' })
   expect((await other.online(jwt, 'push', '--fast-forward-merge')).out).toContain('diverged')
 })
 
