@@ -8,13 +8,13 @@ import {
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { join } from 'node:path'
+import { basename, join } from 'node:path'
 import { readSwaps } from '../../src/vault/copy/clashes/beside/swaps-record.ts'
 import { resolveConflict } from '../../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../../src/vault/copy/clashes/settle.ts'
 import { switchBranch } from '../../src/vault/copy/moves/branch-switch.ts'
 import { syncNow } from '../../src/vault/copy/moves/pull.ts'
-import { commitPaths, saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
+import { commitPaths, type SaveResult, saveNow } from '../../src/vault/copy/saves/asked-saves.ts'
 import { howItStands } from '../../src/vault/copy/standing/how-it-stands.ts'
 import { bringBackNow, pushNow } from '../../src/vault/copy/transfer/push-now.ts'
 import { sparseSet } from '../../src/vault/copy/view/sparse-set.ts'
@@ -192,15 +192,26 @@ async function finish(root: string): Promise<unknown[]> {
     renameSync(join(root, named), join(root, `${named} moved`))
     return [said, await saveNow(root, 'out of the way', { all: true, yes: true }), await run()]
   }
+  // On an older save, what is of another kind in the newest one has to go first. Each refusal names one file.
+  const save = async (words: string) => {
+    const said: SaveResult[] = [await saveNow(root, words, { all: true, yes: true })]
+    for (let round = 0; round < 9; round++) {
+      const named = /: move (.+) out of the project's folder first$/.exec(said.at(-1)!.error ?? '')?.[1]
+      if (named === undefined) break
+      renameSync(join(root, named), `${root} ${basename(named)} ${Date.now()}`)
+      said.push(await saveNow(root, words, { all: true, yes: true }))
+    }
+    return said
+  }
   return [
     await clearFilled(),
     await resolveConflict(root, 'mine'),
     await settleSuperposition(root, [], 'kept', { confirm: true }),
-    await saveNow(root, 'the last save', { all: true, yes: true }),
+    ...(await save('the last save')),
     await saveKept(),
     ...(await past(() => sparseSet(root, { mode: 'whole' }))),
     await clearFilled(),
-    await saveNow(root, 'what was out of view', { all: true, yes: true }),
+    ...(await save('what was out of view')),
     ...(await past(() => pushNow(root))),
     ...(await past(() => syncNow(root))),
   ]

@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { mkdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { whileTyping } from '../../../../test/support/meanwhile.ts'
@@ -65,6 +65,14 @@ test('where others changed the same lines since, a save on an older one keeps bo
     mine,
     'mine, too',
   ])
+})
+
+test('an empty folder in the place of a file that others changed since keeps nobody from saving', async () => {
+  const copy = onOlderSave('empty')
+  copy.write({ 'a.md': null, 'b.md': 'edited' })
+  mkdirSync(join(copy.root, 'a.md'))
+  expect(await saveNow(copy.root, 'as it is', { takesBack: true })).toMatchObject({ ok: true, saved: true })
+  expect([copy.saved('a.md'), copy.saved('b.md')]).toEqual([null, 'edited'])
 })
 
 test('an edit in a folder that is a file by now stays, and its person learns what to do', async () => {

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { lstatAt } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, lstatAt } from '../../../base/files-and-folders.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { Refusal } from '../../../base/refused.ts'
 import { firstFew } from '../../../base/texts.ts'
@@ -58,6 +58,8 @@ function bothWords(paths: string[]): string {
  */
 async function moveWithout(root: string, { from, to }: { from: string; to: string }, files: CarriedFile[]) {
   const isHere = ({ path }: CarriedFile) => lstatAt(join(root, path)) !== undefined
+  // No save tells of an empty folder, which lies in the way of the file that was there.
+  for (const { path } of files) if (lstatAt(join(root, path))?.isDirectory()) dropEmptyFolders(root, join(root, path))
   const gone = files.filter(file => !isHere(file) && file.before)
   const edits = await undoEdits(
     root,
