@@ -2,6 +2,7 @@ import { spawnSync } from 'node:child_process'
 import {
   chmodSync,
   closeSync,
+  existsSync,
   mkdirSync,
   openSync,
   readFileSync,
@@ -22,6 +23,7 @@ import { closeStore, openStore } from '../store/database.ts'
 import { hashOf } from '../store/hashes.ts'
 import { needSave } from '../store/saves.ts'
 import { closeCopy, openCopy } from './copy.ts'
+import { replaceFiles } from './disk/replace-files.ts'
 import { moveCopy } from './move-copy.ts'
 import { positionOf } from './position.ts'
 
@@ -373,6 +375,29 @@ test('of a run that was killed only what it wrote itself is taken back', async (
   copy.write({ 'a.txt': '1', 'b.txt': 'written since' })
   await copy.run('status')
   expect([copy.read('a.txt'), copy.read('b.txt')]).toEqual(['2', 'written since'])
+})
+
+test('a copy that is moved away while its files are replaced gets them back there, and leaves nothing in its old place', async () => {
+  const project = await newProject()
+  await project.save('one', { 'a.txt': '1' })
+  await project.save('two', { 'a.txt': '2', 'd/b.txt': '2' })
+  const away = `${project.root} away`
+  const was = { hash: hashOf('2'), executable: false }
+  const files = [
+    { path: 'a.txt', hash: hashOf('1'), size: 1, was },
+    { path: 'd/b.txt', hash: undefined, size: 0, was },
+  ]
+  const copy = openCopy(project.root)
+  const moveAway = () => {
+    renameSync(project.root, away)
+    throw new Error('gone')
+  }
+  expect(() => replaceFiles(copy, files, moveAway)).toThrow('gone')
+  closeCopy(copy)
+  expect(existsSync(project.root)).toBe(false)
+  renameSync(away, project.root)
+  await project.run('status')
+  expect([project.read('a.txt'), project.read('d/b.txt')]).toEqual(['2', '2'])
 })
 
 test('a project in a folder of this one is left alone, whatever this one’s saves hold there', async () => {

@@ -1,4 +1,4 @@
-import { copyFileSync, rmSync, statSync } from 'node:fs'
+import { copyFileSync, existsSync, rmSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { readRegularFile } from '../../../src/base/files-and-folders.ts'
 import { replaceFile } from '../../../src/base/replace-file.ts'
@@ -118,6 +118,8 @@ function unfinished(copy: Copy): boolean {
 }
 
 function undo(copy: Copy): void {
+  // Its drive was taken out, or somebody moved it: the next run there puts back what is noted in it.
+  if (!existsSync(copy.dot)) return
   const rows = sql<UndoRow>(copy.store, 'select * from undo').all()
   const back: Replacement[] = []
   const fromAside: { path: string; aside: string }[] = []

@@ -49,7 +49,7 @@ export type Moved = Counts & { path: string; all: Counts }
  * folder is to show.
  */
 export function writeFiles(copy: Copy, files: Replacement[], becomes: string, tell?: (moved: Moved) => void): Shown {
-  mkdirSync(join(copy.dot, INCOMING), { recursive: true })
+  makeOwn(copy, INCOMING)
   const scratch = mkdtempSync(join(copy.dot, INCOMING, '-'))
   const gone: Gone[] = []
   try {
@@ -58,6 +58,11 @@ export function writeFiles(copy: Copy, files: Replacement[], becomes: string, te
     stopIfWritten(copy, gone)
     dropScratch(copy)
   }
+}
+
+/** Makes a folder in the engine's own, but never that one anew: its drive was taken out, or somebody moved the copy away. */
+function makeOwn(copy: Copy, name: string): void {
+  if (!existsSync(join(copy.dot, name))) mkdirSync(join(copy.dot, name))
 }
 
 /** Where in the engine's folder files lie that are being written, and those that they replace. */
@@ -197,7 +202,7 @@ function setAside(copy: Copy, { path, was }: Replacement): void {
   if (!was || hasPiece(copy.store, was.hash)) return
   const aside = join(copy.dot, ASIDE, was.hash)
   if (existsSync(aside)) return
-  mkdirSync(dirname(aside), { recursive: true })
+  makeOwn(copy, ASIDE)
   try {
     linkSync(join(copy.folder, path), aside)
   } catch {
