@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto'
-import { mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, renameSync, rmSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import { entriesOf } from './files-and-folders.ts'
 import { readJsonOr } from './json-file.ts'
@@ -22,11 +22,23 @@ export function noteInHand(root: string, folder: string, kind: string, what: unk
   writeNote(root, folder, name, what)
   const file = join(placeOf(root, folder), name)
   return {
-    end: () => rmSync(file, { force: true }),
-    // Also where the disk has no room for another byte.
-    leave: () => renameSync(file, join(placeOf(root, folder), `${kind}-0-${id.split('-')[1]}`)),
+    end() {
+      rmSync(file, { force: true })
+      if (!existsSync(join(root, folder))) outOfReach.add(name)
+    },
+    leave() {
+      try {
+        // Also where the disk has no room for another byte.
+        renameSync(file, join(placeOf(root, folder), `${kind}-0-${id.split('-')[1]}`))
+      } catch {
+        outOfReach.add(name)
+      }
+    },
   }
 }
+
+/** Notes that this process could not end or leave, as their drive was taken out: once it is back, they are left to others. */
+const outOfReach = new Set<string>()
 
 /** Tells the notes of one process from those of others, and from each other. */
 export function noteId(): string {
@@ -64,7 +76,7 @@ export function notesIn(root: string, folder: string, kind?: string): FoundNote[
     if (name.endsWith('.tmp') || (kind !== undefined && given !== kind)) return []
     return {
       what: readJsonOr<unknown>(file, null),
-      isLeft: !belongsToLiveProcess(file, Number(pid)),
+      isLeft: outOfReach.has(name) || !belongsToLiveProcess(file, Number(pid)),
       end: () => rmSync(file, { force: true, recursive: true }),
     }
   })
