@@ -1,4 +1,5 @@
 import type { Stats } from 'node:fs'
+import { foldersAbove } from '../../src/base/files-and-folders.ts'
 import { isErased } from '../store/erased.ts'
 import { compareLists, EMPTY_LIST, type FileChange, type FileEntry, fileAt } from '../store/file-lists.ts'
 import { olderFiles } from '../store/older-files.ts'
@@ -11,7 +12,7 @@ import { executableAt, isMarked } from './disk/file-mode.ts'
 import { LOOK, scan } from './disk/scan.ts'
 import { isAsSeen, type SeenFolder, seenFolder } from './disk/seen.ts'
 import type { Replacement } from './disk/write-files.ts'
-import { broughtFiles } from './filled-links.ts'
+import { broughtFiles, filledLinks } from './filled-links.ts'
 import { leftOut } from './left-out.ts'
 import { localChanges } from './output/failure.ts'
 
@@ -101,12 +102,31 @@ export function planChanges(
       looked: looked ?? null,
     })
   }
+  plan.files.push(...broughtOnTheWay(copy, plan.files))
   const gone = new Set(plan.files.filter(file => file.hash === undefined).map(file => file.path))
   const isBlocked = wayBlocked(copy, gone)
   const blocked = plan.files.filter(file => file.hash !== undefined && isBlocked(file.path))
   for (const { path, size } of blocked) plan.edited.push({ path, incoming: size })
   if (blocked.length > 0) plan.files = plan.files.filter(file => !blocked.includes(file))
   return plan
+}
+
+/** Files that another project brought where this one has a folder of that name: they give way, too. */
+function broughtOnTheWay(copy: Copy, files: Replacement[]): Replacement[] {
+  const linked = Object.keys(filledLinks(copy)).map(folder => `${folder}/`)
+  if (linked.length === 0) return []
+  const brought = broughtFiles(copy)
+  const found = new Map<string, Replacement>()
+  for (const { path, hash } of files) {
+    const link = hash && linked.find(folder => path.startsWith(folder))
+    for (const folder of link ? foldersAbove(path) : []) {
+      const looked = found.has(folder) ? undefined : fileOnDisk(copy, folder)
+      const here = looked && hashOnDisk(copy, folder)
+      if (!here || !brought(folder, here)) continue
+      found.set(folder, { ...writing(folder, undefined), was: { hash: here, executable: isMarked(looked) }, looked })
+    }
+  }
+  return [...found.values()]
 }
 
 /** What a file that is left out has in its place: an older version, or nothing. */

@@ -564,8 +564,8 @@ test('a linked project fills its folder for those who may open it, and is locked
 })
 
 test("a folder that another project fills is the project's own again on a branch that has it so", async () => {
-  const library = await published({ 'same.c': 'same', 'b.c': 'theirs', 'only.c': 'theirs' })
-  const { mine, id } = await shared({ 'a.txt': 'a', 'lib/same.c': 'same', 'lib/b.c': 'ours' })
+  const library = await published({ 'same.c': 'same', 'b.c': 'theirs', 'only.c': 'theirs', d: 'a file there' })
+  const { mine, id } = await shared({ 'a.txt': 'a', 'lib/same.c': 'same', 'lib/b.c': 'ours', 'lib/d/in.c': 'ours' })
   const both = await vaultToken(cloud, ann, id, [library.id])
   await mine.run('branch', 'create', 'before')
   mine.write({ lib: null })
@@ -573,11 +573,12 @@ test("a folder that another project fills is the project's own again on a branch
   await mine.online(both, 'link', 'add', 'lib', library.id, '/')
   await mine.run('commit', 'linked')
   const lib = () => [mine.names('lib'), mine.read('lib/b.c')]
-  expect(lib()).toEqual([['b.c', 'only.c', 'same.c'], 'theirs'])
+  expect(lib()).toEqual([['b.c', 'd', 'only.c', 'same.c'], 'theirs'])
   expect((await mine.run('branch', 'switch', 'before')).out).toContain('Switched')
-  expect([...lib(), (await mine.run('diff')).out]).toEqual([['b.c', 'same.c'], 'ours', ''])
+  expect([...lib(), (await mine.run('diff')).out]).toEqual([['b.c', 'd', 'same.c'], 'ours', ''])
+  expect(mine.read('lib/d/in.c')).toBe('ours')
   expect((await mine.run('branch', 'switch', 'main')).out).toContain('Switched')
-  expect([...lib(), (await mine.run('diff')).out]).toEqual([['b.c', 'only.c', 'same.c'], 'theirs', ''])
+  expect([...lib(), (await mine.run('diff')).out]).toEqual([['b.c', 'd', 'only.c', 'same.c'], 'theirs', ''])
 })
 
 test('a linked folder comes back with its branch, and a renamed one keeps nobody from the project', async () => {
