@@ -1,3 +1,4 @@
+import { effect } from '@preact/signals'
 import { velloran } from './bridge.ts'
 import { focusSoon } from './focus.ts'
 import { isTaken, pressed } from './key-names.ts'
@@ -18,10 +19,16 @@ import { save } from './state/saving.ts'
 import { isTalkOpen } from './state/talk.ts'
 import { at, toFirst, toNow } from './state/time-line.ts'
 
+/** Held here, so that each key has done its work before the next one: Escape, pressed at once, took a choice back. */
+let loaded: typeof import('./loaded-later.ts') | undefined
+effect(() => {
+  if (together.value !== undefined) void import('./loaded-later.ts').then(all => (loaded = all))
+})
+
 const keep = (number: number) => {
   const clash = openClash.value
   if (!clash) return
-  if (isTogether()) void import('./loaded-later.ts').then(({ chooseNumber }) => chooseNumber(number))
+  if (isTogether()) loaded?.chooseNumber(number)
   else if (number === 4 && comparing.value === 'texts' && clash.versions.length === 1) together.value = clash.path
   else keepNumber(clash, number)
 }
@@ -125,7 +132,7 @@ function turnTick(): void {
 }
 
 function openChosen(): void {
-  if (isTogether()) void import('./loaded-later.ts').then(({ goOn }) => goOn())
+  if (isTogether()) loaded?.goOn()
   else if (file.value) openFile(onDisk(project.value!, file.value))
 }
 
