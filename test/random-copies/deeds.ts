@@ -262,7 +262,8 @@ function otherCase(name: string): string {
 
 function editAt(world: World, copy: SharedCopy, place: string): string {
   // A folder of that name may have taken the file in.
-  const path = isFolder(join(copy.root, place)) ? join(place, 'in it') : place
+  let path = place
+  while (isFolder(join(copy.root, path))) path = join(path, 'in it')
   const lines = linesIn(copy.read(path) ?? '')
   const at = Math.floor(world.random() * (lines.length + 1))
   const line = `${copy.name.toLowerCase()} ${++world.lines}`
