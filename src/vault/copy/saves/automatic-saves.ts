@@ -64,7 +64,7 @@ export async function saveChangesWhileAway(path: string): Promise<void> {
   if (await isStaging(path)) return
   const paths = await besidesLeftOut(path)
   if (paths?.length !== 0 && !(await isUntouched(path))) {
-    const saved = await versionCycle(path, null, WHILE_AWAY, TURN_WAIT_MS, paths)
+    const saved = await versionCycle(path, null, WHILE_AWAY, TURN_WAIT_MS, paths).catch(lockRefused(path))
     // A disk that was full may have room by then.
     if (typeof saved === 'object' && saved.outcome === 'failed')
       armTimer(path, () => void saveChangesWhileAway(path).catch(() => {}))

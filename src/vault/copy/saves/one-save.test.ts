@@ -1,4 +1,4 @@
-import { renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
@@ -67,6 +67,18 @@ test('a change that met a full disk is saved by itself once there is room', asyn
   scheduleCycle(copy.root, ['a.md'])
   await vi.waitFor(() => expect(project.status).toBe('error'), 120_000)
   delete process.env.VELLORAN_FREE_BYTES
+  await vi.waitFor(() => expect(project).toMatchObject({ status: 'ready', lastSave: { number: 1 } }), 120_000)
+})
+
+test('what changed while nobody watched is saved by itself once the folder lets a save begin', async () => {
+  const { copy, project } = quietCopy('refused')
+  copy.write({ 'a.md': 'a' })
+  // Nothing can be written where the save's lock is to be, as on a full disk.
+  const inTheWay = join(copy.root, '.quarn', `velloran-save.lock.${process.pid}.tmp`)
+  mkdirSync(inTheWay)
+  await saveChangesWhileAway(copy.root)
+  expect(project.status).toBe('error')
+  rmSync(inTheWay, { recursive: true })
   await vi.waitFor(() => expect(project).toMatchObject({ status: 'ready', lastSave: { number: 1 } }), 120_000)
 })
 
