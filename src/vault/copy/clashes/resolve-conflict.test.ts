@@ -1,4 +1,4 @@
-import { rmSync } from 'node:fs'
+import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test } from 'vitest'
@@ -132,6 +132,33 @@ test('a save is told as made, also where sending it meets a clash; then nothing 
   expect(await bob.does(root => createBranch(root, 'side'))).toMatchObject({ ok: true })
   expect(await bob.does(root => switchBranch(root, 'side'))).toEqual(waits)
   expect(await settled('mine')).toEqual(['bob 5\n', 'bob 5\n'])
+})
+
+test.each<[string, (root: string) => Promise<unknown>]>([
+  ['by one’s own side', root => resolveConflict(root, 'mine')],
+  ['undone', abortMerge],
+])('what a merge marked is sent to nobody under another name once that is ended %s', async (_, end) => {
+  const copies = await sharedProject(cloud, `Moved ${_}`, { [FILE]: 'start\n' }, 'Ann', 'Bob')
+  const [a, b] = copies as [SharedCopy, SharedCopy]
+  a.write(FILE, 'a\n')
+  b.write(FILE, 'b\n')
+  for (const copy of [a, b]) await copy.does(root => saveNow(root, 'changed'))
+  expect(await a.does(pushNow)).toMatchObject({ ok: true })
+  expect(await b.does(pushNow)).toMatchObject({ ok: false, outcome: 'conflict' })
+  renameSync(join(b.root, FILE), join(b.root, 'today.md'))
+  b.write('today.md', `# Today\n${b.read('today.md')}`)
+  b.write('marks.md', '<<<<<<< mine\nsome text\n=======\nanother\n>>>>>>> theirs\n')
+  expect(await b.does(root => resolveConflict(root, 'file'))).toEqual({
+    ok: false,
+    error: `today.md has the marked lines of ${FILE} in it, fix them first or pick a side`,
+  })
+  expect(await b.does(end)).toEqual({ ok: true })
+  expect(await b.does(root => saveNow(root, 'all'))).toMatchObject({ ok: true })
+  await b.does(pushNow)
+  if (await b.does(mergeWaitsForPerson)) await b.does(root => resolveConflict(root, 'mine'))
+  await a.does(root => syncOnce(root))
+  expect([FILE, 'today.md', 'marks.md'].map(a.read)).toEqual(['b\n', null, expect.stringContaining('some text')])
+  expect(b.read('today.md')).toMatch(/^# Today\n<{7}/)
 })
 
 test('a merge in a folder of this computer alone needs no vault to end, or to be undone', async () => {

@@ -23,6 +23,7 @@ import { mergeRecords, parseRecord, SUPERPOSED_FILE, writeSuperposed } from './b
 import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
 import { editedSinceMerge, holdsMarks } from './merging/conflict-markers.ts'
 import { detectConflict } from './merging/detect-conflict.ts'
+import { holdMarksElsewhere, marksElsewhere } from './merging/marks-elsewhere.ts'
 import {
   type ClashFile,
   clashingFiles,
@@ -48,6 +49,11 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
   return inTurn(root, async (runtime, scratch) => {
     const files = await clashingFiles(root, runtime, scratch)
     if (!files) throw new Error(NOTHING_CLASHES)
+    const elsewhere = await marksElsewhere(root, files)
+    const moved = elsewhere.find(({ of }) => !existsSync(join(root, of)))
+    if (choice === 'file' && moved)
+      throw new Error(`${moved.path} has the marked lines of ${moved.of} in it, fix them first or pick a side`)
+    holdMarksElsewhere(root, elsewhere)
     const marked = await firstMarked(root, files)
     // A merge that this process did not know of is kept side by side when it can be, unless it was fixed by hand.
     const isNews = !runtime.conflictFiles?.length && !(choice === 'file' && !marked)
@@ -90,6 +96,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 export function abortMerge(root: string): Promise<Resolved> {
   return inTurn(root, async (runtime, scratch) => {
     const files = (await clashingFiles(root, runtime, scratch)) ?? []
+    holdMarksElsewhere(root, await marksElsewhere(root, files))
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
     const clashing = new Set(files.map(file => file.path))
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))

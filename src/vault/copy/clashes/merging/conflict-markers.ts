@@ -92,6 +92,20 @@ export async function holdsMarks(root: string, { path, here, other }: ClashFile)
   return hasLine(text, line => MARKER_LINE.test(line) && !own.has(withoutEnd(line)))
 }
 
+/** Whether another file holds lines that the merge marked in a clashing one, as after somebody moved or copied that. */
+export async function holdsMarksOf(root: string, path: string, { here, other }: ClashFile): Promise<boolean> {
+  const text = markerText(join(root, path), MARKED_MOST)
+  if (!text?.includes('<<<<<<<')) return false
+  const own = await linesOfAll([here, other].filter(side => side !== null))
+  let isMarked = false
+  return hasLine(text, line => {
+    const isOwn = own.has(withoutEnd(line))
+    if (line.startsWith('<<<<<<<') && !isOwn) isMarked = true
+    else if (line.startsWith('>>>>>>>') && !isOwn) isMarked = false
+    return isMarked && isOwn && line.trim() !== ''
+  })
+}
+
 async function linesOfAll(files: string[]): Promise<Set<string>> {
   const known = new Set<string>()
   const note = (line: string) => !known.add(withoutEnd(line))
