@@ -20,6 +20,7 @@ import {
   type Coming,
   type Frame,
   frame,
+  type Offer,
   type Offered,
   type Refusal,
   readFrames,
@@ -199,7 +200,10 @@ async function offer({ store, ask, asker, frames, access, response }: Job): Prom
     return
   }
   judgements.set(`${asker.repository} ${asker.account}`, { ...judged, offer: JSON.stringify([asker, made]) })
-  const wanted = missingContent(store, gained)
+  const missing = missingContent(store, gained)
+  // Text that was erased and is wanted again came with older saves.
+  addMissingAtHead(store, made, missing)
+  const wanted = [...missing]
   const named = new Set(wanted.map(([hash]) => hash))
   for (const hash of lostContent(store)) if (!named.has(hash)) wanted.push([hash, missingParts(store, hash) ?? 0])
   // A branch that is new to the vault gains what lies past the save it starts from.
@@ -224,13 +228,23 @@ const judgements = new Map<string, Judged & { offer: string }>()
 type Judged = Exclude<Awaited<ReturnType<typeof refusalOf>>, { refusal: string }>
 
 /** Content that new saves name and the store lacks, each piece with the parts that an earlier attempt brought. */
-function missingContent(store: Store, saves: Save[]): [hash: string, parts: number][] {
+function missingContent(store: Store, saves: Save[]): Map<string, number> {
   const missing = new Map<string, number>()
   for (const save of saves) {
     const before = save.parents[0] === undefined ? EMPTY_LIST : needSave(store, save.parents[0]).files
     addMissing(store, before, save.files, missing)
   }
-  return [...missing]
+  return missing
+}
+
+function addMissingAtHead(store: Store, made: Offer, missing: Map<string, number>): void {
+  const now = branchOnVault(store, made)?.latest
+  addMissing(
+    store,
+    now === undefined ? EMPTY_LIST : needSave(store, now).files,
+    needSave(store, made.head).files,
+    missing,
+  )
 }
 
 function addMissing(store: Store, before: string, after: string, missing: Map<string, number>): void {
@@ -259,12 +273,7 @@ async function land({ store, ask, asker, frames, access, response }: Job): Promi
   const now = branchOnVault(store, made)?.latest
   // Older saves may have lost content for good; the newest one must be whole, but for what was erased on purpose.
   const lacking = new Map<string, number>()
-  addMissing(
-    store,
-    now === undefined ? EMPTY_LIST : needSave(store, now).files,
-    needSave(store, made.head).files,
-    lacking,
-  )
+  addMissingAtHead(store, made, lacking)
   for (const hash of ask.erased ?? []) {
     lacking.delete(hash)
     // Else it would count as lost here.
