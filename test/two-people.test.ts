@@ -287,6 +287,40 @@ test('what their own version of the never-share list kept at home stays there on
   expect([ann.read('.quarnignore'), bob.read('a.txt'), bob.read('secret.txt')]).toEqual(['', 'aa', null])
 })
 
+test.each(['kept', 'other'] as const)(
+  'what either version of the never-share list keeps out reaches nobody, also once "%s" settled it',
+  async choice => {
+    const files = { 'a.txt': 'a', '.quarnignore': '*.log\n' }
+    const [ann, bob] = (await sharedProject(cloud, `Both ${choice}`, files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+    const hidden = ['hers/ann.txt', 'his/ann.txt', 'hers/bob.txt', 'his/bob.txt']
+    const reached = () => [...hidden.slice(0, 2).map(bob.read), ...hidden.slice(2).map(ann.read)]
+    const exchange = async (text: string) => {
+      for (const [one, other] of [
+        [ann, bob],
+        [bob, ann],
+      ] as const) {
+        one.write('a.txt', `${text} of ${one.name}`)
+        await save(one, text)
+        await sync(other)
+        expect(other.read('a.txt')).toBe(one.read('a.txt'))
+      }
+    }
+    ann.write('.quarnignore', 'hers/\n')
+    await save(ann, 'her list')
+    bob.write('.quarnignore', 'his/\n')
+    await save(bob, 'his list')
+    await sync(ann)
+    expect(ann.does(superpositionsOf).open).toMatchObject([{ path: '.quarnignore' }])
+    for (const path of hidden) (path.endsWith('ann.txt') ? ann : bob).write(path, 'for nobody')
+    await exchange('unsettled')
+    expect(reached()).toEqual([null, null, null, null])
+    expect(await bob.does(root => settleSuperposition(root, [], choice, { confirm: true }))).toMatchObject({ ok: true })
+    await sync(ann)
+    await exchange('settled')
+    expect(reached()).toEqual([null, null, null, null])
+  },
+)
+
 test('a never-share list that wins over their own sends nobody a private file', async () => {
   const files = { 'a.txt': 'a', '.quarnignore': 'private/\n' }
   const [ann, bob] = (await sharedProject(cloud, 'Lists', files, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]

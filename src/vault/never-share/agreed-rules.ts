@@ -1,16 +1,11 @@
-import { join } from 'node:path'
-import { readRegularFile } from '../../base/files-and-folders.ts'
 import { inSteps } from '../../base/pause.ts'
 import { shellWord } from '../../base/shell-word.ts'
-import { isInFolder } from '../../install/path-key.ts'
-import { vaultHost } from '../../install/vault-host.ts'
 import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
-import { QUARN_DIR } from '../rules/own-folders.ts'
 import { neverSharedByName } from './is-never-shared.ts'
-import { type KeptOutside, keptOutside } from './kept-outside.ts'
 import { filesByFolder } from './local-walk.ts'
 import { neverShareLines } from './never-share-list.ts'
-import { rulesToComeBack } from './rules-to-come-back.ts'
+import { rulesBesideList } from './rules-beside-list.ts'
+import { rulesLastSeen } from './rules-last-seen.ts'
 import { keepUnshared } from './still-unshared.ts'
 
 /**
@@ -19,8 +14,8 @@ import { keepUnshared } from './still-unshared.ts'
  * run that failed half way may put an older list there, or take it away.
  */
 export async function heedAgreedRules(root: string): Promise<void> {
-  const kept = rulesOutside(root)
-  const now = [...(neverShareLines(root) ?? []), ...rulesToComeBack(root)]
+  const kept = rulesLastSeen(root)
+  const now = [...(neverShareLines(root) ?? []), ...rulesBesideList(root)]
   const agreed = kept?.read()
   if (!kept || agreed?.join('\n') === now.join('\n')) return
   if (agreed) await keepClosed(root, agreed, now)
@@ -29,23 +24,12 @@ export async function heedAgreedRules(root: string): Promise<void> {
 
 /** The person changed the list where they could see what it does: from now on that holds. */
 export function agreeToRules(root: string): void {
-  rulesOutside(root)?.write(neverShareLines(root) ?? [])
+  rulesLastSeen(root)?.write([...(neverShareLines(root) ?? []), ...rulesBesideList(root)])
 }
 
 /** The rules that held when this computer last looked; undefined when it never did. */
 export function agreedRules(root: string): string[] | undefined {
-  return rulesOutside(root)?.read()
-}
-
-/** Another project in the same place has its own. Copies that this program makes for a moment need none. */
-function rulesOutside(root: string): KeptOutside | undefined {
-  if (isInFolder(root, vaultHost().userDataDir())) return undefined
-  try {
-    return keptOutside(root, 'rules', readRegularFile(join(root, QUARN_DIR, 'id')))
-  } catch {
-    // It has no history yet.
-    return undefined
-  }
+  return rulesLastSeen(root)?.read()
 }
 
 /** What lies here that these rules kept out and the ones now let through; a folder ends with a slash. */

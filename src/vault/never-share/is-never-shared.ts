@@ -10,7 +10,7 @@ import { KELM_OWN, QUARN_DIR } from '../rules/own-folders.ts'
 import { neverShareLines } from './never-share-list.ts'
 import { holdsSecretsAt } from './nothing-preset.ts'
 import { beginsAsKeyAt, CONTENT_KEY_NAME, exactLine, heldKeysOf, keyHeadAt } from './private-keys.ts'
-import { rulesToComeBack } from './rules-to-come-back.ts'
+import { rulesBesideList } from './rules-beside-list.ts'
 import { unsharedLocks } from './still-unshared.ts'
 
 /**
@@ -56,7 +56,7 @@ export function ignoredIn(root: string, path = ''): string[] {
 
 /** The lines that keep out what no "!" of the project's rules brings back. */
 export function locksByName(root: string, rules: readonly string[], nothingMarked: boolean): string[] {
-  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...unsharedLocks(root), ...rulesToComeBack(root)]
+  return [...locksFor(rules, nothingMarked), ...ownDataLocks(root), ...unsharedLocks(root), ...rulesBesideList(root)]
 }
 
 /** Where this program keeps the sign-in, below a folder that holds it, as in a home folder. */
