@@ -1,4 +1,5 @@
 import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import type { ResolveChoice } from '../../src/vault/copy/clashes/resolve-conflict.ts'
@@ -10,7 +11,9 @@ import {
   settleSuperposition,
   waitingMerge,
 } from '../../src/vault/index.ts'
+import { filledTest } from '../../src/vault/projects/project-links.ts'
 import { adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
+import { unsavableWords } from '../left-out-words.ts'
 import { type Asked, cutAtVerb, inProject, onlyProject, projectFor, projectPaths } from '../project-named.ts'
 import { noteSettledHere } from '../telling-of-clashes.ts'
 
@@ -84,11 +87,19 @@ async function end(asked: Asked, choice: string, paths: string[], { by, onto, ye
     ...(yes && { confirm: true }),
   })
   if (settled.ok) noteSettledHere(settled.settled)
+  const filled = settled.ok ? await filledAmong(root, settled.settled) : []
   answer(settled, ({ settled: done, open, pushed }) => [
-    `settled ${done.map(shown).join(', ')}${pushed ? ', and sent' : ''}`,
+    `settled ${done.map(shown).join(', ')}${pushed && filled.length === 0 ? ', and sent' : ''}`,
+    unsavableWords(filled.map(path => ({ path, why: 'filled' }))),
     open > 0 ? `${count(open, 'file')} still in two versions` : undefined,
   ])
   adviseOn(settled, asked)
+}
+
+/** The files in folders that another project fills: their text lies on this disk alone, though their clash is settled for all. */
+async function filledAmong(root: string, paths: string[]): Promise<string[]> {
+  const isFilled = await filledTest(root)
+  return paths.filter(path => isFilled(path) && existsSync(join(root, path)))
 }
 
 async function layBeside(root: string, name: string, paths: string[], maker?: string): Promise<void> {

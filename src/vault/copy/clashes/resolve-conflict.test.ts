@@ -57,6 +57,18 @@ async function clash(anns: string, bobs: string): Promise<void> {
   })
 }
 
+/** The same in a project of its own, whose second copy has the merge. */
+async function clashIn(name: string): Promise<[SharedCopy, SharedCopy]> {
+  const copies = await sharedProject(cloud, name, { [FILE]: 'start\n' }, 'Ann', 'Bob')
+  const [a, b] = copies as [SharedCopy, SharedCopy]
+  a.write(FILE, 'a\n')
+  b.write(FILE, 'b\n')
+  for (const copy of [a, b]) await copy.does(root => saveNow(root, 'changed'))
+  expect(await a.does(pushNow)).toMatchObject({ ok: true })
+  expect(await b.does(pushNow)).toMatchObject({ ok: false, outcome: 'conflict' })
+  return [a, b]
+}
+
 const settled = async (choice: 'mine' | 'theirs' | 'file') => {
   expect(await bob.does(root => resolveConflict(root, choice))).toEqual({ ok: true })
   expect(bob.does(runtimeOf)).toMatchObject({ status: 'ready', busy: false })
@@ -138,13 +150,7 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   ['by one’s own side', root => resolveConflict(root, 'mine')],
   ['undone', abortMerge],
 ])('what a merge marked is sent to nobody under another name once that is ended %s', async (_, end) => {
-  const copies = await sharedProject(cloud, `Moved ${_}`, { [FILE]: 'start\n' }, 'Ann', 'Bob')
-  const [a, b] = copies as [SharedCopy, SharedCopy]
-  a.write(FILE, 'a\n')
-  b.write(FILE, 'b\n')
-  for (const copy of [a, b]) await copy.does(root => saveNow(root, 'changed'))
-  expect(await a.does(pushNow)).toMatchObject({ ok: true })
-  expect(await b.does(pushNow)).toMatchObject({ ok: false, outcome: 'conflict' })
+  const [a, b] = await clashIn(`Moved ${_}`)
   renameSync(join(b.root, FILE), join(b.root, 'today.md'))
   b.write('today.md', `# Today\n${b.read('today.md')}`)
   b.write('marks.md', '<<<<<<< mine\nsome text\n=======\nanother\n>>>>>>> theirs\n')
@@ -231,13 +237,7 @@ test.each<[string, (root: string) => Promise<unknown>, string | null]>([
   ['as it is', root => resolveConflict(root, 'file'), null],
   ['undone', abortMerge, 'b\n'],
 ])('a merge ends %s also where the clashing file went into a folder of its name', async (_, end, text) => {
-  const copies = await sharedProject(cloud, `Into ${text} ${_}`, { [FILE]: 'start\n' }, 'Ann', 'Bob')
-  const [a, b] = copies as [SharedCopy, SharedCopy]
-  a.write(FILE, 'a\n')
-  b.write(FILE, 'b\n')
-  for (const copy of [a, b]) await copy.does(root => saveNow(root, 'changed'))
-  expect(await a.does(pushNow)).toMatchObject({ ok: true })
-  expect(await b.does(pushNow)).toMatchObject({ ok: false, outcome: 'conflict' })
+  const [, b] = await clashIn(`Into ${text} ${_}`)
   rmSync(join(b.root, FILE))
   b.write(`${FILE}/in it`, 'own')
   expect(await b.does(end)).toEqual({ ok: true })
