@@ -7,11 +7,12 @@ import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 import { writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
 import type { Place, SeenPage } from '../support/person-at-window.ts'
+import { tempFolder } from '../support/temp-folder.ts'
 
 let ann: AtVelloran
 let bob: AtVelloran
 /** Where each of them has the project. */
-const marsh = { ann: '', bob: '' }
+const marsh = { ann: '', bob: tempFolder('not there yet') }
 
 let cloud: TestCloud
 beforeAll(async () => {
