@@ -127,6 +127,29 @@ test('a clash that one looks at from an earlier save is still settled by one’s
   expect([ann, bob].map(copy => copy.read('a.txt'))).toEqual(['bob', 'bob'])
 })
 
+test.each(['a save', 'getting up to date'])(
+  'what somebody types on an earlier save into their version of a clash that was settled since lies beside the file after %s',
+  async first => {
+    const copies = await sharedProject(cloud, `Typed${first.length}`, { 'a.txt': 'first' }, 'Ann', 'Bob')
+    const [ann, bob] = copies as [SharedCopy, SharedCopy]
+    ann.write('a.txt', 'ann')
+    bob.write('a.txt', 'bob')
+    await save(ann)
+    await save(bob)
+    const clashing = (await bob.does(readPositionNow))!.revision
+    await get(ann)
+    expect(await ann.does(root => settleSuperposition(root, [], 'kept'))).toMatchObject(done)
+    await get(bob)
+    expect(await bob.does(root => syncNow(root, { revision: clashing }))).toMatchObject(done)
+    expect(bob.read('a.txt')).toBe('bob')
+    bob.write('a.txt', 'bob goes on')
+    if (first !== 'a save') await get(bob)
+    await save(bob)
+    await get(ann)
+    for (const copy of copies) expect(['a.txt', 'a~bob.txt'].map(copy.read)).toEqual(['ann', 'bob goes on'])
+  },
+)
+
 test('a folder that others put in a clashing file’s place stays, and the file finds one beside it', async () => {
   const copies = await sharedProject(cloud, 'Folder', { 'a.txt': 'first' }, 'Ann', 'Bob')
   const [ann, bob] = copies as [SharedCopy, SharedCopy]

@@ -46,19 +46,22 @@ export async function tellingOfClashes({ root, project }: Asked, work: () => Pro
 function watchOwnVersions(root: string): () => string[] {
   const { paths } = readSuperposed(root)
   const own = superpositionsOf(root).open.flatMap(({ path, here }) =>
-    here === 'kept' ? [] : [{ path, text: fileSha256(join(root, path)), sides: settledSides(paths[path]!) }],
+    here === 'kept' ? [] : [{ path, here, text: fileSha256(join(root, path)), sides: settledSides(paths[path]!) }],
   )
   return () => {
     // On an earlier save, or another branch, a clash may be missing that nobody has settled.
     const { paths: open, settled = [] } = readSuperposed(root)
-    return own.flatMap(({ path, text, sides }) => {
+    return own.flatMap(({ path, here, text, sides }) => {
       const isSettled = !open[path] && !settledHere.includes(path) && sides.some(side => settled.includes(side))
       if (!isSettled || text === null || fileSha256(join(root, path)) === text) return []
       const folder = dirname(path)
       const stem = basename(path).replace(/(?<=.)\.[^.]*$/, '')
       const names = entriesOf(join(root, folder)).map(({ name }) => name)
       const kept = names.find(name => name.startsWith(`${stem}~`) && fileSha256(join(root, folder, name)) === text)
-      const where = kept === undefined ? 'an earlier save has yours' : `yours is ${shown(join(folder, kept))} now`
+      // What was typed there on an older save, and is in none yet, came along.
+      const isUnsaved = fileSha256(join(root, here)) === text
+      const elsewhere = isUnsaved ? 'the next save puts yours beside it' : 'an earlier save has yours'
+      const where = kept === undefined ? elsewhere : `yours is ${shown(join(folder, kept))} now`
       return [`others settled the two versions of ${shown(path)}: ${where}`]
     })
   }

@@ -1,5 +1,6 @@
 import { recordKept } from './copy/clashes/beside/copies-beside.ts'
 import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
+import { VERSIONS_DIR } from './copy/clashes/beside/superposition-record.ts'
 import { keepCarriedApart } from './copy/clashes/merging/carried-clashes.ts'
 import { removeLeftSidecars } from './copy/clashes/merging/waiting-merge.ts'
 import { clearSettledVersions } from './copy/clashes/settle.ts'
@@ -29,6 +30,8 @@ export const LEFT_HALF_DONE: readonly TakeUp[] = [
   { name: 'never-share rules', takeUp: putBackMovingRules },
   { name: 'files that others open', takeUp: keepLeftHome },
   { name: 'copies kept beside files', takeUp: recordKept },
+  // A version shown again without its edits would be written over them.
+  { name: 'versions set aside', takeUp: root => takeUpSetAside(root, path => path.startsWith(`${VERSIONS_DIR}/`)) },
   { name: 'versions shown here', takeUp: filesMoving },
   { name: 'versions of settled files', takeUp: clearSettledVersions },
   { name: 'files beside a merge', takeUp: removeLeftSidecars },

@@ -80,9 +80,9 @@ function noteSetAside(root: string, { folder }: SetAsideRun, revision?: string):
 
 /**
  * Takes up what somebody set aside who was killed before they could tell of it. Where the copy has not moved since, it goes
- * back to its place; of the rest the person is told.
+ * back to its place; of the rest the person is told. With `holding`, only what one operation moved together with such a file.
  */
-export async function takeUpSetAside(root: string): Promise<void> {
+export async function takeUpSetAside(root: string, holding?: (path: string) => boolean): Promise<void> {
   for (const { what, isLeft, end } of notesIn(root, IN_HAND, SET_ASIDE)) {
     if (!isLeft) continue
     const note = asFields(what) as Partial<AsideNote>
@@ -90,6 +90,7 @@ export async function takeUpSetAside(root: string): Promise<void> {
     // A note that came with a folder could name all of the history.
     const folder = savedPlace(root, `${ASIDE}/${storedNameProblem(name) ? '-' : name}`)
     const files = await filesBelow(folder)
+    if (holding && !files.some(holding)) continue
     if (files.length > 0) {
       const run = { folder, files, bytes: sizeOnDisk(folder).bytes }
       const free = await freeSince(root, files, note)

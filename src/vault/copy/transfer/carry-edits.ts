@@ -11,7 +11,10 @@ import { syncRun } from '../../engine/output/sync-output.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
+import { liftSwaps } from '../clashes/beside/lift-swaps.ts'
+import { carryInSteps } from '../clashes/beside/shown-version.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
+import { restoreSwaps } from '../clashes/beside/swap.ts'
 import { noteCarriedClashes } from '../clashes/merging/carried-clashes.ts'
 import { copyInto, dropTmp, keepAlso, tmpIn } from '../files/scratch.ts'
 import { forgetSetAside, keepEditsAside, setAsideWords, undoEdits } from '../files/set-aside.ts'
@@ -34,15 +37,30 @@ export async function carryEdits(root: string, options: CarryOptions = {}): Prom
   const { revision: from, tip: to } = position
   const scratch: string[] = []
   try {
+    // What was typed into a version shown here counts as an edit of that version's file.
+    await carryInSteps(root)
     const files = await editsOfBoth(root, { from, to, scratch, options })
     // Nobody sees how clashes are kept, and an edit of a version that was settled since becomes a file of its own.
     const mayClash = (path: string) => tellsOfClashes(path) || options.mayClash?.(path) === true
     const stuck = files.filter(({ path, clashes }) => clashes && !mayClash(path))
     if (stuck.length > 0) throw new Refusal(bothWords(stuck.map(({ path }) => path)))
-    const aside = await withAllKeptHome(root, () => moveWithout(root, { from, to }, files))
+    const aside = await withAllKeptHome(root, () => withSwapsLifted(root, () => moveWithout(root, { from, to }, files)))
     return aside ? { aside } : {}
   } finally {
     await inSteps(scratch, file => dropTmp(file))
+  }
+}
+
+/**
+ * Keeps the saved versions at clashing files' places throughout. Lifted for the engine's run alone, a version shown there would
+ * have its edits written again into the file that was just cleared of them, and that stops the run.
+ */
+async function withSwapsLifted<Answer>(root: string, work: () => Promise<Answer>): Promise<Answer> {
+  const lifted = await liftSwaps(root)
+  try {
+    return await work()
+  } finally {
+    await restoreSwaps(root, lifted)
   }
 }
 
