@@ -15,7 +15,7 @@ import { liftSwaps } from '../clashes/beside/lift-swaps.ts'
 import { carryInSteps } from '../clashes/beside/shown-version.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { restoreSwaps } from '../clashes/beside/swap.ts'
-import { noteCarriedClashes } from '../clashes/merging/carried-clashes.ts'
+import { forgetCarriedClashes, noteCarriedClashes } from '../clashes/merging/carried-clashes.ts'
 import { copyInto, dropTmp, keepAlso, tmpIn } from '../files/scratch.ts'
 import { forgetSetAside, keepEditsAside, setAsideWords, undoEdits } from '../files/set-aside.ts'
 import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
@@ -84,17 +84,18 @@ async function moveWithout(root: string, { from, to }: { from: string; to: strin
     files.filter(isHere).map(({ path }) => path),
   )
   for (const { path, before } of gone) copyInto(root, before!, join(root, path))
+  const clashing = files.flatMap(({ path, clashes }) => (clashes ? [path] : []))
+  if (clashing.length > 0) noteCarriedClashes(root, { base: from, incoming: to, clashing })
   const run = await pastObstacles(root, async () => syncRun(await kelm(root, ['sync', to], { offline: true })), {
     mayTell: false,
   })
   if (!run.ok) {
+    if (clashing.length > 0) forgetCarriedClashes(root)
     const left = edits.putBack()
     for (const { path, before } of gone) if (sameBytes(join(root, path), before!)) rmSync(join(root, path))
     const why = run.heldOpen ?? (await saveFirstWords(root, run.edits)) ?? cutKelm(run.out, -240)
     throw new Refusal(left ? `${why}. ${setAsideWords(left)}` : why)
   }
-  const clashing = files.flatMap(({ path, clashes }) => (clashes ? [path] : []))
-  if (clashing.length > 0) noteCarriedClashes(root, { base: from, incoming: to, clashing })
   const isFilled = files.map(file => fill(root, file, edits.run?.folder)).every(filled => filled)
   if (edits.run && isFilled) forgetSetAside(edits.run)
   const left = isFilled ? undefined : await keepEditsAside(root, edits.run)

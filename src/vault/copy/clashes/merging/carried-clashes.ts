@@ -27,9 +27,14 @@ type CarriedClashes = {
 
 const noteOf = (root: string) => join(root, QUARN_DIR, 'velloran-carried')
 
-/** Notes them before the first is put there: whoever saves the copy next must know, whatever becomes of this process. */
+/** Notes them before the copy moves: whoever saves the copy next must know, whatever becomes of this process. */
 export function noteCarriedClashes(root: string, carried: CarriedClashes): void {
   replaceFile(noteOf(root), JSON.stringify(carried))
+}
+
+/** The copy has not moved, or all of them are settled. */
+export function forgetCarriedClashes(root: string): void {
+  rmSync(noteOf(root), { force: true })
 }
 
 function readNote(root: string): CarriedClashes {
@@ -58,7 +63,7 @@ export async function keepCarriedApart(root: string, project: ProjectRuntime): P
   const left: string[] = []
   for (const path of clashing) if (!saved.includes(path) && !(await savedHere(root, path))) left.push(path)
   if (left.length > 0) noteCarriedClashes(root, { base, incoming, clashing: left })
-  else rmSync(noteOf(root), { force: true })
+  else forgetCarriedClashes(root)
   if (!kept) return none
   // The person goes on seeing their own.
   await superposedAfterTransfer(root)
