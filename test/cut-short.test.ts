@@ -1,4 +1,4 @@
-import { cpSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { readableText } from '../src/base/readable-text.ts'
@@ -78,3 +78,45 @@ test.skipIf(process.platform === 'win32').each([
     expect(out.match(/^ +[AMD] /gm)?.length ?? 0, told).toBeLessThan(2)
   }
 })
+
+test.skipIf(process.platform === 'win32')(
+  'killed in the middle, a save on an earlier one loses nothing typed into a version of a clash that is settled by now',
+  async () => {
+    const { env } = cloud.account('Ida')
+    const [desk, laptop] = [atTerminal('Desk', env), atTerminal('Laptop', env)]
+    const file = 'notes/a.txt'
+    writeAt(join(desk.home, file), 'first\n')
+    await desk.quarn('init notes')
+    await desk.quarn('push notes')
+    await laptop.quarn('clone notes --all --into .')
+    for (const [at, text] of [[desk, 'desk\n'] as const, [laptop, 'laptop\n'] as const]) {
+      writeAt(join(at.home, file), text)
+      await at.quarn('commit notes')
+      await at.quarn('push notes --wait')
+    }
+    await desk.quarn('pull notes')
+    await desk.quarn('resolve notes kept a.txt --project-relative')
+    await desk.quarn('push notes --wait')
+    await laptop.quarn('pull notes')
+    await laptop.quarn('pull notes 3')
+    const notes = join(laptop.home, 'notes')
+    expect(readableText(join(notes, 'a.txt'))).toBe('laptop\n')
+    writeAt(join(notes, 'a.txt'), 'typed\n')
+    const before = tempFolder('before')
+    cpSync(notes, before, { recursive: true, preserveTimestamps: true })
+
+    const engine = killingEngine()
+    for (let at = 2; ; at += 4) {
+      rmSync(notes, { recursive: true })
+      cpSync(before, notes, { recursive: true, preserveTimestamps: true })
+      engine.killAt(at)
+      await ended(laptop.begin('commit notes', '.', engine.env))
+      const isWhole = engine.runs() < at
+      const { out, err } = await ended(laptop.begin('commit notes'))
+      const beside = readdirSync(notes).filter(name => name.startsWith('a~'))
+      const texts = beside.map(name => readableText(join(notes, name)))
+      expect(texts, `${at}: ${out}${err}`).toContain('typed\n')
+      if (isWhole) return
+    }
+  },
+)
