@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process'
 import { chmodSync, existsSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
 import { member, startCloud } from '../support/cloud.ts'
@@ -74,6 +75,8 @@ test('the window tells of a program that was unzipped, and of a history that is 
     string,
   ]
   copyFolder(history, backup)
+  // By its time alone, the next save would pass for the one before.
+  await wait(2500)
   chmodSync(program, 0o644)
   await page.press('Escape')
   await page.sees('can’t be run any more')
@@ -100,8 +103,12 @@ test('a new copy takes the place of one that is lost', async () => {
   renameSync(marsh, `${marsh} of yesterday`)
   await page.run(`dispatchEvent(new Event('focus'))`)
   await page.sees('The folder is gone.')
-  await page.click('Get a new copy')
-  await ann.answer('Where should the new copy live?', 'Get it here')
+  const getsIt = async () => {
+    await page.click('Get a new copy')
+    await ann.answer('Where should the new copy live?', 'Get it here')
+  }
+  // The page passes over a click on what has only just come under the mouse.
+  await getsIt().catch(getsIt)
   await page.sees('Everything is saved.')
   await expect.poll(() => existsSync(join(marsh, 'birds.md'))).toBe(true)
   const projects =
