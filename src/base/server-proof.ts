@@ -11,42 +11,40 @@ const REST_MS = 30_000
 const ANSWER_MOST = 4096
 
 /**
- * Connects to the cloud on this machine, whose port any of its users can take once it has ended. Its tokens end with its
- * public key, which `VELLORAN_CLOUD_KEY` tells for all other requests. Nothing is said over a connection before the other
- * end has proved to have the private one. Nobody in between can have the cloud answer for them: while it runs, it has the
- * port itself.
+ * Connects to a server on this machine, whose port any of its users can take once it has ended. Its tokens end with its
+ * public key, and `ownKey` answers that of all other requests. Nothing is said over a connection before the other end has
+ * proved to have the private one. Nobody in between can have the server answer for them: while it runs, it has the port
+ * itself.
  */
 export class ProvingAgent extends Agent {
-  constructor() {
+  constructor(private readonly ownKey: () => string | undefined) {
     // A connection that rests must end here first: a request could meet one that the server is just closing.
     super({ keepAlive: true, timeout: REST_MS })
   }
 
   /** Requests share a connection when they have the same name. */
   override getName(to?: ClientRequestArgs): string {
-    return `${super.getName(to)}:${keyFor(to)}`
+    return `${super.getName(to)}:${this.keyFor(to)}`
   }
 
   override createConnection(to: ClientRequestArgs, made?: (error: Error | null, socket: Socket) => void): undefined {
     const socket = connect({ ...to, path: undefined } as TcpNetConnectOpts)
-    const key = keyFor(to)
+    const key = this.keyFor(to)
     if (key === undefined) {
-      const error = new Error(`no key tells the cloud at port ${to.port} from other programs (VELLORAN_CLOUD_KEY)`)
+      const error = new Error(`no key tells the server at port ${to.port} from other programs`)
       return void made?.(error, socket.destroy())
     }
     proves(socket, key).then(
       ours =>
-        made?.(ours ? null : new Error(`another program answers at port ${to.port}, where the cloud was`), socket),
+        made?.(ours ? null : new Error(`another program answers at port ${to.port}, where the server was`), socket),
       error => made?.(error, socket),
     )
   }
-}
 
-export const provingAgent = new ProvingAgent()
-
-function keyFor(to: ClientRequestArgs | undefined): string | undefined {
-  const { authorization } = (to?.headers ?? {}) as Record<string, unknown>
-  return keyNamedBy(String(authorization)) ?? keyNamedBy(`_${process.env.VELLORAN_CLOUD_KEY}`)
+  private keyFor(to: ClientRequestArgs | undefined): string | undefined {
+    const { authorization } = (to?.headers ?? {}) as Record<string, unknown>
+    return keyNamedBy(String(authorization)) ?? keyNamedBy(`_${this.ownKey()}`)
+  }
 }
 
 /** The public key of the server that made a token, when it names one. */

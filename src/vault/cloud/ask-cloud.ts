@@ -2,7 +2,7 @@ import { type IncomingMessage, request as open, type RequestOptions } from 'node
 import { Readable } from 'node:stream'
 import { fieldsOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { provingAgent } from '../../base/server-proof.ts'
+import { ProvingAgent } from '../../base/server-proof.ts'
 
 /** `fetch` for the cloud's addresses: a failure says in plain words that nobody answered there. */
 export async function askCloud(address: string, request?: RequestInit): Promise<Response> {
@@ -37,6 +37,9 @@ const REDIRECTS_MOST = 5
 const SILENT_MS = 300_000
 /** The platform takes no body for these, not even an empty one. */
 const WITHOUT_BODY = new Set([204, 205, 304])
+
+/** Sends requests to a cloud on this machine, which `VELLORAN_CLOUD_KEY` tells from other programs. */
+export const provingAgent = new ProvingAgent(() => process.env.VELLORAN_CLOUD_KEY)
 
 export const isOnThisMachine = (address: string): boolean => HERE.test(address)
 

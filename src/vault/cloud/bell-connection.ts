@@ -1,7 +1,7 @@
 import WebSocket from 'ws'
 import { every } from '../../base/every.ts'
 import { asFields, jsonOf } from '../../base/json-of.ts'
-import { provingAgent } from '../../base/server-proof.ts'
+import { provingAgent } from './ask-cloud.ts'
 import { signedHeaders } from './client-identity.ts'
 import { accountInForce, currentShareCredential, sendsFor } from './credential.ts'
 import { vaultHttpsBase } from './origins.ts'

@@ -96,10 +96,14 @@ async function openAnswer(
 }
 
 /** Loaded by the first request: most runs are offline, and start sooner without it. */
-async function webOf(isSecure: boolean): Promise<{ Agent: typeof Agent; request: typeof RequestTo }> {
-  if (isSecure) return import('node:https')
+async function webOf(isSecure: boolean): Promise<{ newAgent: () => Agent; request: typeof RequestTo }> {
+  if (isSecure) {
+    const { Agent, request } = await import('node:https')
+    return { newAgent: () => new Agent({ keepAlive: true }), request }
+  }
   const { ProvingAgent } = await import('../../../src/base/server-proof.ts')
-  return { Agent: ProvingAgent, request: (await import('node:http')).request }
+  const newAgent = () => new ProvingAgent(() => process.env.VELLORAN_CLOUD_KEY)
+  return { newAgent, request: (await import('node:http')).request }
 }
 
 async function openRequest(
@@ -108,8 +112,8 @@ async function openRequest(
 ): Promise<{ request: ClientRequest; answer: Promise<IncomingMessage> }> {
   const url = `${connection.address.replace(/^velloran/, 'http')}${TRANSFER_PREFIX}${what}`
   const token = currentToken(connection)
-  const { Agent, request: send } = await webOf(url.startsWith('https:'))
-  connection.agent ??= new Agent({ keepAlive: true })
+  const { newAgent, request: send } = await webOf(url.startsWith('https:'))
+  connection.agent ??= newAgent()
   const request = send(url, {
     method: 'POST',
     agent: connection.agent,
