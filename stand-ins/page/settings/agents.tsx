@@ -17,6 +17,11 @@ export function Agents() {
   const here = (servers?.clients ?? []).filter(({ installed, present }) => installed || present)
   const agents = hooks?.clients ?? []
   const names = agents.filter(({ present }) => present).map(({ name }) => name)
+  const turn = (on: boolean) => turnHooks(on).then(again)
+  const lookAgain = () => {
+    notChanged.value = new Map()
+    again()
+  }
   return (
     <>
       <section>
@@ -32,27 +37,22 @@ export function Agents() {
             }
             on={!hooks.off}
             busy={turnHooks.busy.value}
-            turn={on => turnHooks(on).then(again)}
+            turn={turn}
           />
         )}
         <Refusal of={turnHooks} />
-        {agents.map(
-          ({ client, name, present, silent, approval }) =>
-            present &&
-            silent && (
-              <Option key={client} title={name} about={sentence(notChanged.value.get(client) ?? silent)}>
-                {approval === 'pending' ? (
-                  <button type="button" onClick={again}>
-                    Look again
-                  </button>
-                ) : (
-                  <button type="button" disabled={turnHooks.busy.value} onClick={() => turnHooks(true).then(again)}>
-                    Try again
-                  </button>
-                )}
-              </Option>
-            ),
-        )}
+        {agents.map(({ client, name, present, silent, approval }) => {
+          const why = notChanged.value.get(client) ?? silent
+          if (!present || !why) return null
+          const again = () => (approval === 'pending' ? lookAgain() : turn(!hooks!.off))
+          return (
+            <Option key={client} title={name} about={sentence(why)}>
+              <button type="button" disabled={turnHooks.busy.value} onClick={again}>
+                {approval === 'pending' ? 'Look again' : 'Try again'}
+              </button>
+            </Option>
+          )
+        })}
       </section>
       {servers && !servers.fault && (
         <section>
@@ -98,7 +98,10 @@ const turnHooks = action(async (on: boolean) => {
   const results = answer.ok ? (answer.results ?? []) : []
   const failed = results.filter(({ outcome }) => outcome === 'failed' || outcome === 'skipped')
   notChanged.value = new Map(
-    failed.map(({ client, file, note = '' }) => [client, `its settings in ${file} were not changed: ${note}`]),
+    failed.map(({ client, file, note = '' }) => {
+      const why = note.includes(file) ? note : `${file}: ${note}`
+      return [client, `its settings were not changed: ${why}`]
+    }),
   )
   return answer
 })

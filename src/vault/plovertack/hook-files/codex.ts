@@ -16,8 +16,10 @@ const NOTIFY_REMOVED = 'our old notify line removed from config.toml'
 export const codex: Harness = {
   ...shaped,
   install: (context, target) => {
+    // Where that file can't be read, nothing is written.
+    const hadNotify = dropOurNotify(context, markOf(target))
     const outcome = shaped.install(context, target)
-    if (!dropOurNotify(context, markOf(target))) return outcome
+    if (!hadNotify) return outcome
     return { ...outcome, note: outcome.note ? `${outcome.note}; ${NOTIFY_REMOVED}` : NOTIFY_REMOVED }
   },
   remove: (context, marks) => {
