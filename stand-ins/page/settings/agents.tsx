@@ -110,4 +110,8 @@ const openConnector = action(async () => {
   const { success: ok, error } = (await velloran.openConnector()) as { success: boolean; error?: string }
   return { ok, error }
 })
-const chooseServer = action((id: string, on: boolean) => velloran.mcpChoose(on ? { add: [id] } : { remove: [id] }))
+const chooseServer = action(async (id: string, on: boolean) => {
+  const { added, removed } = await velloran.mcpChoose(on ? { add: [id] } : { remove: [id] })
+  const failed = [...added, ...removed].find(({ success }) => !success)
+  return failed && { ok: false, error: failed.error }
+})
