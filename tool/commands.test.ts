@@ -15,7 +15,7 @@ const HOUSE = join(import.meta.dirname, '..')
 /** What stands for a name or text that a message fills in. */
 const FILLED = 'word'
 const EVERY = { ...CHANGING_COMMANDS, diff, list, log, show, status }
-const commands = commandsInMessages(['src', 'tool', 'stand-ins'])
+const commands = [...new Set([...commandsInMessages(['src', 'tool', 'stand-ins']), ...commandsInReadme()])].sort()
 
 function helpOf(name: string): string {
   let help = ''
@@ -78,7 +78,12 @@ function commandsInMessages(folders: string[]): string[] {
     readdirSync(join(HOUSE, folder), { recursive: true, encoding: 'utf8' }).map(file => join(HOUSE, folder, file)),
   )
   const sources = files.filter(file => file.endsWith('.ts') && !file.endsWith('.test.ts'))
-  return [...new Set(sources.flatMap(file => commandsIn(readFileSync(file, 'utf8'))))].sort()
+  return sources.flatMap(file => commandsIn(readFileSync(file, 'utf8')))
+}
+
+function commandsInReadme(): string[] {
+  const lines = readFileSync(join(HOUSE, 'README.md'), 'utf8').matchAll(/\bquarn(?:\.cmd)? ([a-z][^`\n]*)/g)
+  return [...lines].map(([, words]) => words!.replace(/\$\(.*\)|\bplans\b/g, FILLED))
 }
 
 function commandsIn(source: string): string[] {

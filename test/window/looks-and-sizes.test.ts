@@ -68,7 +68,7 @@ test.each([
   'Saving and sharing',
   'Files on this computer',
   'Never saved',
-  'What runs by itself',
+  'Actions',
   'Name and place',
   'You',
   'Look',

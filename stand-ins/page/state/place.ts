@@ -60,7 +60,7 @@ export const isAside = (name: Screen | undefined): boolean =>
 /** The part of the settings that is open. */
 export const settingsPart = signal<string | undefined>()
 /** Where a project's actions are. */
-export const RUNS = 'What runs by itself'
+export const RUNS = 'Actions'
 export const UPDATES = 'Updates'
 
 /** The files of the list, as Up and Down go through them. */
