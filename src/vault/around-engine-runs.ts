@@ -1,7 +1,7 @@
 import { needActionsAllowed } from './actions/ask-before-push.ts'
 import { liftSwaps } from './copy/clashes/beside/lift-swaps.ts'
 import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swap.ts'
-import { noteCame, rememberCame, setLeftoversAside } from './copy/files/leftovers.ts'
+import { noteSaveOfFiles, setLeftoversAside, trustHistory } from './copy/files/restored-history.ts'
 import { restoreRewound } from './copy/saves/commit/gone-back.ts'
 import { pendingRevision } from './copy/transfer/accepted-push.ts'
 import { keepEveryRecord, recordBeforeMerge } from './copy/transfer/record-through-merge.ts'
@@ -60,7 +60,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     name: 'leftovers',
     concerns: run => run.verb === 'stage' || merges(run),
     before: run => setLeftoversAside(run.root),
-    succeeded: run => (merges(run) ? noteCame(run.root) : undefined),
+    succeeded: run => (merges(run) ? noteSaveOfFiles(run.root) : undefined),
   },
   aroundStep({
     name: 'swaps',
@@ -110,7 +110,7 @@ export const AROUND_ENGINE_RUNS: readonly AroundRun[] = [
     concerns: ({ verb, sub }) => verb === 'clone' || (verb === 'repository' && /^(create|rekey)$/.test(sub)),
     succeeded: ({ copy }) => {
       markOwnHistory(copy)
-      rememberCame(copy)
+      trustHistory(copy)
       guardHistory(copy)
     },
   },

@@ -92,14 +92,9 @@ export {
 } from './cloud/regions.ts'
 export { NOT_ADMIN, NOT_ADMIN_NO_LINK, notAdminRefusal } from './cloud/share-links.ts'
 export { checkSignIn, signInRefused } from './cloud/vault-tokens.ts'
-export { besideNameFor } from './copy/clashes/beside/copies-beside.ts'
+export { besideNameFor } from './copy/clashes/beside/free-names.ts'
 export { heldOutOfSaves } from './copy/clashes/beside/held-out-of-saves.ts'
-export {
-  readSuperposed,
-  recordRefusals,
-  SUPERPOSED_FILE,
-  VERSIONS_DIR,
-} from './copy/clashes/beside/superposition-record.ts'
+export { readSuperposed, recordRefusals } from './copy/clashes/beside/superposition-record.ts'
 export { swapOwnAfterTransfer, swapSuperposition } from './copy/clashes/beside/swap.ts'
 export { superposedClashes } from './copy/clashes/clash-history.ts'
 export { wholeFileConflict } from './copy/clashes/merging/conflict-markers.ts'
@@ -297,6 +292,7 @@ export { parseAction, problemLine, RUNS_ON, RUNS_ON_DEFAULT } from './rules/acti
 export { ACTION_EXT, ACTIONS_DIR } from './rules/action-types.ts'
 export { ignorePresets, withEssentials } from './rules/never-share-presets.ts'
 export { isEssentialPath, isSecretPath, lockedRulesOf } from './rules/never-share-rules.ts'
+export { SUPERPOSED_FILE, VERSIONS_DIR } from './rules/own-folders.ts'
 export { viewLinesFor, viewLinesForEntries, viewRulesFor } from './rules/view-lines.ts'
 export { linkToService, serviceLinkState } from './service/app-link.ts'
 export { appTeamBellsHeld, boardBellsHeld } from './service/board-bells.ts'

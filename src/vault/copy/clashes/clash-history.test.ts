@@ -4,7 +4,7 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { forgetHistory } from '../../engine/copy-memos.ts'
 import { historyPageQuiet } from '../../history/history.ts'
 import { addRowLayer } from '../../history/row-layers.ts'
-import { SUPERPOSED_FILE } from './beside/superposition-record.ts'
+import { SUPERPOSED_FILE } from '../../rules/own-folders.ts'
 import { withClashMarks } from './clash-history.ts'
 
 const ann = newPerson('Ann')

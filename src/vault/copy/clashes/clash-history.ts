@@ -6,6 +6,7 @@ import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.
 import { readPosition } from '../../history/position.ts'
 import type { SaveRow } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { SUPERPOSED_FILE } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { textAtRevision } from '../files/file-at.ts'
 import {
@@ -14,7 +15,6 @@ import {
   type PathSince,
   parseRecord,
   readSuperposed,
-  SUPERPOSED_FILE,
 } from './beside/superposition-record.ts'
 import { readSwaps } from './beside/swaps-record.ts'
 import { clashLabels, type LabelledSides, READS_AT_ONCE, sinceOf } from './open-clashes.ts'

@@ -16,28 +16,27 @@ import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { IN_HAND } from '../../rules/own-folders.ts'
+import { IN_HAND, SUPERPOSED_FILE, VERSIONS_DIR } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { noteForTurn } from '../../turns/left-behind.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { copyInto, dropTmp, readyCopy } from '../files/scratch.ts'
-import { fileStamp, replaceUnedited, savedHere } from '../files/unsaved-edits.ts'
+import { copyInto, fileStamp, readyCopy, replaceUnedited } from '../files/put-in-place.ts'
+import { dropTmp } from '../files/scratch.ts'
+import { savedHere } from '../files/unsaved-edits.ts'
 import { behindWords, commitRefusal, commitVersion } from '../saves/commit/commit.ts'
 import { pushClashSave } from '../transfer/auto-push.ts'
-import { dropBesideCopy, keepAsOwn, keepOrLeave } from './beside/copies-beside.ts'
+import { dropBesideCopy } from './beside/copies-beside.ts'
 import { holdSwapped } from './beside/held-out-of-saves.ts'
+import { settledSides, unionSettled } from './beside/join-records.ts'
+import { keepAsOwn, keepOrLeave } from './beside/kept-copies.ts'
 import { filesMoving } from './beside/lift-swaps.ts'
 import { markedViews } from './beside/marked-views.ts'
 import { changingHands, keepShownEdits, replaceShown } from './beside/shown-version.ts'
 import {
   readSuperposed,
   refusedWords,
-  SUPERPOSED_FILE,
   type SuperpositionRecord,
-  settledSides,
-  unionSettled,
-  VERSIONS_DIR,
   writeSuperposed,
 } from './beside/superposition-record.ts'
 import { type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'

@@ -2,8 +2,8 @@ import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, symlinkSync, 
 import { dirname, join } from 'node:path'
 import { expect, test } from 'vitest'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
-import { moveInto, tmpIn } from './scratch.ts'
-import { fileStamp, writeUnedited } from './unsaved-edits.ts'
+import { fileStamp, moveInto, writeUnedited } from './put-in-place.ts'
+import { tmpIn } from './scratch.ts'
 
 const modeOf = (file: string) => (statSync(file).mode & 0o777).toString(8)
 

@@ -1,22 +1,9 @@
 import { randomBytes } from 'node:crypto'
-import {
-  chmodSync,
-  existsSync,
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  renameSync,
-  rmSync,
-  type Stats,
-  statSync,
-} from 'node:fs'
+import { chmodSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
-import { sameBytes } from '../../../base/file-sha256.ts'
-import { dropEmptyFolders, foldersAbove, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
-import { flushToDisk } from '../../../base/flush-to-disk.ts'
+import { foldersAbove, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { asFields, textOf } from '../../../base/json-of.ts'
-import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
 import { notesIn } from '../../../base/process-notes.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
@@ -24,14 +11,14 @@ import { savedPlace, storedNameProblem } from '../../../base/stored-path.ts'
 import { firstFew } from '../../../base/texts.ts'
 import { forgetPartial, rememberPartial } from '../../downloads/partial-downloads.ts'
 import { DOT, repoIdAt } from '../../engine/vault-paths.ts'
-import { readPosition, readPositionNow } from '../../history/position.ts'
+import { readPositionNow } from '../../history/position.ts'
 import { viewFileText } from '../../history/view-rules-file.ts'
 import { IN_HAND } from '../../rules/own-folders.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
 import { noteForTurn, tellNext } from '../../turns/left-behind.ts'
-import { keptTo } from './file-at.ts'
-import { dropTmp, moveInto, tmpIn } from './scratch.ts'
-import { exchangeUnedited, fileStamp, savedHere } from './unsaved-edits.ts'
+import { exchangeUnedited, fileStamp } from './put-in-place.ts'
+import { dropTmp } from './scratch.ts'
+import { savedHere } from './unsaved-edits.ts'
 
 /** Files moved out of the way by one operation, each at its own path inside the folder. */
 export type SetAsideRun = { folder: string; files: string[]; bytes: number }
@@ -40,7 +27,7 @@ type SetAside = { run: SetAsideRun; stuck: string[] }
 
 /** Moves files out of the way; those that could not be moved are `stuck`. */
 export function setAsideFiles(root: string, paths: string[], given?: SetAsideRun): SetAside {
-  const run = given ?? newRun(root)
+  const run = given ?? newSetAsideRun(root)
   const moving = filesToMove(root, paths, new Set(run.files))
   if (moving.length === 0) return { run, stuck: [] }
   // On record before anything moves: should this process be killed, the person still finds the files.
@@ -73,7 +60,7 @@ const SET_ASIDE = 'set-aside'
 /** How a copy stood when files went aside: none of them may come back over what has come in their place since. */
 type AsideNote = { folder: string; view: string | null; revision?: string | undefined }
 
-function noteSetAside(root: string, { folder }: SetAsideRun, revision?: string): void {
+export function noteSetAside(root: string, { folder }: SetAsideRun, revision?: string): void {
   const note: AsideNote = { folder: basename(folder), view: viewFileText(root), revision }
   noteForTurn(root, SET_ASIDE, note)
 }
@@ -135,7 +122,7 @@ async function filesBelow(folder: string): Promise<string[]> {
 
 const ASIDE = `${DOT}/velloran-set-aside`
 
-function newRun(root: string): SetAsideRun {
+export function newSetAsideRun(root: string): SetAsideRun {
   const name = `${Date.now().toString(36)}-${randomBytes(3).toString('hex')}`
   return { folder: join(resolve(root), ASIDE, name), files: [], bytes: 0 }
 }
@@ -164,128 +151,6 @@ function fileHere(root: string, path: string): Moving[] {
   } catch {
     return []
   }
-}
-
-/** A file that gives way to `text`, a scratch file, or to nothing. */
-type GivingWay = { path: string; text?: string | undefined }
-
-type PutAside = {
-  run: SetAsideRun | undefined
-  /** How a file's place looked once it was filled. */
-  seen(path: string): string | undefined
-}
-
-/**
- * Moves edits aside and fills their places. A file is moved and its place filled without a wait in between, so that what
- * a program writes to it goes either aside or over the new text, where `seen` tells. Throws when one can't be
- * moved, with all of them back in place.
- */
-export async function putEditsAside(root: string, files: readonly GivingWay[]): Promise<PutAside> {
-  const stamps = new Map<string, string>()
-  const seen = (path: string) => stamps.get(path)
-  // What they replace may be a text that nobody has besides.
-  await flushToDisk(files.flatMap(({ text }) => text ?? []))
-  const edits: (GivingWay & { place: string; stats: Stats })[] = []
-  for (const { path, text } of files) {
-    await pause()
-    const place = savedPlace(root, path)
-    const stats = existsSync(place) ? lstatSync(place, { throwIfNoEntry: false }) : undefined
-    if (!stats?.isFile()) continue
-    // Windows refuses this where a program holds the file, and would then let no second name of it go either.
-    if (process.platform === 'win32') renameSync(place, place)
-    edits.push({ path, text, place, stats })
-  }
-  if (edits.length === 0) return { run: undefined, seen }
-  const { folder } = newRun(root)
-  const run: SetAsideRun = {
-    folder,
-    files: edits.map(({ path }) => path),
-    bytes: edits.reduce((sum, { stats }) => sum + stats.size, 0),
-  }
-  // On record before anything moves: should this process be killed, the person still finds the files.
-  rememberSetAside(root, run)
-  noteSetAside(root, run, (await readPosition(root))?.revision)
-  const moved: string[] = []
-  try {
-    for (const { path, text, place, stats } of edits) {
-      await pause()
-      mkdirSync(dirname(join(folder, path)), { recursive: true })
-      if (text === undefined || !isLinked(place, join(folder, path))) renameSync(place, join(folder, path))
-      moved.push(path)
-      // A file may come to stand where a folder was.
-      if (text === undefined) dropEmptyFolders(root, dirname(place))
-      else {
-        chmodSync(text, runnableAs(text, stats.mode))
-        moveInto(text, place, false)
-      }
-      stamps.set(path, fileStamp(place))
-    }
-  } catch (error) {
-    restoreSetAside(root, { ...run, files: moved }, path => seen(path) ?? fileStamp(join(root, path)))
-    throw error
-  }
-  return { run, seen }
-}
-
-/** Where the disk knows second names, the place is never without a file, which a program would make anew. */
-function isLinked(place: string, aside: string): boolean {
-  try {
-    linkSync(place, aside)
-    return true
-  } catch {
-    return false
-  }
-}
-
-/** A file's own mode, but runnable only if the text that takes its place was saved so. */
-function runnableAs(text: string, mode: number): number {
-  return statSync(text).mode & 0o100 ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
-}
-
-const FILES_AT_ONCE = 4
-
-type UndoneEdits = {
-  run: SetAsideRun | undefined
-  /** Puts the edits back, where nobody has written since; answers those that stay aside. */
-  putBack(): SetAsideRun | undefined
-}
-
-/** Gives files back the text of the save that the copy stands on; what they held goes aside. */
-export async function undoEdits(root: string, paths: readonly string[]): Promise<UndoneEdits> {
-  const texts: string[] = []
-  try {
-    const files = await fewAtATime(paths, FILES_AT_ONCE, async (path): Promise<GivingWay> => {
-      const scratch = tmpIn(root, 'undo')
-      texts.push(scratch)
-      const read = await keptTo(root, path, scratch)
-      if (read === 'failed') throw new Error(`what the last save holds of ${path} could not be read`)
-      return { path, text: read === 'written' ? scratch : undefined }
-    })
-    const { run, seen } = await putEditsAside(root, files)
-    return { run, putBack: () => run && restoreSetAside(root, run, seen) }
-  } finally {
-    await inSteps(texts, text => dropTmp(text))
-  }
-}
-
-/** After the operation: drops what lies in the folder just as well, and answers what is left aside. */
-export async function keepEditsAside(root: string, run: SetAsideRun | undefined): Promise<SetAsideRun | undefined> {
-  if (!run) return undefined
-  const placeOf = (path: string) => join(run.folder, path)
-  const files: string[] = []
-  for (const path of run.files) {
-    await pause()
-    if (!sameBytes(join(root, path), placeOf(path))) files.push(path)
-  }
-  if (files.length === run.files.length) return run
-  if (files.length === 0) {
-    forgetSetAside(run)
-    return undefined
-  }
-  for (const path of run.files) if (!files.includes(path)) rmSync(placeOf(path), { force: true })
-  const kept = { ...run, files, bytes: files.reduce((sum, path) => sum + statSync(placeOf(path)).size, 0) }
-  rememberSetAside(root, kept)
-  return kept
 }
 
 /**

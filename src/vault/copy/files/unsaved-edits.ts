@@ -1,15 +1,15 @@
-import { chmodSync, existsSync, statSync, writeFileSync } from 'node:fs'
+import { existsSync, statSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { foldersAbove, lstatAt, statAt } from '../../../base/files-and-folders.ts'
-import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
 import { readPosition } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/never-share-list.ts'
 import { onlyAddsRules } from '../../rules/never-share-rules.ts'
 import { fileAt, keptTo, textAtRevision } from './file-at.ts'
-import { dropTmp, exchange, keepAlso, moveInto, tmpIn } from './scratch.ts'
+import { fileStamp } from './put-in-place.ts'
+import { dropTmp, tmpIn } from './scratch.ts'
 
 /**
  * Whether a file is as a save has it, by default the copy's current one, so that replacing it loses nothing. A file that
@@ -89,72 +89,9 @@ export async function deletedHere(root: string): Promise<string[]> {
 }
 
 /** Why a file can't come back: another one lies where a folder above it was, and the engine would write over that. */
-export function fileOnTheWay(root: string, path: string): string | undefined {
+export function takenPlaceWords(root: string, path: string): string | undefined {
   // By way of a link, another file would be written.
   const link = [...foldersAbove(path), path].find(at => lstatAt(join(root, at))?.isSymbolicLink())
   const taken = link ?? foldersAbove(path).find(folder => statAt(join(root, folder))?.isDirectory() === false)
   return taken && `${taken} is a ${link ? 'link' : 'file'} now: move it away, then restore ${path}`
-}
-
-/** What a file looks like from outside: two equal answers mean that nobody wrote to it in between. */
-export function fileStamp(file: string): string {
-  const seen = existsSync(file) ? statSync(file, { throwIfNoEntry: false, bigint: true }) : undefined
-  if (!seen) return 'none'
-  const stamp = `${seen.ino}-${seen.size}-${seen.mtimeNs}`
-  // A drive that keeps whole seconds gives two edits of one second the same time.
-  const isExact = [seen.mtimeNs, seen.ctimeNs].some(time => time % SECOND !== 0n)
-  return isExact || !seen.isFile() ? stamp : `${stamp}-${fileSha256(file)}`
-}
-
-const SECOND = 1_000_000_000n
-
-/**
- * Puts a file, or nothing, in place of a text that looked so. What somebody typed there until the last moment stays instead,
- * the file stays where it was, and the answer is false.
- */
-export function replaceUnedited(root: string, from: string | null, to: string, seen: string): boolean {
-  const replaced = exchangeUnedited(root, from, to, seen)
-  if (replaced?.was !== undefined) dropTmp(replaced.was)
-  return replaced !== undefined
-}
-
-/**
- * The same for whoever may put it back: answers where the text lies that was replaced, if there was one. Who replaces many
- * files flushes them together.
- */
-export function exchangeUnedited(
-  root: string,
-  from: string | null,
-  to: string,
-  seen: string,
-  flush = true,
-): { was: string | undefined } | undefined {
-  // The disk takes its time, in which somebody may type.
-  if (flush && from !== null) flushToDiskSync(from)
-  if (fileStamp(to) !== seen) return undefined
-  const was = exchange(root, from, to, false)
-  if (was === undefined || !isWrittenSince(was, seen)) return { was }
-  if (from !== null) keepAlso(to, from)
-  moveInto(was, to, false)
-  return undefined
-}
-
-/** Whether somebody wrote to a file that looked so until it was replaced; `was` is where `exchange` left it. */
-function isWrittenSince(was: string, seen: string): boolean {
-  const now = fileStamp(was)
-  // Where the disk knows no second names for a file, this is a copy of it.
-  return now !== seen && (seen === 'none' || now.split('-', 1)[0] === seen.split('-', 1)[0])
-}
-
-/** The same as `replaceUnedited` with a text that was made here. */
-export function writeUnedited(root: string, to: string, text: string | Uint8Array, seen: string): boolean {
-  const scratch = tmpIn(root, 'text')
-  try {
-    writeFileSync(scratch, text)
-    const there = statSync(to, { throwIfNoEntry: false })
-    if (there) chmodSync(scratch, there.mode)
-    return replaceUnedited(root, scratch, to, seen)
-  } finally {
-    dropTmp(scratch)
-  }
 }

@@ -17,16 +17,10 @@ import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { QUARN_DIR } from '../../rules/own-folders.ts'
+import { QUARN_DIR, SUPERPOSED_FILE, VERSIONS_DIR } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { besideNameFor, numberedSibling } from '../clashes/beside/copies-beside.ts'
-import {
-  emptyRecord,
-  parseRecord,
-  SUPERPOSED_FILE,
-  type SuperpositionRecord,
-  VERSIONS_DIR,
-} from '../clashes/beside/superposition-record.ts'
+import { besideNameFor, numberedSibling } from '../clashes/beside/free-names.ts'
+import { emptyRecord, parseRecord, type SuperpositionRecord } from '../clashes/beside/superposition-record.ts'
 import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'

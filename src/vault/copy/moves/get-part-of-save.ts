@@ -24,15 +24,13 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { noteForTurn, tellNext } from '../../turns/left-behind.ts'
 import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { fileAt, isErasedAt, keptTo } from '../files/file-at.ts'
-import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
+import { exchangeUnedited, fileStamp, moveInto, replaceUnedited } from '../files/put-in-place.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import {
   deletedHere,
-  exchangeUnedited,
-  fileOnTheWay,
-  fileStamp,
-  replaceUnedited,
   SAVE_FIRST,
   savedHere,
+  takenPlaceWords,
   type UnsavedTest,
   unsavedTest,
 } from '../files/unsaved-edits.ts'
@@ -349,7 +347,7 @@ async function writeFrom(
   replaced: Replaced,
 ): Promise<boolean> {
   const target = savedPlace(root, path)
-  const inTheWay = fileOnTheWay(root, path)
+  const inTheWay = takenPlaceWords(root, path)
   if (inTheWay) throw new Error(inTheWay)
   const scratch = tmpIn(root, 'take')
   try {

@@ -29,9 +29,11 @@ import { keepShownEdits, putOwnAway, showThere } from '../clashes/beside/shown-v
 import { showKept } from '../clashes/beside/swap.ts'
 import { liveSwaps } from '../clashes/beside/swaps-record.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
+import { fileStamp, replaceUnedited } from '../files/put-in-place.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { keepEditsAside, putEditsAside, restoreSetAside, type SetAsideRun, undoEdits } from '../files/set-aside.ts'
-import { fileOnTheWay, fileStamp, replaceUnedited, unsavedFiles } from '../files/unsaved-edits.ts'
+import { restoreSetAside, type SetAsideRun } from '../files/set-aside.ts'
+import { keepEditsAside, putEditsAside, undoEdits } from '../files/undo-edits.ts'
+import { takenPlaceWords, unsavedFiles } from '../files/unsaved-edits.ts'
 import { commitPaths } from '../saves/asked-saves.ts'
 import { commitFailDetail, commitVersion, refusalLine } from '../saves/commit/commit.ts'
 import { awaitOurPush } from '../transfer/accepted-push.ts'
@@ -99,7 +101,7 @@ async function restoreFileRun(
     return { ok: false, code: 'out_of_view', error }
   }
   if ((await filledTest(root))(file)) return { ok: false, error: filledWords([file]) }
-  const inTheWay = fileOnTheWay(root, file)
+  const inTheWay = takenPlaceWords(root, file)
   if (inTheWay) return { ok: false, error: inTheWay }
   try {
     const place = savedPlace(root, file, 'a restored file')
@@ -125,7 +127,7 @@ async function resetFile(root: string, file: string, save: string, known: string
   const status = await copyStatus(root)
   if (status.mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
   // Others' saves may have come since.
-  const inTheWay = fileOnTheWay(root, file)
+  const inTheWay = takenPlaceWords(root, file)
   if (inTheWay) return { ok: false, error: inTheWay }
   if (lstatAt(join(root, file))?.isDirectory())
     return { ok: false, error: `${file} is a folder: restore its files one by one` }

@@ -18,7 +18,7 @@ import { parseHistoryJson } from '../../history/save-row.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { besidePath } from '../clashes/beside/copies-beside.ts'
+import { besidePath } from '../clashes/beside/free-names.ts'
 import {
   endOldSettleFirst,
   endSettleFirst,
@@ -28,7 +28,8 @@ import {
 } from '../clashes/beside/settle-first-record.ts'
 import { refuseOutOfView } from '../clashes/settle-plan.ts'
 import { fileAt } from '../files/file-at.ts'
-import { dropTmp, moveInto, tmpIn } from '../files/scratch.ts'
+import { moveInto } from '../files/put-in-place.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import type { PushOutcome } from '../transfer/push-failure.ts'
 import { pushNow } from '../transfer/push-now.ts'

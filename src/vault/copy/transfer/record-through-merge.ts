@@ -8,16 +8,15 @@ import { positionRecord } from '../../history/position.ts'
 import { readSaves } from '../../history/read-saves.ts'
 import { commonAncestor } from '../../history/saves-apart.ts'
 import { localRevision, markFollowing, syncedAt } from '../../history/synced-mark.ts'
+import { SUPERPOSED_FILE } from '../../rules/own-folders.ts'
+import { listsEvery, mergeRecords } from '../clashes/beside/join-records.ts'
 import {
   type ClashEntry,
-  listsEvery,
-  mergeRecords,
   noPaths,
   type OtherVersion,
   readSuperposed,
   recordAt,
   recordText,
-  SUPERPOSED_FILE,
   type SuperpositionRecord,
   writeRecordText,
   writeSuperposed,

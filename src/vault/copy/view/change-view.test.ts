@@ -9,7 +9,7 @@ import { diskHashes } from '../files/file-hashes.ts'
 import { saveNow } from '../saves/asked-saves.ts'
 import { changeView } from './change-view.ts'
 import { getPaths } from './get-paths.ts'
-import { readNarrowed } from './leftovers.ts'
+import { readNarrowed } from './narrowed.ts'
 import { pruneOutOfView, viewDrift } from './out-of-view.ts'
 import { type SparseOptions, sparseSet } from './sparse-set.ts'
 

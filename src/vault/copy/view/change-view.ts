@@ -8,7 +8,7 @@ import { isView, setViewRules, viewRulesOf } from '../../history/view-rules-file
 import { cleanViewRules, explicitRule, literalViewPath, rulePathsOf, viewMeaning } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { recordNarrowed } from './leftovers.ts'
+import { recordNarrowed } from './narrowed.ts'
 import {
   BOTH_WAYS_WORDS,
   CHANGED_MEANWHILE,

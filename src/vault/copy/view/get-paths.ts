@@ -20,7 +20,7 @@ import {
 import { compileView, inViewUnder } from '../../rules/view-matcher.ts'
 import { kindsHere, pathKinds } from '../files/file-hashes.ts'
 import { type SetAsideRun, setAsideWords } from '../files/set-aside.ts'
-import { fileOnTheWay } from '../files/unsaved-edits.ts'
+import { takenPlaceWords } from '../files/unsaved-edits.ts'
 import { changeViewNow, viewInTurn } from './change-view.ts'
 import type { ViewChange, ViewRefused } from './widen-view.ts'
 
@@ -124,7 +124,7 @@ async function unsavedAmong(root: string, paths: string[]): Promise<string[]> {
 
 /** Fetches a path in view that is missing on disk. Answers why that failed, if it did. */
 async function bringBack(root: string, path: string): Promise<string | undefined> {
-  const inTheWay = fileOnTheWay(root, path)
+  const inTheWay = takenPlaceWords(root, path)
   if (inTheWay) return inTheWay
   const run = await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root) })
   if (run.ok) return undefined

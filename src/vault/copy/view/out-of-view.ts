@@ -16,8 +16,9 @@ import { neverShareLines } from '../../never-share/never-share-list.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
 import { compileView, inViewUnder, type ViewRule, viewGlobTest } from '../../rules/view-matcher.ts'
 import { savedHashes } from '../files/file-hashes.ts'
-import { fileStamp, replaceUnedited } from '../files/unsaved-edits.ts'
-import { uneditedSince, walkEntering } from './leftovers.ts'
+import { fileStamp, replaceUnedited } from '../files/put-in-place.ts'
+import { walkEntering } from './entering-view.ts'
+import { uneditedSince } from './narrowed.ts'
 import { viewSyncDry, viewSyncRefusal } from './view-judgement.ts'
 
 const FILES_AT_ONCE = 16

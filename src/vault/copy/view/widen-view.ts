@@ -25,6 +25,7 @@ import type { PathTest } from '../../rules/never-share-rules.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { diskHashes, savedHashes } from '../files/file-hashes.ts'
+import { fileStamp } from '../files/put-in-place.ts'
 import {
   inUseWords,
   rememberSetAside,
@@ -33,8 +34,7 @@ import {
   setAsideFiles,
   setAsideWords,
 } from '../files/set-aside.ts'
-import { fileStamp } from '../files/unsaved-edits.ts'
-import { clearNarrowed, sameSinceNarrowing, staleLeftovers, uneditedSince } from './leftovers.ts'
+import { clearNarrowed, sameSinceNarrowing, staleLeftovers, uneditedSince } from './narrowed.ts'
 import { CHANGED_MEANWHILE, viewSyncDry, viewSyncRefusal } from './view-judgement.ts'
 
 /** What came of a change of what a copy takes in. */

@@ -1,19 +1,17 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
-import { dirname, join } from 'node:path'
-import { fittedName } from '../../../../base/file-names.ts'
+import { existsSync, rmSync } from 'node:fs'
+import { dirname } from 'node:path'
 import { fileSha256 } from '../../../../base/file-sha256.ts'
-import { dropEmptyFolders, lstatAt } from '../../../../base/files-and-folders.ts'
-import { recordsWith } from '../../../../base/json-of.ts'
-import { notesIn } from '../../../../base/process-notes.ts'
-import { insideCopy, savedPlace } from '../../../../base/stored-path.ts'
+import { dropEmptyFolders } from '../../../../base/files-and-folders.ts'
+import { insideCopy } from '../../../../base/stored-path.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
-import { IN_HAND } from '../../../rules/own-folders.ts'
-import { noteForTurn } from '../../../turns/left-behind.ts'
 import { fileAt } from '../../files/file-at.ts'
-import { copyInto, dropTmp, moveInto, tmpIn } from '../../files/scratch.ts'
-import { fileStamp, replaceUnedited, savedHere } from '../../files/unsaved-edits.ts'
-import { type ClashEntry, type OtherVersion, VERSIONS_DIR } from './superposition-record.ts'
-import { type KeptCopy, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
+import { copyInto, fileStamp, replaceUnedited } from '../../files/put-in-place.ts'
+import { dropTmp, tmpIn } from '../../files/scratch.ts'
+import { savedHere } from '../../files/unsaved-edits.ts'
+import { besidePath } from './free-names.ts'
+import { keepOrLeave } from './kept-copies.ts'
+import type { ClashEntry, OtherVersion } from './superposition-record.ts'
+import { readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
 
 /**
  * A copy beside a file, with the digest by which an edit of it is noticed later. Text that no save holds yet has an
@@ -121,62 +119,6 @@ export function dropBesideCopy(
   return null
 }
 
-/** Keeps an edited file as the person's own, or leaves it where it is. */
-export function keepOrLeave(root: string, edited: string, of: string, swaps: SwapsRecord): string {
-  try {
-    return keepAsOwn(root, edited, of, swaps, `${of} was settled`)
-  } catch (error) {
-    console.warn(`[superposition] ${root}: ${(error as Error).message}; left as it is`)
-    return edited
-  }
-}
-
-/**
- * Gives a file with edits made here a name of the person's own, held out of saves until they save it by name. Throws
- * when it can't, so that nothing is written over it.
- */
-export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord, because: string): string {
-  const path = keptPath(root, of)
-  noteKept(root, { path, from: edited, of, at: Date.now() })
-  try {
-    renameSync(savedPlace(root, edited), savedPlace(root, path))
-  } catch (error) {
-    throw new Error(`${edited} holds edits made here and could not be kept as ${path} (${(error as Error).message})`)
-  }
-  swaps.kept = [...(swaps.kept ?? []), { path, from: edited, of, at: Date.now() }]
-  console.warn(
-    `[superposition] ${root}: ${edited} was edited here; ${because}, so it is kept as ${path}, a file of your own`,
-  )
-  return path
-}
-
-const KEPT = 'kept-copy'
-
-/** Notes a copy before it is kept: whoever keeps several writes their record at the end, and a save would send them. */
-export function noteKept(root: string, copy: KeptCopy): void {
-  noteForTurn(root, KEPT, copy)
-}
-
-/** Puts copies on record whose keeper was killed before. */
-export function recordKept(root: string): void {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, KEPT)) {
-    if (!isLeft) continue
-    const [copy] = recordsWith<KeptCopy>([what], 'path', 'from', 'of')
-    const swaps = readSwaps(root)
-    const isKnown = swaps.kept?.some(({ path }) => path === copy?.path)
-    if (copy && !isKnown) writeSwaps(root, { ...swaps, kept: [...(swaps.kept ?? []), copy] })
-    end()
-  }
-}
-
-/** Kept copies that a save named are ordinary files from then on. */
-export function releaseKept(root: string, paths: readonly string[]): void {
-  const named = new Set(paths.map(path => path.replaceAll('\\', '/').toLowerCase()))
-  const swaps = readSwaps(root)
-  const kept = swaps.kept?.filter(copy => !named.has(copy.path.toLowerCase())) ?? []
-  if (kept.length < (swaps.kept?.length ?? 0)) writeSwaps(root, { ...swaps, kept })
-}
-
 /** Nothing for a place out of the copy: this computer's record of clashes may have come with a folder that somebody sent. */
 export function placeInside(root: string, copy: string): string | null {
   try {
@@ -184,96 +126,4 @@ export function placeInside(root: string, copy: string): string | null {
   } catch {
     return null
   }
-}
-
-/** A free place in the versions folder for `by`'s version of a file. `taken` holds lower-cased paths. */
-export function versionPath(root: string, path: string, by: string, taken: Set<string>): string {
-  const { dir, stem, ext } = nameParts(path)
-  return firstFree(`${VERSIONS_DIR}/${dir}`, stem, `~${by}`, ext, free(root, taken))
-}
-
-/** The first free `<stem>-2<ext>`, `-3`, ... next to a file. */
-export function numberedSibling(root: string, path: string, taken: Set<string>): string {
-  const { dir, stem, ext } = nameParts(path)
-  return firstFree(dir, stem, '', ext, free(root, taken), 2)
-}
-
-/**
- * Keeps a text that a file held before next to it, as "notes.md.before-partial-save": no save takes it until somebody saves it
- * by name. An earlier one that lies there may be all that is left of somebody's text, and stays.
- */
-export function keepTextBefore(root: string, text: string, of: string, what: string): string {
-  const beside = `${of}.before-${what}`
-  const path = lies(join(root, beside)) ? numberedSibling(root, beside, new Set()) : beside
-  const kept = { path, from: of, of, at: Date.now() }
-  noteKept(root, kept)
-  moveInto(text, join(root, path))
-  const swaps = readSwaps(root)
-  writeSwaps(root, { ...swaps, kept: [...(swaps.kept ?? []), kept] })
-  return path
-}
-
-/**
- * A free place next to a file for a copy of another version of it. `copies` are the copies beside it with their
- * digests: one that was not edited since may be written again.
- */
-export function besidePath(
-  root: string,
-  path: string,
-  word: string,
-  copies: Record<string, string>,
-  taken: Set<string>,
-): string {
-  const unedited = Object.keys(copies).filter(copy => fileSha256(join(root, copy)) === copies[copy])
-  return besideNameFor(root, path, word, unedited, taken)
-}
-
-/** The same, where `ours` are the copies that may be written over, and `taken` holds lower-cased paths given out already. */
-export function besideNameFor(
-  root: string,
-  path: string,
-  who: string,
-  ours: readonly string[] = [],
-  taken: ReadonlySet<string> = new Set(),
-): string {
-  const { dir, stem, ext } = nameParts(path)
-  const isUsable = (candidate: string) => ours.includes(candidate) || !lies(join(root, candidate))
-  return firstFree(dir, stem, `~${who}`, ext, one => !taken.has(one.toLowerCase()) && isUsable(one))
-}
-
-/** The first free name for an edited copy that becomes a file of the person's own. */
-export function keptPath(root: string, copy: string): string {
-  const { dir, stem, ext } = nameParts(copy)
-  return firstFree(dir, stem, '~kept', ext, free(root, new Set()))
-}
-
-function firstFree(
-  dir: string,
-  stem: string,
-  mark: string,
-  ext: string,
-  usable: (candidate: string) => boolean,
-  from = 1,
-): string {
-  for (let number = from; ; number++) {
-    const candidate = dir + fittedName(stem, `${mark}${number === 1 ? '' : `-${number}`}${ext}`)
-    if (usable(candidate)) return candidate
-  }
-}
-
-function free(root: string, taken: Set<string>): (candidate: string) => boolean {
-  return candidate => !taken.has(candidate.toLowerCase()) && !lies(join(root, candidate))
-}
-
-/** A dangling link lies there too: writing to it would write elsewhere. */
-function lies(path: string): boolean {
-  return lstatAt(path) !== undefined
-}
-
-/** A name that only begins with a dot has no extension. `dir` ends with its separator. */
-function nameParts(path: string): { dir: string; stem: string; ext: string } {
-  const slash = path.lastIndexOf('/') + 1
-  const dot = path.lastIndexOf('.')
-  const cut = dot > slash ? dot : path.length
-  return { dir: path.slice(0, slash), stem: path.slice(slash, cut), ext: path.slice(cut) }
 }

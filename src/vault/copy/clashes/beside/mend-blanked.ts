@@ -2,9 +2,10 @@ import { join } from 'node:path'
 import { readRegularFile } from '../../../../base/files-and-folders.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../../projects/manifest.ts'
+import { SUPERPOSED_FILE } from '../../../rules/own-folders.ts'
 import { keptTo } from '../../files/file-at.ts'
-import { dropTmp, moveInto, tmpIn } from '../../files/scratch.ts'
-import { SUPERPOSED_FILE } from './superposition-record.ts'
+import { moveInto } from '../../files/put-in-place.ts'
+import { dropTmp, tmpIn } from '../../files/scratch.ts'
 
 /**
  * Brings back the shared files of ours that a power cut left blank. Saved like that, the record would end every clash for

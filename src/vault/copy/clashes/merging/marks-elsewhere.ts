@@ -1,9 +1,9 @@
 import { copyStatus } from '../../../engine/copy-status.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
-import { tellsOfClashes } from '../../../rules/own-folders.ts'
+import { SUPERPOSED_FILE, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
-import { SUPERPOSED_FILE } from '../beside/superposition-record.ts'
-import { type KeptCopy, readSwaps, writeSwaps } from '../beside/swaps-record.ts'
+import { addKept } from '../beside/kept-copies.ts'
+import { type KeptCopy, readSwaps } from '../beside/swaps-record.ts'
 import { holdsMarksOf } from './conflict-markers.ts'
 import { type ClashFile, otherSave } from './waiting-merge.ts'
 
@@ -33,8 +33,7 @@ export async function marksElsewhere(root: string, files: readonly ClashFile[]):
 /** Holds them out of saves, as files of the person's own, until they save them by name. */
 export function holdMarksElsewhere(root: string, found: readonly KeptCopy[]): void {
   if (found.length === 0) return
-  const swaps = readSwaps(root)
-  writeSwaps(root, { ...swaps, kept: [...(swaps.kept ?? []), ...found] })
+  addKept(root, found)
   for (const { path, of } of found)
     console.warn(
       `[superposition] ${root}: ${path} has the marked lines of ${of} in it, so it stays out of saves until you save it by name`,

@@ -14,20 +14,19 @@ import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { MANIFEST_FILE, manifestText } from '../../../projects/manifest.ts'
 import { projectOf, projectsNow } from '../../../projects/projects-file.ts'
 import { joinedNeverShare } from '../../../rules/never-share-rules.ts'
-import { dropTmp, keepAlso, moveInto, tmpIn } from '../../files/scratch.ts'
-import { fileStamp } from '../../files/unsaved-edits.ts'
+import { SUPERPOSED_FILE, VERSIONS_DIR } from '../../../rules/own-folders.ts'
+import { fileStamp, keepAlso, moveInto } from '../../files/put-in-place.ts'
+import { dropTmp, tmpIn } from '../../files/scratch.ts'
 import { commitRefusal, commitVersion } from '../../saves/commit/commit.ts'
-import { numberedSibling, versionPath } from '../beside/copies-beside.ts'
+import { numberedSibling, versionPath } from '../beside/free-names.ts'
+import { mergeRecords } from '../beside/join-records.ts'
 import { stopShowing } from '../beside/shown-version.ts'
 import {
   type ClashEntry,
   entryProblem,
-  mergeRecords,
   type OtherVersion,
   recordAt,
-  SUPERPOSED_FILE,
   type SuperpositionRecord,
-  VERSIONS_DIR,
   writeSuperposed,
 } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'

@@ -13,10 +13,10 @@ import { unsavedHere } from '../../../history/project-status.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { QUARN_DIR, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
-import { keepTextBefore } from '../../clashes/beside/copies-beside.ts'
+import { keepTextBefore } from '../../clashes/beside/kept-copies.ts'
 import { markedViews } from '../../clashes/beside/marked-views.ts'
+import { fileStamp, replaceUnedited } from '../../files/put-in-place.ts'
 import { dropTmp, leftBehind, tmpIn } from '../../files/scratch.ts'
-import { fileStamp, replaceUnedited } from '../../files/unsaved-edits.ts'
 
 /** A copy that stands on an earlier save of its branch. */
 export type GoneBack = {

@@ -22,20 +22,20 @@ export async function setLeftoversAside(root: string): Promise<void> {
   const leftovers = await leftoversOf(root, save)
   // Without the cloud nobody can tell which they are: whoever comes next asks again.
   if (!leftovers) return
-  rememberCame(root)
+  trustHistory(root)
   const { run } = setAsideFiles(root, leftovers)
   if (run.files.length > 0) tellNext(root, setAsideWords(run))
 }
 
 /** Notes with which save the files here came, in the copy's history and where that outlasts whatever replaces it. */
-export async function noteCame(root: string): Promise<void> {
+export async function noteSaveOfFiles(root: string): Promise<void> {
   // Copies that this program makes for a moment need none.
   if (isInFolder(root, vaultHost().userDataDir())) return
   const save = (await readPosition(root))?.revision
   if (!save || save === cameInside(root)) return
   try {
     replaceFile(join(root, DOT, CAME), save, { flush: false })
-    rememberCame(root)
+    trustHistory(root)
   } catch {
     // As on a full disk: the one before tells of most files, too.
   }
@@ -47,7 +47,7 @@ const cameInside = (root: string) => readableText(join(root, DOT, CAME))
 const cameOutside = (root: string) => keptOutside(root, 'came', repoIdAt(root) ?? '')
 
 /** From now on the history that lies here counts as the copy's own. */
-export function rememberCame(root: string): void {
+export function trustHistory(root: string): void {
   const save = cameInside(root)
   if (save || cameOutside(root).read()) cameOutside(root).write(save ? [save] : [])
 }

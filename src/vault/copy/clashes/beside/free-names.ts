@@ -1,0 +1,82 @@
+import { join } from 'node:path'
+import { fittedName } from '../../../../base/file-names.ts'
+import { fileSha256 } from '../../../../base/file-sha256.ts'
+import { lstatAt } from '../../../../base/files-and-folders.ts'
+import { VERSIONS_DIR } from '../../../rules/own-folders.ts'
+
+/**
+ * A free place next to a file for a copy of another version of it. `copies` are the copies beside it with their
+ * digests: one that was not edited since may be written again.
+ */
+export function besidePath(
+  root: string,
+  path: string,
+  word: string,
+  copies: Record<string, string>,
+  taken: Set<string>,
+): string {
+  const unedited = Object.keys(copies).filter(copy => fileSha256(join(root, copy)) === copies[copy])
+  return besideNameFor(root, path, word, unedited, taken)
+}
+
+/** The same, where `ours` are the copies that may be written over, and `taken` holds lower-cased paths given out already. */
+export function besideNameFor(
+  root: string,
+  path: string,
+  who: string,
+  ours: readonly string[] = [],
+  taken: ReadonlySet<string> = new Set(),
+): string {
+  const { dir, stem, ext } = nameParts(path)
+  const isUsable = (candidate: string) => ours.includes(candidate) || !lies(join(root, candidate))
+  return firstFree(dir, stem, `~${who}`, ext, one => !taken.has(one.toLowerCase()) && isUsable(one))
+}
+
+/** A free place in the versions folder for `by`'s version of a file. `taken` holds lower-cased paths. */
+export function versionPath(root: string, path: string, by: string, taken: Set<string>): string {
+  const { dir, stem, ext } = nameParts(path)
+  return firstFree(`${VERSIONS_DIR}/${dir}`, stem, `~${by}`, ext, free(root, taken))
+}
+
+/** The first free `<stem>-2<ext>`, `-3`, ... next to a file. */
+export function numberedSibling(root: string, path: string, taken: Set<string>): string {
+  const { dir, stem, ext } = nameParts(path)
+  return firstFree(dir, stem, '', ext, free(root, taken), 2)
+}
+
+/** The first free name for an edited copy that becomes a file of the person's own. */
+export function keptPath(root: string, copy: string): string {
+  const { dir, stem, ext } = nameParts(copy)
+  return firstFree(dir, stem, '~kept', ext, free(root, new Set()))
+}
+
+function firstFree(
+  dir: string,
+  stem: string,
+  mark: string,
+  ext: string,
+  usable: (candidate: string) => boolean,
+  from = 1,
+): string {
+  for (let number = from; ; number++) {
+    const candidate = dir + fittedName(stem, `${mark}${number === 1 ? '' : `-${number}`}${ext}`)
+    if (usable(candidate)) return candidate
+  }
+}
+
+function free(root: string, taken: Set<string>): (candidate: string) => boolean {
+  return candidate => !taken.has(candidate.toLowerCase()) && !lies(join(root, candidate))
+}
+
+/** A dangling link lies there too: writing to it would write elsewhere. */
+function lies(path: string): boolean {
+  return lstatAt(path) !== undefined
+}
+
+/** A name that only begins with a dot has no extension. `dir` ends with its separator. */
+function nameParts(path: string): { dir: string; stem: string; ext: string } {
+  const slash = path.lastIndexOf('/') + 1
+  const dot = path.lastIndexOf('.')
+  const cut = dot > slash ? dot : path.length
+  return { dir: path.slice(0, slash), stem: path.slice(slash, cut), ext: path.slice(cut) }
+}
