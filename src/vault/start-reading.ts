@@ -1,4 +1,4 @@
-import { withClashMarks } from './copy/clashes/clash-history.ts'
+import { withClashMarks } from './copy/clashes/clash-marks.ts'
 import { joinFromAbove } from './engine/from-above.ts'
 import { setEngineDefaults } from './engine/invocation.ts'
 import { joinStopVault } from './engine/stopping.ts'

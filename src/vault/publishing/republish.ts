@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { textOf } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
-import { noteInHand, notesIn } from '../../base/process-notes.ts'
+import { noteInHand } from '../../base/process-notes.ts'
 import { type Refused, refused } from '../../base/refused.ts'
 import { shellWord } from '../../base/shell-word.ts'
 import { firstFew } from '../../base/texts.ts'
@@ -41,7 +41,7 @@ import {
 import { forgetRepoIdMemo } from '../projects/repo-id.ts'
 import { IN_HAND } from '../rules/own-folders.ts'
 import { BUSY, CYCLE_BUSY, CYCLE_LOCKED, dropMovedSaveLock, inTurn, underSaveLock } from '../turns/holding-copy.ts'
-import { noteOutside, notesOutside, tellNext } from '../turns/left-behind.ts'
+import { noteOutside, notesLeft, notesOutside, tellNext } from '../turns/left-behind.ts'
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
@@ -121,8 +121,7 @@ const BEGUN = 'new-history'
 
 /** Tells where the earlier history is of a project whose new one somebody was killed over. */
 export function tellEarlierHistory(root: string): void {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, BEGUN)) {
-    if (!isLeft) continue
+  for (const { what, end } of notesLeft(root, BEGUN)) {
     const place = textOf(what)
     const earlier = place && existsSync(place) ? `; its history so far is in ${place}` : ''
     tellNext(root, `publishing it anew was cut short: \`quarn push\` goes on with it${earlier}`)

@@ -27,6 +27,11 @@ export function isCutShort(root: string): boolean {
   return isLeftLocked(saveLockOf(root)) || notes.some(({ isLeft }) => isLeft)
 }
 
+/** What processes that are gone had noted of one kind. */
+export function notesLeft(root: string, kind: string) {
+  return notesIn(root, IN_HAND, kind).filter(({ isLeft }) => isLeft)
+}
+
 const OUTSIDE = 'in-hand'
 
 /** Notes what a process has in hand that may leave a copy without the folder in which all else is noted. */

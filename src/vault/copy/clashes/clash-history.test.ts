@@ -5,7 +5,7 @@ import { forgetHistory } from '../../engine/copy-memos.ts'
 import { historyPageQuiet } from '../../history/history.ts'
 import { addRowLayer } from '../../history/row-layers.ts'
 import { SUPERPOSED_FILE } from '../../rules/own-folders.ts'
-import { withClashMarks } from './clash-history.ts'
+import { withClashMarks } from './clash-marks.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

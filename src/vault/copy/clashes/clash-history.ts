@@ -1,10 +1,6 @@
-import { statSync } from 'node:fs'
-import { join, resolve } from 'node:path'
 import { nameOfAuthor } from '../../../base/author-line.ts'
 import { fewAtATime } from '../../../base/pause.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
-import { readPosition } from '../../history/position.ts'
-import type { SaveRow } from '../../history/save-row.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { SUPERPOSED_FILE } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
@@ -17,9 +13,12 @@ import {
   readSuperposed,
 } from './beside/superposition-record.ts'
 import { readSwaps } from './beside/swaps-record.ts'
-import { clashLabels, type LabelledSides, READS_AT_ONCE, sinceOf } from './open-clashes.ts'
+import { clashLabels, type LabelledSides } from './clash-labels.ts'
+import { READS_AT_ONCE } from './open-clashes.ts'
+import { sinceOf } from './since-the-clash.ts'
 
 const USUAL_LIMIT = 200
+
 const MOST = 1000
 
 /** The save that opened or settled a clash. */
@@ -54,7 +53,7 @@ type ClashHistoryOptions = {
 
 type Row = Pick<ClashEntry, 'kept' | 'versions'> & Omit<PastClash, 'kept' | 'versions'>
 
-type ClashesWithSaves = { open: Row[]; settled: Row[]; read: number; more: boolean }
+export type ClashesWithSaves = { open: Row[]; settled: Row[]; read: number; more: boolean }
 
 /** The open clashes of a project and, when asked, its past ones. */
 export async function superposedClashes(root: string, options: ClashHistoryOptions = {}): Promise<ClashHistory> {
@@ -64,7 +63,7 @@ export async function superposedClashes(root: string, options: ClashHistoryOptio
 }
 
 /** The same without what takes a read for each clash: the labels of its sides, and what became of its path since. */
-async function clashesWithSaves(root: string, options: ClashHistoryOptions = {}): Promise<ClashesWithSaves> {
+export async function clashesWithSaves(root: string, options: ClashHistoryOptions = {}): Promise<ClashesWithSaves> {
   const only = options.path && pathInProject(options.path)
   const considered = (path: string) => only === undefined || path === only
   const open = Object.entries(readSuperposed(root).paths).flatMap(([path, { kept, versions, since }]): Row[] =>
@@ -126,74 +125,4 @@ function label(root: string, rows: Row[]): Promise<PastClash[]> {
     ...row,
     ...(await clashLabels(root, row.path, row.kept, row.versions)),
   }))
-}
-
-/** What a save did to a clash that was kept side by side. */
-type ClashMark = { clash: 'opened' | 'settled'; clashOpen?: true }
-type ClashMarks = Map<string, ClashMark>
-
-/** The marks of a copy, for as long as neither its position nor the record of clashes changes. */
-const clashMemo = new Map<string, { key: string; marks: ClashMarks }>()
-const clashReads = new Map<string, { key: string; marks: Promise<ClashMarks> }>()
-
-/** History rows with the marks of the clashes that their saves opened or settled. */
-export async function withClashMarks(root: string, rows: SaveRow[]): Promise<SaveRow[]> {
-  const marks = await clashMarks(root)
-  if (marks.size === 0) return rows
-  return rows.map(row => {
-    const mark = marks.get(row.signature.toLowerCase())
-    return mark ? { ...row, ...mark } : row
-  })
-}
-
-async function clashMarks(folder: string): Promise<ClashMarks> {
-  const root = resolve(folder)
-  const position = await readPosition(root)
-  const key = [position?.tip ?? '', position?.revision ?? '', recordStamp(root)].join('|')
-  const kept = clashMemo.get(root)
-  if (kept?.key === key) return kept.marks
-  const running = clashReads.get(root)
-  if (running?.key === key) return running.marks
-  const read = { key, marks: readMarks(root, kept?.marks ?? new Map()) }
-  clashReads.set(root, read)
-  try {
-    const marks = await read.marks
-    clashMemo.set(root, { key, marks })
-    return marks
-  } finally {
-    if (clashReads.get(root) === read) clashReads.delete(root)
-  }
-}
-
-/** A history must be shown also when its clashes cannot be read: the marks known before then stand. */
-async function readMarks(root: string, before: ClashMarks): Promise<ClashMarks> {
-  try {
-    // A project that ever kept a clash keeps its record. Without one, its whole history need not be searched for it.
-    if (recordStamp(root) === '') return new Map()
-    const here = await clashesWithSaves(root, { all: true, local: true })
-    const isWhole = here.open.every(clash => clash.opened)
-    return marksOf(isWhole ? here : await clashesWithSaves(root, { all: true }))
-  } catch {
-    return before
-  }
-}
-
-function marksOf({ open, settled }: ClashesWithSaves): ClashMarks {
-  const marks: ClashMarks = new Map()
-  for (const clash of settled) {
-    if (clash.settled) marks.set(clash.settled.save.toLowerCase(), { clash: 'settled' })
-    const opened = clash.opened?.save.toLowerCase()
-    if (opened && !marks.has(opened)) marks.set(opened, { clash: 'opened' })
-  }
-  for (const { opened } of open) if (opened) marks.set(opened.save.toLowerCase(), { clash: 'opened', clashOpen: true })
-  return marks
-}
-
-function recordStamp(root: string): string {
-  try {
-    const { mtimeMs, size } = statSync(join(root, SUPERPOSED_FILE))
-    return `${mtimeMs}|${size}`
-  } catch {
-    return ''
-  }
 }

@@ -13,7 +13,7 @@ import { type MarkedView, passingText } from './beside/marked-views.ts'
 import { refuseFolderThere } from './beside/shown-version.ts'
 import type { ClashEntry } from './beside/superposition-record.ts'
 import { type PathSwap, readSwaps, viewFilesOf } from './beside/swaps-record.ts'
-import { goneSince, type LaterSave, laterSavesOf } from './open-clashes.ts'
+import { goneSince, type LaterSave, laterSavesOf } from './since-the-clash.ts'
 
 export const SETTLE_CHOICES = ['kept', 'other', 'mine', 'theirs', 'both', 'file'] as const
 export type SettleChoice = (typeof SETTLE_CHOICES)[number]

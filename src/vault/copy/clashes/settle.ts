@@ -3,7 +3,6 @@ import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
 import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { asFields, textsIn } from '../../../base/json-of.ts'
-import { notesIn } from '../../../base/process-notes.ts'
 import { Refusal, refusedBy } from '../../../base/refused.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { firstFew, messageOf } from '../../../base/texts.ts'
@@ -16,15 +15,16 @@ import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { isPublished } from '../../projects/projects-file.ts'
-import { IN_HAND, SUPERPOSED_FILE, VERSIONS_DIR } from '../../rules/own-folders.ts'
+import { SUPERPOSED_FILE, VERSIONS_DIR } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
-import { noteForTurn } from '../../turns/left-behind.ts'
+import { noteForTurn, notesLeft } from '../../turns/left-behind.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { copyInto, fileStamp, readyCopy, replaceUnedited } from '../files/put-in-place.ts'
 import { dropTmp } from '../files/scratch.ts'
 import { savedHere } from '../files/unsaved-edits.ts'
-import { behindWords, commitRefusal, commitVersion } from '../saves/commit/commit.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
+import { behindWords, commitRefusal } from '../saves/commit/commit-refusal.ts'
 import { pushClashSave } from '../transfer/auto-push.ts'
 import { dropBesideCopy } from './beside/copies-beside.ts'
 import { holdSwapped } from './beside/held-out-of-saves.ts'
@@ -193,8 +193,7 @@ const SETTLED = 'settled-versions'
 
 /** Clears versions away whose clash was settled by somebody who was killed before they could: each save would take them along. */
 export async function clearSettledVersions(root: string): Promise<void> {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, SETTLED)) {
-    if (!isLeft) continue
+  for (const { what, end } of notesLeft(root, SETTLED)) {
     const open = Object.values(readSuperposed(root).paths).flatMap(({ versions }) => versions.map(({ at }) => at))
     for (const path of textsIn(asFields(what).versions)) {
       // The note came with the project's folder, which may be somebody else's work.

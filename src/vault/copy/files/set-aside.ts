@@ -4,7 +4,6 @@ import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { foldersAbove, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { asFields, textOf } from '../../../base/json-of.ts'
-import { notesIn } from '../../../base/process-notes.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
 import { savedPlace, storedNameProblem } from '../../../base/stored-path.ts'
@@ -13,9 +12,8 @@ import { forgetPartial, rememberPartial } from '../../downloads/partial-download
 import { DOT, repoIdAt } from '../../engine/vault-paths.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { viewFileText } from '../../history/view-rules-file.ts'
-import { IN_HAND } from '../../rules/own-folders.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
-import { noteForTurn, tellNext } from '../../turns/left-behind.ts'
+import { noteForTurn, notesLeft, tellNext } from '../../turns/left-behind.ts'
 import { exchangeUnedited, fileStamp } from './put-in-place.ts'
 import { dropTmp } from './scratch.ts'
 import { savedHere } from './unsaved-edits.ts'
@@ -70,8 +68,7 @@ export function noteSetAside(root: string, { folder }: SetAsideRun, revision?: s
  * back to its place; of the rest the person is told. With `holding`, only what one operation moved together with such a file.
  */
 export async function takeUpSetAside(root: string, holding?: (path: string) => boolean): Promise<void> {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, SET_ASIDE)) {
-    if (!isLeft) continue
+  for (const { what, end } of notesLeft(root, SET_ASIDE)) {
     const note = asFields(what) as Partial<AsideNote>
     const name = textOf(note.folder)
     // A note that came with a folder could name all of the history.

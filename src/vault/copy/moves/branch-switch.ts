@@ -1,6 +1,6 @@
 import { resolve } from 'node:path'
 import { asFields, asList, fieldsOf, textOf } from '../../../base/json-of.ts'
-import { type Note, noteInHand, notesIn } from '../../../base/process-notes.ts'
+import { type Note, noteInHand } from '../../../base/process-notes.ts'
 import { VAULT_BUSY_PULL } from '../../cloud/no-cloud-words.ts'
 import { vaultGet } from '../../cloud/vault-requests.ts'
 import { type DownloadRefused, downloadRefusal } from '../../downloads/download-limit.ts'
@@ -19,11 +19,11 @@ import { briefly, unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
 import { IN_HAND } from '../../rules/own-folders.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
-import { tellNext } from '../../turns/left-behind.ts'
+import { notesLeft, tellNext } from '../../turns/left-behind.ts'
 import { type SwitchProgress, tellSwitchProgress } from '../../turns/progress.ts'
 import { type ProjectRuntime, runtimeOf } from '../../turns/runtime.ts'
 import { unsettledWords } from '../standing/settled.ts'
-import { awaitOurPush } from '../transfer/accepted-push.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
 
@@ -53,9 +53,8 @@ export function noteWayBack(root: string, branch: string): Note {
 
 /** Takes a copy back to its branch that was there when its process was killed: its next saves would be on the other one. */
 export async function takeWayBack(root: string): Promise<void> {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, WAY_BACK)) {
+  for (const { what, end } of notesLeft(root, WAY_BACK)) {
     const branch = textOf(what)
-    if (!isLeft) continue
     if (!branchNameRefusal(branch) && !(await isOn(root, branch))) {
       const back = await movingCopy(root, () => switchHere(root, branch, runtimeOf(root), undefined))
       if (!back.ok) tellNext(root, `this copy was on ${branch} before a merge that was cut short: ${back.error}`)

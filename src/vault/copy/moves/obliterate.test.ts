@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { obliterateNothingDone, obliterateTold } from './obliterate.ts'
+import { obliterateNothingDone, obliterateTold } from './obliterate-report.ts'
 
 const files = ['a', 'b', 'c', 'd', 'e', 'f', 'g']
 

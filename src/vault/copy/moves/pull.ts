@@ -31,14 +31,15 @@ import { holdingCopy } from '../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
 import { clashesWaiting } from '../clashes/open-clashes.ts'
-import { forgetGoingBack } from '../saves/commit/gone-back.ts'
-import { awaitOurPush } from '../transfer/accepted-push.ts'
+import { forgetGoingBack } from '../standing/gone-back.ts'
 import { pushSuperposed } from '../transfer/auto-push.ts'
+import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { carryEdits } from '../transfer/carry-edits.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { noteUpToDate, type SyncResult, syncOnce } from '../transfer/sync-once.ts'
 import { switchBranch } from './branch-switch.ts'
-import { notPulled, type PullResult, takePart } from './get-part-of-save.ts'
+import { takePart } from './get-part-of-save.ts'
+import { notPulled, type PullResult } from './pull-result.ts'
 
 const SAVE_NAMED = /^(?:\d+|[0-9a-f]{6,64})$/i
 

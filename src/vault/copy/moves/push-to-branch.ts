@@ -1,5 +1,5 @@
 import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
-import { dirname, isAbsolute, join, relative, resolve } from 'node:path'
+import { dirname, join, resolve } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { dropEmptyFolders, lstatAt } from '../../../base/files-and-folders.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
@@ -13,28 +13,23 @@ import { kelm } from '../../engine/kelm.ts'
 import { hasFailed, type KelmResult } from '../../engine/kelm-result.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
 import { isListable, withPathList } from '../../engine/path-args.ts'
-import { slashed } from '../../history/file-in-copy.ts'
 import { fileInCurrentSave } from '../../history/files-at-saves/file-in-save.ts'
 import { type Position, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
 import { branchNamed } from '../../history/read-branches.ts'
 import { leadsTo } from '../../history/saves-apart.ts'
-import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { otherHistoryWords } from '../../projects/strange-history.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { branchNameRefusal } from '../../rules/branch-name.ts'
-import { QUARN_DIR } from '../../rules/own-folders.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
-import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
 import { savedHashes } from '../files/file-hashes.ts'
 import { fileStamp, replaceUnedited } from '../files/put-in-place.ts'
 import { commitVersion, stageTargets } from '../saves/commit/commit.ts'
 import { heldBackOf } from '../saves/commit/hold-private-keys.ts'
-import { namedChanges } from '../saves/commit/named-changes.ts'
 import { howItStands } from '../standing/how-it-stands.ts'
 import { MERGE_FIRST } from '../standing/settled.ts'
+import { everyChange, pushToFiles, refusedSecrets } from './files-to-push.ts'
 import { restoreFile } from './restore-file.ts'
 
 const LEFT_BEHIND_MS = 24 * 60 * 60_000
@@ -261,66 +256,4 @@ async function undoFile(job: Job, file: string, isSent: boolean): Promise<boolea
   if (!replaceUnedited(root, null, place, seen)) return false
   dropEmptyFolders(root, dirname(place))
   return true
-}
-
-type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
-
-/** The files that a person's names mean for a save on another branch: files of the copy, changed or not, and changes. */
-export async function pushToFiles(folder: string, names: readonly string[]): Promise<FilesToPush> {
-  const root = resolve(folder)
-  const files = new Set<string>()
-  const changes: string[] = []
-  for (const given of names) {
-    if (given.trim() === '') continue
-    const name = plainName(root, given) || '.'
-    if (name.split('/').some(part => part === '..' || part.toLowerCase() === QUARN_DIR))
-      return { ok: false, code: 'bad_path', error: `${given} is not a file of the project` }
-    if (lstatAt(join(root, name))?.isFile()) files.add(name)
-    else changes.push(name)
-  }
-  if (changes.length === 0) return withoutSecrets(root, [...files])
-  const changed = await namedChanges(root, changes)
-  if (!changed.ok) return { ok: false, error: changed.error || "this copy's changes could not be read" }
-  if (changed.unknown.length > 0) {
-    const error = `nothing changed in ${changed.unknown.join(', ')}, or not in this copy: nothing was sent`
-    return { ok: false, code: 'not_changed', error }
-  }
-  for (const path of changed.byRoot.get(root) ?? []) files.add(path)
-  return withoutSecrets(root, [...files])
-}
-
-function plainName(root: string, given: string): string {
-  const parts = slashed(root, isAbsolute(given) ? relative(root, given) : given).split('/')
-  return parts.filter(part => part !== '' && part !== '.').join('/')
-}
-
-async function withoutSecrets(root: string, files: string[]): Promise<FilesToPush> {
-  const isNeverShared = neverSharedTest(root)
-  const secret = files.filter(path => isNeverShared(path, false))
-  if (secret.length > 0) return refusedSecrets(secret)
-  const isHeld = new Set(await heldOutOfSaves(root))
-  const [held] = await heldOutWhy(
-    root,
-    files.filter(path => isHeld.has(path)),
-  )
-  if (held) return { ok: false, error: `nothing was sent: no save takes ${held.path} (${held.why}): ${held.how}` }
-  return { ok: true, files }
-}
-
-function refusedSecrets(secret: string[]): Refused {
-  const error = `never shared, so nothing was sent: ${secret.join(', ')} (the never-share rules, or a private key)`
-  return { ok: false, code: 'never_shared', error }
-}
-
-/** Every changed file of the copy that a save would take. */
-async function everyChange(root: string): Promise<FilesToPush> {
-  const status = await projectStatusQuiet(root)
-  if (!status.ok) return { ok: false, error: status.error || "this copy's changes could not be read" }
-  const isNeverShared = neverSharedTest(root)
-  const isHeld = new Set(await heldOutOfSaves(root))
-  const changed = status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel]))
-  const files = [...new Set(changed)].filter(path => !isHeld.has(path) && !isNeverShared(path, false))
-  if (files.length > 0) return { ok: true, files }
-  const error = 'nothing to save: no file of this copy has changed (name some with --only)'
-  return { ok: false, code: 'nothing', error }
 }

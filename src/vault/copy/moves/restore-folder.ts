@@ -1,8 +1,8 @@
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { freePlaces, restoreSetAside, type SetAsideRun } from '../files/set-aside.ts'
 import { savedHere } from '../files/unsaved-edits.ts'
-import { notPulled, type PullResult } from './get-part-of-save.ts'
 import { syncNow } from './pull.ts'
+import { notPulled, type PullResult } from './pull-result.ts'
 import { restoreLastSaved } from './restore-file.ts'
 
 type FolderRestored = PullResult & {

@@ -19,10 +19,11 @@ import { become, newPerson } from '../../../../test/support/person.ts'
 import { ASIDE, clashingCopy, RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { putBackUnplaced } from '../../publishing/subproject.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
+import { goneBack } from '../standing/gone-back.ts'
 import { saveNow } from './asked-saves.ts'
 import { catchUp } from './catch-up.ts'
 import { restorePartialBackups } from './commit/files-in-part.ts'
-import { goneBack, keepRewound, putBackRewound, restoreRewound } from './commit/gone-back.ts'
+import { keepRewound, putBackRewound, restoreRewound } from './commit/rewound-files.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 
@@ -83,7 +84,7 @@ test('where a process is killed while the copy moves to the newest save, the nex
   writeFileSync(whole, 'g and more')
   writeFileSync(`${whole}.partial-sha256`, createHash('sha256').update('g').digest('hex'))
   const killed = compileModule(`
-    import { keepRewound } from './src/vault/copy/saves/commit/gone-back.ts'
+    import { keepRewound } from './src/vault/copy/saves/commit/rewound-files.ts'
     await keepRewound(process.argv[2])
     process.kill(process.pid, 'SIGKILL')
   `)

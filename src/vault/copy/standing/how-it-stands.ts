@@ -7,8 +7,8 @@ import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachableWhy } from '../../projects/wait-for-cloud.ts'
 import { readSwaps, shownFiles } from '../clashes/beside/swaps-record.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
-import { goneBack } from '../saves/commit/gone-back.ts'
 import { outsideTold } from '../view/out-of-view.ts'
+import { goneBack } from './gone-back.ts'
 
 /** What makes a copy another one than it looks. Each is looked up by itself, without waiting for the cloud. */
 const LOOKS = {

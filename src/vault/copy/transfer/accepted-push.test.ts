@@ -6,7 +6,9 @@ import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import type { PushVerdict } from '../../projects/project-record.ts'
 import { loadProjects, projectsNow, saveProjects } from '../../projects/projects-file.ts'
 import { onPushVerdict } from '../../projects/push-records.ts'
-import { awaitOurPush, markPending, noteVerdictRing, pendingLanded, pendingRevision } from './accepted-push.ts'
+import { markPending, pendingLanded, pendingRevision } from './accepted-push.ts'
+import { awaitOurPush } from './await-our-push.ts'
+import { noteVerdictRing } from './push-verdict.ts'
 
 beforeEach(() => become(newPerson('Ann')))
 

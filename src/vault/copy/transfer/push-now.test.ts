@@ -12,9 +12,11 @@ import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { settleSuperposition } from '../clashes/settle.ts'
 import { syncNow } from '../moves/pull.ts'
 import { saveNow } from '../saves/asked-saves.ts'
-import { awaitOurPush, pendingRevision, waitForVerdict } from './accepted-push.ts'
+import { pendingRevision } from './accepted-push.ts'
 import { setAutoPush } from './auto-push.ts'
+import { awaitOurPush } from './await-our-push.ts'
 import { pushNow } from './push-now.ts'
+import { waitForVerdict } from './push-verdict.ts'
 import { syncOnce } from './sync-once.ts'
 
 const cloud = await startCloud()

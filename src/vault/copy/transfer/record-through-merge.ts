@@ -24,7 +24,8 @@ import {
 import { restoreSwaps } from '../clashes/beside/swap.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
-import { commitRefusal, commitVersion } from '../saves/commit/commit.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
+import { commitRefusal } from '../saves/commit/commit-refusal.ts'
 
 /**
  * The copy's newest save before a run in which the engine may merge the superposition record as an ordinary file, and so

@@ -10,8 +10,9 @@ import { saveNow } from '../saves/asked-saves.ts'
 import { changeView } from './change-view.ts'
 import { getPaths } from './get-paths.ts'
 import { readNarrowed } from './narrowed.ts'
-import { pruneOutOfView, viewDrift } from './out-of-view.ts'
+import { pruneOutOfView } from './prune-out-of-view.ts'
 import { type SparseOptions, sparseSet } from './sparse-set.ts'
+import { viewDrift } from './view-drift.ts'
 
 vi.mock('../files/file-hashes.ts', { spy: true })
 

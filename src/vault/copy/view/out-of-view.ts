@@ -1,174 +1,22 @@
 import { createHash } from 'node:crypto'
-import { existsSync, rmdirSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { entriesOf, type SizeOnDisk, sizeOnDisk, statAt } from '../../../base/files-and-folders.ts'
+import { statAt } from '../../../base/files-and-folders.ts'
 import { readFields } from '../../../base/json-file.ts'
-import { fewAtATime, inSteps } from '../../../base/pause.ts'
-import { removeWhole } from '../../../base/remove-whole.ts'
+import { inSteps } from '../../../base/pause.ts'
 import { replaceFile } from '../../../base/replace-file.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
 import { withPathList } from '../../engine/path-args.ts'
 import { DOT } from '../../engine/vault-paths.ts'
 import { readPosition, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
-import { viewRulesOf, viewVerdict } from '../../history/view-rules-file.ts'
+import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { madeAgainTest } from '../../never-share/is-never-shared.ts'
 import { neverShareLines } from '../../never-share/never-share-list.ts'
-import type { ViewMode } from '../../rules/view-lines.ts'
-import { compileView, inViewUnder, type ViewRule, viewGlobTest } from '../../rules/view-matcher.ts'
+import { compileView } from '../../rules/view-matcher.ts'
 import { savedHashes } from '../files/file-hashes.ts'
-import { fileStamp, replaceUnedited } from '../files/put-in-place.ts'
+import { fileStamp } from '../files/put-in-place.ts'
 import { walkEntering } from './entering-view.ts'
 import { uneditedSince } from './narrowed.ts'
 import { viewSyncDry, viewSyncRefusal } from './view-judgement.ts'
-
-const FILES_AT_ONCE = 16
-
-type ViewDrift = { ok: boolean; mode: ViewMode; stillOnDisk: string[]; error?: string }
-
-/** Top-level names that are out of the copy's view and still on disk. */
-export function viewDrift(root: string): ViewDrift {
-  const view = viewRulesOf(root)
-  if (!view.ok) return { ok: false, mode: 'whole', stillOnDisk: [], ...errorOf(view) }
-  if (view.mode === 'whole') return { ok: true, mode: 'whole', stillOnDisk: [] }
-  const rules = compileView(view.rules)
-  const putBacks = rules.filter(rule => rule.negated)
-  const stillOnDisk = topLevel(root).filter(name => {
-    const isDir = isFolder(join(root, name))
-    return !inViewUnder(rules, name, isDir) && !(isDir && putBacks.some(rule => reachesUnder(rule, name.toLowerCase())))
-  })
-  return { ok: true, mode: view.mode, stillOnDisk }
-}
-
-type ViewUnmatched = { ok: boolean; unmatched: string[]; allKeepsUnmatched: boolean; error?: string }
-
-/** Paths that the view names and that do not exist: a list that keeps none of its paths keeps nothing. */
-export function viewUnmatched(root: string): ViewUnmatched {
-  const view = viewRulesOf(root)
-  if (!view.ok) return { ok: false, unmatched: [], allKeepsUnmatched: false, ...errorOf(view) }
-  const named = view.entries.filter(
-    ({ path, line }) => !/[*?[{]/.test(path) && (/^!?\//.test(line) || path.includes('/')),
-  )
-  const isAbsent = (entry: { path: string }) => !existsSync(join(root, entry.path))
-  const kept = named.filter(entry => entry.inView)
-  return {
-    ok: true,
-    unmatched: named.filter(isAbsent).map(entry => entry.path),
-    allKeepsUnmatched: view.mode === 'keep' && kept.length > 0 && kept.every(isAbsent),
-  }
-}
-
-type Pruned = {
-  ok: boolean
-  mode: ViewMode
-  entries: ({ name: string } & SizeOnDisk)[]
-  bytes: number
-  /** Whether deletion was asked for. */
-  deleted: boolean
-  failed: string[]
-  /** What no save holds; it stays, whatever is deleted around it. */
-  unsaved: string[]
-  error?: string
-  code?: string
-}
-
-/** Weighs what a narrower view left on disk and, with `yes`, deletes what could be had again. */
-export async function pruneOutOfView(root: string, yes = false): Promise<Pruned> {
-  const drift = viewDrift(root)
-  const nothing = { entries: [], bytes: 0, deleted: false, failed: [], unsaved: [] }
-  if (!drift.ok) return { ok: false, mode: 'whole', ...nothing, ...errorOf(drift) }
-  if (drift.stillOnDisk.length === 0) return { ok: true, mode: drift.mode, ...nothing, deleted: yes }
-  const seen = new Map<string, string>()
-  const outside = await unsavedOutside(root, seen)
-  if (!outside.ok) return { ...nothing, mode: drift.mode, ...outside }
-  const topOf = (path: string) => path.split('/', 1)[0] ?? ''
-  const unsaved = outside.unsaved.filter(path => drift.stillOnDisk.includes(topOf(path)))
-  const replaceable = new Set(outside.replaceable.map(topOf))
-  // Where all that lies in a folder is in no save, nothing of it can go.
-  const canGo = drift.stillOnDisk.filter(name => replaceable.has(name) || !unsaved.some(path => topOf(path) === name))
-  const entries = canGo.map(name => ({ name, ...sizeOnDisk(join(root, name)) }))
-  const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0)
-  const answer: Pruned = { ok: true, mode: drift.mode, entries, bytes, deleted: yes, failed: [], unsaved }
-  if (!yes) return answer
-  for (const { name, isDir } of entries) {
-    // The view may have changed since it was read.
-    const verdict = viewVerdict(root, name, isDir)
-    if (!verdict.ok || verdict.inView) continue
-    const isBelow = (path: string) => path === name || path.startsWith(`${name}/`)
-    const stayed = await removeFiles(root, outside.replaceable.filter(isBelow), seen)
-    unsaved.push(...stayed.edited)
-    if (isDir) dropEmptyTree(root, name, new Set(unsaved))
-    if (stayed.failed || (!unsaved.some(isBelow) && existsSync(join(root, name)))) answer.failed.push(name)
-  }
-  return answer
-}
-
-/** Whether a put-back keeps something inside a folder at the top. */
-function reachesUnder(rule: ViewRule, name: string): boolean {
-  const [first = ''] = rule.glob.split('/', 1)
-  if (rule.filename || first.includes('**') || first === name) return true
-  return /[*?[{]/.test(first) && viewGlobTest(first)(name)
-}
-
-function topLevel(root: string): string[] {
-  return entriesOf(root).flatMap(({ name }) => (name.startsWith('.') ? [] : [name]))
-}
-
-/** What cannot be examined counts as a folder, which is listed less readily. */
-function isFolder(path: string): boolean {
-  try {
-    return statSync(path).isDirectory()
-  } catch {
-    return true
-  }
-}
-
-/** Deletes files, but for those that somebody has written to since they were `seen`. */
-async function removeFiles(
-  root: string,
-  files: string[],
-  seen: ReadonlyMap<string, string>,
-): Promise<{ edited: string[]; failed: boolean }> {
-  const edited: string[] = []
-  let failed = false
-  await inSteps(files, file => {
-    const stamp = seen.get(file)
-    if (stamp === undefined) return
-    try {
-      if (!replaceUnedited(root, null, join(root, file), stamp)) edited.push(file)
-    } catch {
-      failed = true
-    }
-  })
-  // Links, and folders that can't be read, which programs make again.
-  const others = files.filter(file => !seen.has(file))
-  const areGone = await fewAtATime(others, FILES_AT_ONCE, file => isRemoved(join(root, file)))
-  return { edited, failed: failed || !areGone.every(Boolean) }
-}
-
-/** Removes the folders in which nothing is left. A copy of another project may hold no more than its own empty folder. */
-function dropEmptyTree(root: string, folder: string, staying: ReadonlySet<string>): void {
-  if (staying.has(folder)) return
-  const place = join(root, folder)
-  for (const entry of entriesOf(place)) if (entry.isDirectory()) dropEmptyTree(root, `${folder}/${entry.name}`, staying)
-  try {
-    rmdirSync(place)
-  } catch {
-    // It holds something still.
-  }
-}
-
-async function isRemoved(path: string): Promise<boolean> {
-  try {
-    await removeWhole(path)
-    return !existsSync(path)
-  } catch {
-    return false
-  }
-}
-
-function errorOf({ error }: { error?: string }): { error?: string } {
-  return error ? { error } : {}
-}
 
 type Outside =
   | {

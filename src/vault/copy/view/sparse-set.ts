@@ -10,7 +10,7 @@ import {
 } from '../../rules/view-lines.ts'
 import { kindsHere, pathKinds } from '../files/file-hashes.ts'
 import { changeViewNow, viewInTurn } from './change-view.ts'
-import { viewDrift, viewUnmatched } from './out-of-view.ts'
+import { viewDrift, viewUnmatched } from './view-drift.ts'
 import type { ViewChange, ViewRefused } from './widen-view.ts'
 
 export type SparseOptions = {

@@ -2,10 +2,8 @@ import { renameSync } from 'node:fs'
 import { join } from 'node:path'
 import { lstatAt } from '../../../../base/files-and-folders.ts'
 import { recordsWith } from '../../../../base/json-of.ts'
-import { notesIn } from '../../../../base/process-notes.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
-import { IN_HAND } from '../../../rules/own-folders.ts'
-import { noteForTurn } from '../../../turns/left-behind.ts'
+import { noteForTurn, notesLeft } from '../../../turns/left-behind.ts'
 import { moveInto } from '../../files/put-in-place.ts'
 import { keptPath, numberedSibling } from './free-names.ts'
 import { type KeptCopy, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
@@ -68,8 +66,7 @@ export function noteKept(root: string, copy: KeptCopy): void {
 
 /** Puts copies on record whose keeper was killed before. */
 export function recordKept(root: string): void {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, KEPT)) {
-    if (!isLeft) continue
+  for (const { what, end } of notesLeft(root, KEPT)) {
     const [copy] = recordsWith<KeptCopy>([what], 'path', 'from', 'of')
     if (copy && !readSwaps(root).kept?.some(({ path }) => path === copy.path)) addKept(root, [copy])
     end()

@@ -9,7 +9,6 @@ import { versionDiffQuiet } from '../../../history/version-diff.ts'
 import { QUARN_DIR } from '../../../rules/own-folders.ts'
 import type { ProjectRuntime } from '../../../turns/runtime.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
-import { superposedAfterTransfer } from '../beside/swap.ts'
 import { type Clash, noteClash } from './detect-conflict.ts'
 import { superposeClash } from './superpose-clash.ts'
 
@@ -65,8 +64,6 @@ export async function keepCarriedApart(root: string, project: ProjectRuntime): P
   if (left.length > 0) noteCarriedClashes(root, { base, incoming, clashing: left })
   else forgetCarriedClashes(root)
   if (!kept) return none
-  // The person goes on seeing their own.
-  await superposedAfterTransfer(root)
   const clash: Clash = { found: 'kept', paths: kept.paths }
   noteClash(project, clash)
   return clash

@@ -3,15 +3,14 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
 import { asFields } from '../../../../base/json-of.ts'
-import { notesIn } from '../../../../base/process-notes.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
 import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
-import { IN_HAND, tellsOfClashes } from '../../../rules/own-folders.ts'
+import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
-import { noteForTurn } from '../../../turns/left-behind.ts'
+import { noteForTurn, notesLeft } from '../../../turns/left-behind.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
 import { fileLeftAt } from '../../files/file-at.ts'
 import { fileStamp } from '../../files/put-in-place.ts'
@@ -146,8 +145,7 @@ export function noteSidecars(root: string, sidecars: readonly Sidecar[]): void {
 
 /** Removes those of a merge that is over, where somebody was killed before they could. */
 export async function removeLeftSidecars(root: string): Promise<void> {
-  for (const { what, isLeft, end } of notesIn(root, IN_HAND, SIDECARS)) {
-    if (!isLeft) continue
+  for (const { what, end } of notesLeft(root, SIDECARS)) {
     // One whose files are settled only lacks its save.
     for (const [path, text] of (await waitingMerge(root)) ? [] : Object.entries(asFields(what))) {
       const file = savedPlace(root, path)

@@ -6,7 +6,8 @@ import { scriptedKelm } from '../../../../../test/support/scripted-kelm.ts'
 import { resetForTests as readSwitchesAgain } from '../../../engine/environment-switches.ts'
 import { commitRun } from '../../../engine/output/commit-output.ts'
 import { resetForTests as endResidents } from '../../../engine/residents/resident-pool.ts'
-import { commitFailDetail, commitRefusal, commitVersion } from './commit.ts'
+import { commitVersion } from './commit.ts'
+import { commitFailDetail, commitRefusal } from './commit-refusal.ts'
 
 const ann = newPerson('Ann')
 become(ann)

@@ -2,16 +2,13 @@ import { join, sep } from 'node:path'
 import { isFolder, lstatAt } from '../../../../base/files-and-folders.ts'
 import { noteId } from '../../../../base/process-notes.ts'
 import { firstFew, lastLine, SLASHES_AT_END } from '../../../../base/texts.ts'
-import { localTime } from '../../../../base/times.ts'
 import { agentName } from '../../../../install/agent-names.ts'
 import { commitIdentity } from '../../../../install/author.ts'
 import { aiTag } from '../../../../install/detected-agent.ts'
 import { asPrinted, copyStatus, stagedFiles, underNamed } from '../../../engine/copy-status.ts'
 import { kelm } from '../../../engine/kelm.ts'
 import type { KelmResult } from '../../../engine/kelm-result.ts'
-import { detailSaid, OLDER_FORMAT_WORDS } from '../../../engine/older-saves.ts'
-import { type CommitRun, commitRefusedFor, commitRun, type SaveMade } from '../../../engine/output/commit-output.ts'
-import { refusalLineOf, scrubKelm } from '../../../engine/output/error-words.ts'
+import { type CommitRun, commitRun, type SaveMade } from '../../../engine/output/commit-output.ts'
 import { isListable, withPathList } from '../../../engine/path-args.ts'
 import { unstageByName } from '../../../engine/stage.ts'
 import { LONG_WORK_MS } from '../../../engine/time-limits.ts'
@@ -19,14 +16,14 @@ import { repoIdAt } from '../../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../../../history/here-else-on-vault.ts'
 import { type Position, readPosition, readPositionNow } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
-import { saveAt } from '../../../history/save-named.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { walkFiles } from '../../../never-share/local-walk.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
 import { hasUnreadHeld, setUnreadHeld } from '../../../never-share/private-keys.ts'
 import { filledTest } from '../../../projects/project-links.ts'
 import { recordAt } from '../../../projects/projects-file.ts'
-import { holdPrivateKeys, notSaved } from './hold-private-keys.ts'
+import { notSaved } from './commit-refusal.ts'
+import { holdPrivateKeys } from './hold-private-keys.ts'
 
 type CommitOptions = {
   timeoutMs?: number
@@ -206,43 +203,4 @@ async function releaseUnread(root: string, holdId: string): Promise<void> {
 /** The metadata by which a save made in this process says whether a person or an agent made it, and which agent. */
 function saveTag(): Record<string, string> {
   return aiTag(process.env, agentName) ?? {}
-}
-
-/** A failed commit in words for the person. */
-export async function commitFailDetail(root: string, { noSave, out }: CommitRun): Promise<string> {
-  return noSave === 'branch moved on' ? behindWords(root) : commitRefusal(out)
-}
-
-/** Why a copy that stands behind its branch can't save. */
-export async function behindWords(root: string): Promise<string> {
-  const ahead = await branchAheadWords(root).catch(() => undefined)
-  return (
-    ahead ??
-    "Can't save yet: this folder is on an older version of its branch, and the branch has moved on. Catch up to the latest first, then save again. Your edits stay in the folder."
-  )
-}
-
-async function branchAheadWords(root: string): Promise<string | undefined> {
-  const position = await readPositionNow(root)
-  const tip = position && (await saveAt(root, position.tip))
-  if (!tip || tip.version <= position.revisionNumber) return undefined
-  const saved = [savedBy(tip.author), localTime(tip.date)].filter(Boolean).join(', ')
-  return `Can't save yet: this folder is on v${position.revisionNumber} of ${position.branchName}, and ${position.branchName} has moved on to v${tip.version} (saved by ${saved}). Catch up to v${tip.version} first, then save again. Your edits stay in the folder.`
-}
-
-function savedBy(author: string | undefined): string {
-  return author?.split(/[<@]/, 1)[0]?.trim() || author || 'you'
-}
-
-/** The words of a refused save. */
-export function commitRefusal(out: string): string {
-  const older = detailSaid(out)
-  if (older !== out) return older
-  const reason = commitRefusedFor(out)
-  return reason ? `the save was refused: ${reason}` : scrubKelm(out).slice(0, 200)
-}
-
-/** One line for a refused reset or restore; `what` is for example "the restore". */
-export function refusalLine(out: string, what: string): string {
-  return detailSaid(out) === out ? refusalLineOf(out, what) : OLDER_FORMAT_WORDS
 }

@@ -13,7 +13,7 @@ import { applyBlocks, blocksOf } from '../../../rules/change-blocks.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
 import { keepTextBefore } from '../../clashes/beside/kept-copies.ts'
 import { fileStamp, moveInto, replaceUnedited, writeUnedited } from '../../files/put-in-place.ts'
-import { restoreRewound } from './gone-back.ts'
+import { restoreRewound } from './rewound-files.ts'
 import { savedAndWorking } from './stage-blocks.ts'
 import type { PickedPart } from './staging-list.ts'
 

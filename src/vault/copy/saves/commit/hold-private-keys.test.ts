@@ -6,7 +6,8 @@ import { resetForTests as readSwitchesAgain } from '../../../engine/environment-
 import { OLDER_COPY_WORDS } from '../../../engine/older-saves.ts'
 import { keyHeadAt } from '../../../never-share/private-keys.ts'
 import { saveNow } from '../asked-saves.ts'
-import { commitRefusal, commitVersion } from './commit.ts'
+import { commitVersion } from './commit.ts'
+import { commitRefusal } from './commit-refusal.ts'
 import { heldBackOf, holdPrivateKeys } from './hold-private-keys.ts'
 
 vi.mock('../../../never-share/private-keys.ts', { spy: true })

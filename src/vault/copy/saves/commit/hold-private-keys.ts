@@ -24,6 +24,7 @@ import {
 } from '../../../never-share/private-keys.ts'
 import { QUARN_DIR } from '../../../rules/own-folders.ts'
 import { textAtRevision } from '../../files/file-at.ts'
+import { notSaved } from './commit-refusal.ts'
 
 const STATUS_MS = 1_800_000
 
@@ -80,10 +81,6 @@ async function lookedAtAgain(root: string, paths: string[]): Promise<KeysHeld> {
   if (run.ok) return { ok: true }
   const why = lastLine(run.out, 200) || 'stage failed'
   return notSaved(`files that may hold a private key (${paths.join(', ')}) could not be looked at again (${why})`)
-}
-
-export function notSaved(why: string): { ok: false; out: string } {
-  return { ok: false, out: `the save was not made: ${why}` }
 }
 
 async function lockOut(root: string, holdId: string, keys: string[], unread: string[]): Promise<void> {

@@ -3,84 +3,19 @@ import { dirname, join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
 import { dropEmptyFolders, idAt, lstatAt } from '../../../../base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../../base/flush-to-disk.ts'
-import { readFields, readJsonOr, writeJsonAtomic } from '../../../../base/json-file.ts'
+import { readJsonOr, writeJsonAtomic } from '../../../../base/json-file.ts'
 import { moveFolder } from '../../../../base/replace-file.ts'
-import { shellWord } from '../../../../base/shell-word.ts'
 import { savedPlace } from '../../../../base/stored-path.ts'
 import { unstageAll } from '../../../engine/stage.ts'
-import { type Position, readPosition, readPositionNow } from '../../../history/position.ts'
+import { readPositionNow } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { versionDiffQuiet } from '../../../history/version-diff.ts'
-import { QUARN_DIR, tellsOfClashes } from '../../../rules/own-folders.ts'
+import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
 import { keepTextBefore } from '../../clashes/beside/kept-copies.ts'
 import { markedViews } from '../../clashes/beside/marked-views.ts'
 import { fileStamp, replaceUnedited } from '../../files/put-in-place.ts'
 import { dropTmp, leftBehind, tmpIn } from '../../files/scratch.ts'
-
-/** A copy that stands on an earlier save of its branch. */
-export type GoneBack = {
-  /** The number of the save it stands on. */
-  on: number
-  /** How many files have changed since; nothing when that can't be read. */
-  files?: number
-  /** Its person was told so: their next save of everything takes those files back. */
-  takesBack?: true
-}
-
-export async function goneBack(root: string): Promise<GoneBack | null> {
-  const position = await readPosition(root)
-  if (!position?.tip || position.tip === position.revision) return null
-  const diff = await versionDiffQuiet(root, position.revision, position.tip)
-  const back = { on: position.revisionNumber, ...(wasTold(root, position) && { takesBack: true as const }) }
-  if (!diff.ok) return back
-  const { length } = diff.files.filter(({ path }) => !tellsOfClashes(path))
-  return length > 0 ? { ...back, files: length } : null
-}
-
-/**
- * For whoever just went to an earlier save, from the branch that is named: which branch has it, when that is another one, and
- * what their next save of everything takes back.
- */
-export async function goneBackTold(root: string, name: string, from?: string): Promise<(string | undefined)[]> {
-  const position = await readPosition(root)
-  if (position) noteTold(root, position)
-  const back = await goneBack(root)
-  const [branch, home] = [position?.branchName, from && `quarn branch ${shellWord(name)} switch ${shellWord(from)}`]
-  return [
-    home && branch && branch !== from ? `on ${branch} now, which has that save (\`${home}\` goes back)` : undefined,
-    back ? goneBackWords(name, back) : undefined,
-  ]
-}
-
-export function goneBackWords(name: string, { on, files, takesBack }: GoneBack): string {
-  const [save, pull] = ['commit', 'pull'].map(command => `\`quarn ${command} ${shellWord(name)}\``)
-  const what = files === undefined ? 'files' : files === 1 ? '1 file' : `${files} files`
-  return takesBack
-    ? `this copy stands on #${on}: ${save} takes ${what} back to how they were there, for everybody (${pull} goes to the newest instead)`
-    : `this copy stands on #${on}: ${save} saves your changes alone, over the newest save (${pull} goes there now)`
-}
-
-const toldFile = (root: string) => join(root, QUARN_DIR, 'velloran-told-back')
-
-function noteTold(root: string, { revision, tip }: Position): void {
-  try {
-    writeJsonAtomic(toldFile(root), { revision, tip })
-  } catch {
-    // On a full disk their next save is one of their edits alone.
-  }
-}
-
-/** Others' saves that came since were not told of. */
-function wasTold(root: string, { revision, tip }: Position): boolean {
-  const told = readFields(toldFile(root))
-  return told.revision === revision && told.tip === tip
-}
-
-/** The person asked for the newest save: no save of theirs is to take that back, whatever they were told before. */
-export function forgetGoingBack(root: string): void {
-  rmSync(toldFile(root), { force: true })
-}
 
 /** Moves a copy to its branch's newest save, and has the folder show all files as they were before that. */
 export async function withFilesOfNow<Answer>(root: string, move: () => Promise<Answer>): Promise<Answer> {
@@ -96,6 +31,7 @@ export async function withFilesOfNow<Answer>(root: string, move: () => Promise<A
 }
 
 const TAG = 'rewound'
+
 /** Lies beside the copies, for whoever finds them after this process was killed. */
 const NOTE = 'files.json'
 
