@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
 import { deleteBranch } from '../src/vault/copy/moves/branch-delete.ts'
 import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
@@ -184,6 +185,22 @@ test('a branch that began on one deleted since goes to the vault without it', as
   expect(await ann.does(pushNow)).toMatchObject({ ok: true, changed: true })
   const { branches } = await bob.does(root => branchesOf(root, true))
   expect(branches.map(({ name }) => name).sort()).toEqual(['last', 'main'])
+})
+
+test('work on a branch that somebody deleted is sent also where it clashes with what they deleted', async () => {
+  await go(bob, 'main')
+  await go(ann, 'last')
+  bob.write('a.txt', 'his, deleted')
+  expect(await bob.does(root => pushTo(root, 'last', { only: ['a.txt'], revert: true }))).toMatchObject({ ok: true })
+  expect(await bob.does(root => deleteBranch(root, 'last'))).toMatchObject({ ok: true, vault: true })
+  ann.write('a.txt', 'hers, kept')
+  await ann.does(root => saveNow(root, 'hers'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, changed: true })
+  expect(ann.read('a.txt')).toBe('hers, kept')
+  expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: true })
+  expect(await go(bob, 'last')).toMatchObject({ ok: true })
+  expect(bob.read('a.txt')).toBe('hers, kept')
+  await go(bob, 'main')
 })
 
 test('a branch that somebody else has just sent is merged without being listed first', async () => {

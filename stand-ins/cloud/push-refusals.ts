@@ -65,7 +65,8 @@ export async function refusalOf(
   if (!judgement.take) return { refusal: judgement.message }
   if (behind && !offer.mayMerge) return { refusal: 'not a fast-forward: the branch moved on' }
   if (behind && judgement.whenBehind === 'diverged') return { refusal: 'the branch has diverged: sync to merge' }
-  if (merged?.blocked !== undefined || (clashes.length > 0 && judgement.whenBehind !== 'later')) {
+  // Nobody can get a deleted branch to settle a clash with it: it comes back with both versions.
+  if (!known?.gone && (merged?.blocked !== undefined || (clashes.length > 0 && judgement.whenBehind !== 'later'))) {
     return { refusal: 'fast-forward merge has conflicts: sync and merge locally' }
   }
   // What may come back is content like any other from now on.

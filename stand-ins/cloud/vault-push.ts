@@ -30,13 +30,15 @@ export function landPush(
     access.accepted({ repository: asker.repository, account: asker.account, branch: branch.id, save: offer.head })
     return { outcome: 'accepted', branch: branch.id, latest: before }
   }
-  const latest = flushed(store, () => {
-    const pushed = needSave(store, isHeld ? before : offer.head)
-    const head = behind ? saveOnVault(store, branch, mergeSaves(store, needSave(store, before), pushed)).id : pushed.id
-    keepBranch(store, { ...branch, latest: head, gone: false })
-    return head
+  const { head: latest, paths } = flushed(store, () => {
+    const joined = behind
+      ? joinBoth(store, branch, before, offer.head)
+      : { head: isHeld ? before : offer.head, paths: [] }
+    keepBranch(store, { ...branch, latest: joined.head, gone: false })
+    return joined
   })
-  access.moved(moveOf(store, asker, branch, before, latest, { merged: [], superposed: [], superposedPaths: [] }))
+  const superposed = paths.length > 0 ? [offer.head] : []
+  access.moved(moveOf(store, asker, branch, before, latest, { merged: [], superposed, superposedPaths: paths }))
   const bringsMore = behind || latest !== offer.head
   return { outcome: bringsMore ? 'merged' : 'pushed', branch: branch.id, latest }
 }
@@ -50,18 +52,11 @@ export function landAccepted(store: Store, push: AcceptedPush, access: VaultAcce
   const branch = branchById(store, push.branch)
   const before = branch?.latest
   if (!branch || (before !== undefined && holds(store, before, push.save))) return
-  let paths: string[] = []
-  const latest = flushed(store, () => {
-    let head = push.save
-    if (before !== undefined && !holds(store, head, before)) {
-      const merge = mergeSaves(store, needSave(store, before), needSave(store, head))
-      makeRoom(store, merge)
-      paths = merge.merged.clashes.map(clash => clash.path)
-      if (paths.length > 0) keepSideBySide(store, merge)
-      head = saveOnVault(store, branch, merge).id
-    }
-    keepBranch(store, { ...branch, latest: head })
-    return head
+  const { head: latest, paths } = flushed(store, () => {
+    const isBehind = before !== undefined && !holds(store, push.save, before)
+    const joined = isBehind ? joinBoth(store, branch, before, push.save) : { head: push.save, paths: [] }
+    keepBranch(store, { ...branch, latest: joined.head, gone: false })
+    return joined
   })
   const superposed = paths.length > 0 ? [push.save] : []
   const merged = paths.length > 0 ? [] : [push.save]
@@ -78,6 +73,15 @@ function moveOf(
 ): BranchMove {
   const { number } = needSave(store, head)
   return { repository, account, branch: branch.id, branchName: branch.name, before, head, number, ...landed }
+}
+
+/** Merges a pushed save into its branch; `paths` are files that clashed, which are kept in both versions. */
+function joinBoth(store: Store, branch: Branch, before: string, pushed: string): { head: string; paths: string[] } {
+  const merge = mergeSaves(store, needSave(store, before), needSave(store, pushed))
+  makeRoom(store, merge)
+  const paths = merge.merged.clashes.map(clash => clash.path)
+  if (paths.length > 0) keepSideBySide(store, merge)
+  return { head: saveOnVault(store, branch, merge).id, paths }
 }
 
 /** The vault saves a merge in the name of the person who pushed. */
