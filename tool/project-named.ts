@@ -6,9 +6,9 @@ import { timeAsked } from '../src/base/times.ts'
 import { isInFolder, pathKey, realPlace } from '../src/install/path-key.ts'
 import type { AskedPlace } from '../src/vault/actions/runner-place.ts'
 import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
+import { halfMadeRefusal } from '../src/vault/folders/folder-for-copy.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
-import { isHalfMade } from '../src/vault/publishing/folder-for-copy.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
 import { takeToldNext, takeUpLeft } from '../src/vault/turns/left-behind.ts'
 import { advise, projectShown, refuse, refuseCall, shown } from './answer.ts'
@@ -149,13 +149,9 @@ function noProjectWords(here: string): string {
   const around = projectAround(dirname(folder))
   if (around)
     return `${shown(folder)} is a project of its own that lies in ${projectShown(around.name)}: move it out, then \`quarn init <its new place>\` takes it up with all its saves`
-  if (isHalfMade(folder)) return halfMadeWords(folder)
+  const halfMade = halfMadeRefusal(folder)
+  if (halfMade) return halfMade
   return `${shown(folder)} holds a project's history, but is not on your list, as after a move by hand: \`quarn init ${shellWord(folder)}\` takes it up with all its saves`
-}
-
-/** Nobody takes up part of a copy as a whole one. */
-export function halfMadeWords(folder: string): string {
-  return `the copy in ${shown(folder)} is still on its way, or was cut short: the command that made it goes on from there`
 }
 
 /** Paths as the project knows them. One that leads out of it ends the command. */

@@ -1,5 +1,6 @@
 import type { Facts } from '../desktop/desktop.ts'
 import { pathKey } from '../install/path-key.ts'
+import { isHalfMade } from '../vault/folders/folder-for-copy.ts'
 import type { ProjectsState } from '../vault/folders/projects-state.ts'
 import { SUGGESTIONS_MOST } from '../vault/folders/suggestions.ts'
 import { browseDir } from '../vornide/folders/list-dir.ts'
@@ -23,6 +24,7 @@ export function withOwnFolders(own: Suggestion[], state: ProjectsState): Project
   if (!state.suggestions) return state
   const all = new Map([...own, ...state.suggestions].map(one => [pathKey(one.path), one]))
   const suggestions = [...all.values()]
+    .filter(({ path }) => !isHalfMade(path))
     .sort((a, b) => (b.lastActiveTs ?? 0) - (a.lastActiveTs ?? 0))
     .slice(0, SUGGESTIONS_MOST)
   for (const { path } of suggestions) noteSuggested(path)

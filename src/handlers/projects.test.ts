@@ -11,6 +11,7 @@ import { tempFolder } from '../../test/support/temp-folder.ts'
 import { projectNewsChannels, projectsChannels } from '../channels/projects.ts'
 import type { Choice } from '../desktop/desktop.ts'
 import { tellTreeChanged } from '../vault/engine/tree-changes.ts'
+import { noteClone } from '../vault/folders/folder-for-copy.ts'
 import { addFolder, startVault } from '../vault/index.ts'
 import { projectNewsHandlers, projectsHandlers } from './projects.ts'
 
@@ -35,6 +36,19 @@ test('a folder that Velloran suggested needs no warning', async () => {
   expect(suggestions).toMatchObject([{ path: own, name: 'My paintings' }])
   await page.ask('vault:add-folder', own)
   expect(page.asked.splice(0)).toMatchObject([{ text: 'Keep the history of My paintings?', calm: true }])
+})
+
+test('half a copy that a killed clone left is not offered, nor taken up as a project', async () => {
+  const half = join(ann.home, 'pictures/Half')
+  noteClone(half, join(ann.home, 'pictures', `.velloran-partial-${'a'.repeat(32)}`), 'a'.repeat(32))
+  writeAt(join(half, '.quarn/id'), 'id')
+  const { suggestions } = await page.ask<{ suggestions: object[] }>('vault:projects-state')
+  expect(suggestions).not.toContainEqual(expect.objectContaining({ path: half }))
+  page.says.choice = () => [half]
+  const refused = { ok: false, error: expect.stringContaining('getting it once more goes on from there') }
+  expect(await page.ask('vault:add-folder', '')).toEqual(refused)
+  expect(page.asked.splice(0).filter(box => 'text' in box)).toEqual([])
+  page.says.choice = () => []
 })
 
 test('a folder chosen in the dialog becomes a project, of one that the page names the person is asked', async () => {

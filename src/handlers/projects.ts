@@ -12,6 +12,7 @@ import type { projectNewsChannels, projectsChannels } from '../channels/projects
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { isInFolder } from '../install/path-key.ts'
+import { isHalfMade } from '../vault/folders/folder-for-copy.ts'
 import {
   addFolder,
   addProjectLink,
@@ -53,14 +54,14 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
     vaultOpened: markOpened,
     vaultRememberTab: rememberTab,
     vaultAddFolder: async (person, named) => {
-      if (named) return guardedDeed([{ op: 'root', path: named }], () => addFolder(named), strangeHistory(named))
+      const further = (folder: string) => [...wholeHome(folder), ...strangeHistory(folder)]
+      if (named) return guardedDeed([{ op: 'root', path: named }], () => addFolder(named), further(named))
       const [folder] = await person.choose(
         { what: 'folder', title: 'Add a folder as a project', button: 'Add folder' },
         'focused',
       )
       if (!folder) return unasked(() => CANCELED)
-      const question = [...wholeHome(folder), ...strangeHistory(folder)]
-      return { question, act: () => addFolder(folder), no: () => CANCELED }
+      return { question: further(folder), act: () => addFolder(folder), no: () => CANCELED }
     },
     vaultCreateProject: whereAllowed((_, folder) => (folder ? [{ op: 'root', path: folder }] : []), createProject),
     vaultDefaultHome: caught(name => ({ ok: true, path: defaultHome(name) })),
@@ -155,7 +156,7 @@ function wholeHome(folder: string): Question[] {
 
 /** A history that this computer never had is opened only when the person says so. */
 function strangeHistory(folder: string): Question[] {
-  if (!hasStrangeHistory(folder)) return []
+  if (!hasStrangeHistory(folder) || isHalfMade(folder)) return []
   const text = `Take up the history that ${folder} brings?`
   const detail = 'It was made elsewhere. Take it up only if you trust whoever gave you this folder.'
   return [{ text, detail, yes: 'Take it up' }]

@@ -10,6 +10,7 @@ import type { Unsavable } from '../../src/vault/engine/output/unsavable.ts'
 import { DOT, hasDot } from '../../src/vault/engine/vault-paths.ts'
 import { calledHere, otherCopies } from '../../src/vault/folders/add-folder.ts'
 import { SAVED_ELSEWHERE } from '../../src/vault/folders/first-save.ts'
+import { holdingFolder, TAKEN } from '../../src/vault/folders/folder-for-copy.ts'
 import { IS_PROJECT } from '../../src/vault/folders/folder-refusal.ts'
 import { movedHere } from '../../src/vault/folders/move-project.ts'
 import {
@@ -25,14 +26,12 @@ import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../src/vault/projects/manifest.ts'
 import { projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { hasStrangeHistory } from '../../src/vault/projects/strange-history.ts'
-import { holdingFolder, isHalfMade, TAKEN } from '../../src/vault/publishing/folder-for-copy.ts'
 import { waitForCycleSlot } from '../../src/vault/turns/holding-copy.ts'
 import { runtime } from '../../src/vault/turns/runtime.ts'
 import { advise, answer, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { unsavableWords } from '../left-out-words.ts'
 import { drawProgress } from '../progress.ts'
-import { halfMadeWords } from '../project-named.ts'
 
 export function init(command: Command): void {
   command
@@ -73,7 +72,6 @@ export async function makeProject(path: string, wish: Wish = {}): Promise<Made> 
 }
 
 async function makeHeld(path: string, wish: Wish): Promise<Made> {
-  if (hasDot(path) && isHalfMade(path)) return { ok: false, error: halfMadeWords(path) }
   if (wish.message) setFirstVersionMessage(path, wish.message)
   await dropUnfinished(path)
   if (wish.name && isTaken(wish.name) && !movedHere(path, wish.name))

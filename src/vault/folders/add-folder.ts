@@ -12,6 +12,7 @@ import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../
 import { markOwnHistory } from '../projects/strange-history.ts'
 import { archiveHistory } from './archive-history.ts'
 import { importRoot } from './first-save.ts'
+import { halfMadeRefusal } from './folder-for-copy.ts'
 import { hasOwnFiles, rootClash } from './folder-refusal.ts'
 import { movedHere, movedInRegistry } from './move-project.ts'
 import { removeProject } from './remove-project.ts'
@@ -26,6 +27,8 @@ export async function addFolder(
 ): Promise<Done> {
   const path = realPlace(folder)
   if (!isFolder(path)) return { ok: false, error: 'folder not found' }
+  const halfMade = halfMadeRefusal(path)
+  if (halfMade) return { ok: false, error: halfMade }
   const isDamaged = hasDot(path) && (await isHistoryDamaged(path))
   const file = loadProjects()
   const lost = file.projects.find(record =>

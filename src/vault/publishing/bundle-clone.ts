@@ -11,6 +11,7 @@ import { DEFAULT_BRANCH_NAME } from '../cloud/share-links.ts'
 import { kelm } from '../engine/kelm.ts'
 import { scrubKelm } from '../engine/output/error-words.ts'
 import { DOT, repoIdAt, vaultDir } from '../engine/vault-paths.ts'
+import { holdingFolder, inNewFolder, leftoverCleared, makeIn, TAKEN } from '../folders/folder-for-copy.ts'
 import { deleteFolder, moveOut } from '../folders/whole-folders.ts'
 import { slugFor } from '../projects/cloud-address.ts'
 import { managedRoot } from '../projects/new-project-folder.ts'
@@ -27,7 +28,6 @@ import {
 import { forgetRepoId } from '../projects/repo-id.ts'
 import { type BundleManifest, openBundle, readEntries } from '../rules/bundle-file.ts'
 import { runtime } from '../turns/runtime.ts'
-import { holdingFolder, inNewFolder, leftoverCleared, makeIn, TAKEN } from './folder-for-copy.ts'
 import { cleanIntent } from './team-and-region.ts'
 
 const FILES_MS = 1_800_000

@@ -7,6 +7,7 @@ import { SIGN_IN_FIRST, whyNoToken } from '../cloud/vault-requests.ts'
 import { vaultJwt } from '../cloud/vault-tokens.ts'
 import { vaultBaseFor } from '../engine/vault-address.ts'
 import { DOT, repoIdAt } from '../engine/vault-paths.ts'
+import { holdingFolder, TAKEN } from '../folders/folder-for-copy.ts'
 import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { type ProjectRecord, projectOf, projectsNow } from '../projects/projects-file.ts'
@@ -23,7 +24,6 @@ import {
 } from '../rules/bundle-file.ts'
 import { type CopyMade, copyForBundle } from './bundle-history.ts'
 import { projectExport } from './export-tags-and-threads.ts'
-import { holdingFolder, TAKEN } from './folder-for-copy.ts'
 
 type BundleOptions = {
   /** The bundle's file; in parts, the files `<out>.1`, `<out>.2` and so on. */

@@ -15,6 +15,7 @@ import {
 } from '../downloads/download-weight.ts'
 import { freeBytesFor } from '../engine/free-space.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
+import { inNewFolder } from '../folders/folder-for-copy.ts'
 import { askBranchesEarly, branchesAsked } from '../history/read-branches.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import { projectLinks } from '../projects/project-links.ts'
@@ -35,7 +36,6 @@ import {
   partSetAside,
   WHOLE_VIEW,
 } from './clone-run.ts'
-import { inNewFolder } from './folder-for-copy.ts'
 import { registerCopy } from './register-copy.ts'
 
 export type CloneOptions = {

@@ -19,9 +19,9 @@ import type { KelmResult } from '../engine/kelm-result.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
 import { whyStopped } from '../engine/output/why-stopped.ts'
 import { hasDot } from '../engine/vault-paths.ts'
+import { noteClone } from '../folders/folder-for-copy.ts'
 import { deleteFolder } from '../folders/whole-folders.ts'
 import { viewRulesFor } from '../rules/view-lines.ts'
-import { noteClone } from './folder-for-copy.ts'
 
 /** What a clone brings, and where to. */
 export type CloneJob = {

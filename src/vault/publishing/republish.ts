@@ -18,6 +18,7 @@ import { createRepository } from '../engine/create-repository.ts'
 import { fullDriveRefusal } from '../engine/free-space.ts'
 import { DOT, repoIdAt } from '../engine/vault-paths.ts'
 import { moveHistory, placeInArchive } from '../folders/archive-history.ts'
+import { holdingFolder, TAKEN } from '../folders/folder-for-copy.ts'
 import { hasOwnFiles, rootReachable } from '../folders/folder-refusal.ts'
 import { renewProjectCaches } from '../folders/forget-caches.ts'
 import { writeManifest } from '../folders/rename-project.ts'
@@ -45,7 +46,6 @@ import { noteOutside, notesLeft, notesOutside, tellNext } from '../turns/left-be
 import { stopWatcher } from '../watching/folder-watch.ts'
 import { isWatched } from '../watching/watch-tree.ts'
 import { watchAgain } from './disconnect.ts'
-import { holdingFolder, TAKEN } from './folder-for-copy.ts'
 import { type Hosted, publishToHosted } from './publish.ts'
 
 const LOCK_MS = 15_000

@@ -5,6 +5,7 @@ import { LockNotHad, withHeldFileLock } from '../../base/file-lock.ts'
 import { safeSegment } from '../../base/file-names.ts'
 import { dirBytes, makeFolders } from '../../base/files-and-folders.ts'
 import { readFields } from '../../base/json-file.ts'
+import { plainLine } from '../../base/plain-text.ts'
 import { replaceFile } from '../../base/replace-file.ts'
 import { pathKey } from '../../install/path-key.ts'
 import { setCloneAside } from '../downloads/partial-downloads.ts'
@@ -145,6 +146,12 @@ export function isHalfMade(folder: string): boolean {
   } catch {
     return false
   }
+}
+
+/** Nobody takes up part of a copy as a whole one: what is missing would be deleted for everybody. */
+export function halfMadeRefusal(folder: string): string | undefined {
+  if (!hasDot(folder) || !isHalfMade(folder)) return undefined
+  return `the copy in ${plainLine(folder)} is still on its way, or was cut short: getting it once more goes on from there`
 }
 
 const noteOfCopy = (folder: string): Note => (hasDot(folder) ? readNote(folder) : {})
