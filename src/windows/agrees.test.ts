@@ -28,7 +28,7 @@ test.each([
   const asked = (detail: string) =>
     agrees({ ask: async ({ buttons }) => buttons.indexOf('Run it') }, { ...question, detail })
   expect(await asked(`make${filling.repeat(10)}; wipe`)).toBe(true)
-  expect(await asked(`make${filling.repeat(50)}; wipe`)).toBe(false)
+  await expect(asked(`make${filling.repeat(50)}; wipe`)).rejects.toThrow('too long to be shown')
 })
 
 test('a click that was on its way before the box came is no yes', async () => {

@@ -11,11 +11,11 @@ const [NO, YES] = [0, 1]
  */
 const SOONEST_MS = 500
 
-/** Whether the person says yes to a question. No page can: it is a box of the desktop's. */
+/** Whether the person says yes to a question. No page can: it is a box of the desktop's. Throws where nobody could read it. */
 export async function agrees(desktop: Pick<Desktop, 'ask'>, question: Question, over?: Window): Promise<boolean> {
   if (!isSeenWhole(question)) {
     console.warn(`[question] not asked, as no box shows all of it: ${question.text.slice(0, 200)}`)
-    return false
+    throw new Error('not done: Velloran asks before this, and the question is too long to be shown')
   }
   const { title, text, detail, yes, no = 'Cancel', calm } = question
   const kind = calm ? 'question' : 'warning'
