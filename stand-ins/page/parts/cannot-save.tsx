@@ -99,7 +99,9 @@ function FolderGone() {
 /** Any other folder becomes a project, too. */
 async function showFolder(): Promise<void> {
   const { path, name } = current.peek()!
-  await addFolder()
+  const chosen = await velloran.vaultPickFolder(undefined, path)
+  if (!chosen.ok) return
+  await addFolder([chosen.path])
   if (project.peek() !== path && projects.peek()?.projects.some(other => other.path === path))
     tell(`That folder is a project of its own now. The one of ${name} is still not found.`)
 }
