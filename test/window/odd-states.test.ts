@@ -4,16 +4,18 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
-import { member, startCloud } from '../support/cloud.ts'
+import { member, startCloud, type TestCloud } from '../support/cloud.ts'
 import { copyFolder, writeAt } from '../support/folder-with.ts'
 import { isSound } from '../support/is-sound.ts'
-import { HOUSE } from '../support/person.ts'
+import { HOUSE, type Person } from '../support/person.ts'
 
+let cloud: TestCloud
 let ann: AtVelloran
 let marsh = ''
 
 beforeAll(async () => {
-  const person = member(await startCloud(), 'Ann')
+  cloud = await startCloud()
+  const person = member(cloud, 'Ann')
   marsh = join(person.home, 'Documents', 'Marsh')
   writeAt(join(marsh, 'birds.md'), 'The heron stands still.\n')
   writeAt(join(marsh, 'raw/one.md'), 'As it came.\n')
@@ -25,9 +27,10 @@ beforeAll(async () => {
 afterAll(() => ann.close())
 
 /** Somebody at a terminal, or an AI agent, puts the project into a state that the window has no button for. */
-const quarn = (...words: string[]) =>
+const quarn = (...words: string[]) => quarnAs(ann, ...words)
+const quarnAs = (who: Pick<Person, 'env'>, ...words: string[]) =>
   execFileSync(process.execPath, [join(HOUSE, 'bin', 'quarn'), ...words], {
-    env: { ...process.env, ...ann.env },
+    env: { ...process.env, ...who.env },
     encoding: 'utf8',
   })
 
@@ -114,4 +117,26 @@ test('a new copy takes the place of one that is lost', async () => {
   const projects =
     'velloranAPI.vaultProjectsState().then(({ projects }) => projects.map(({ path, name }) => [path, name]))'
   expect(await page.run(projects)).toEqual([[marsh, 'Marsh']])
+})
+
+test('whoever may only read is not asked to send', async () => {
+  const { page } = ann
+  const ben = member(cloud, 'Ben')
+  const reeds = join(ben.home, 'Reeds')
+  writeAt(join(reeds, 'reed.md'), 'Tall.\n')
+  quarnAs(ben, 'init', reeds)
+  quarnAs(ben, 'push', reeds)
+  cloud.share('Reeds', 'ann@example.com', 'read')
+  const copies = join(ann.home, 'copies')
+  quarn('clone', 'Reeds', '--into', copies, '--all')
+  await page.press('Ctrl+p')
+  await page.click('Reeds')
+  await page.sees('Nothing new')
+  writeAt(join(copies, 'Reeds/reed.md'), 'Taller.\n')
+  await page.sees('Save 1 file')
+  await page.press('Ctrl+s')
+  await page.sees('1 save only here')
+  await page.sees('your saves stay on this computer')
+  expect(await page.text()).not.toContain('Send')
+  await isSound(page)
 })

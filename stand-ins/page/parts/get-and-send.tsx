@@ -4,7 +4,7 @@ import { keyName } from '../key-names.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { older, unknown, unsentLines } from '../state/changes.ts'
-import { checkCloud, coming, get, incoming, progress, send, standing } from '../state/get-and-send.ts'
+import { checkCloud, coming, get, incoming, onlyReads, progress, send, standing } from '../state/get-and-send.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
 import { newest } from '../state/time-line.ts'
@@ -64,9 +64,10 @@ function nextStep(): Next | undefined {
     const all = newest.value?.version ?? 0
     return all > 0 ? { icon: 'send', text: `Send ${count(all, 'save')}`, many: all, act: send } : undefined
   }
+  if (ahead > 0 && onlyReads.value) return { icon: 'offline', text: `${count(ahead, 'save')} only here` }
   if (ahead > 0) return { icon: 'send', text: `Send ${count(ahead, 'save')}`, many: ahead, act: send }
   const waiting = unsentLines.value.filter(({ deleted }) => !deleted)
-  if (waiting.length > 0 && state !== 'offline') {
+  if (waiting.length > 0 && state !== 'offline' && !onlyReads.value) {
     return { icon: 'send', text: `Send what is on ${listed(waiting.map(({ name }) => inWords(name)))}`, act: send }
   }
   if (state === 'offline') return { icon: 'offline', text: 'No connection' }
@@ -75,7 +76,7 @@ function nextStep(): Next | undefined {
   }
   const left = unsentLines.value.map(({ name }) => inWords(name))
   if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }
-  return { icon: 'done', text: 'Everything sent' }
+  return { icon: 'done', text: onlyReads.value ? 'Nothing new' : 'Everything sent' }
 }
 
 /** How far the saves are on their way to the cloud, or what comes from there. Other work goes on meanwhile. */
@@ -178,6 +179,13 @@ export function CloudNote() {
         <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
           Sign in as somebody else
         </button>
+      </Note>
+    )
+  }
+  if (onlyReads.value && (standing.value?.ahead ?? 0) > 0) {
+    return (
+      <Note icon="offline">
+        <span>You can read this project, and send nothing to it: your saves stay on this computer.</span>
       </Note>
     )
   }

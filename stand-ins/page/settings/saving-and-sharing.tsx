@@ -4,7 +4,7 @@ import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
-import { checkCloud, send } from '../state/get-and-send.ts'
+import { checkCloud, onlyReads, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
@@ -22,8 +22,8 @@ export function SavingAndSharing() {
       <section>
         <h2>Sending</h2>
         <Switch
-          title="Send each save at once"
-          about="What others send comes down, too."
+          title={onlyReads.value ? 'Get what others send by itself' : 'Send each save at once'}
+          about={onlyReads.value ? undefined : 'What others send comes down, too.'}
           on={at.autoPush === true}
           busy={autoPush.busy.value}
           turn={autoPush}
@@ -34,7 +34,7 @@ export function SavingAndSharing() {
             title="Copy in the cloud"
             about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
           >
-            {(!isSent || at.unpushedAt || send.busy.value) && (
+            {(!isSent || at.unpushedAt || send.busy.value) && !onlyReads.value && (
               <button type="button" disabled={send.busy.value} onClick={() => send()}>
                 {send.busy.value ? 'Sending' : 'Send now'}
               </button>
@@ -75,6 +75,7 @@ const autoVersion = action(async (on: boolean) => {
 
 function sentTold(): string {
   const { lastPush, unpushedAt } = current.value!
+  if (onlyReads.value) return 'You can read it, and send nothing to it.'
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
   return lastPush ? `Everything was sent ${when(lastPush.at)}.` : 'Everything is sent.'
 }

@@ -19,6 +19,8 @@ type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
 
 /** How the open project stands against the cloud; undefined until it was asked. */
 export const standing = signal<Standing | undefined>()
+/** Set for whoever may look at the open project, and send nothing to it. */
+export const onlyReads = signal(false)
 /** Saves of others that are not here yet. */
 export const incoming = signal<Save[]>([])
 
@@ -29,14 +31,22 @@ export const checkCloud = onceMore(() =>
       const found = await velloran
         .vaultFreshness(at)
         .catch((error): Standing => ({ ...NOT_KNOWN, error: messageOf(error) }) as Standing)
-      return { found, rows: found.behind > 0 ? await savesThere(at) : [] }
+      const rows = found.behind > 0 ? await savesThere(at) : []
+      return { found, rows, reads: await readsOnly(at, found) }
     },
-    ({ found, rows }) => {
+    ({ found, rows, reads }) => {
       standing.value = found
+      onlyReads.value = reads
       incoming.value = rows
     },
   ),
 )
+
+async function readsOnly(at: string, { state }: Standing): Promise<boolean> {
+  const isAnswering = !['local', 'offline', 'failed'].includes(state)
+  const known = isAnswering ? await velloran.vaultMyRung(at).catch(() => undefined) : undefined
+  return known?.ok ? known.rung === 'read' : current.peek()?.rung?.role === 'read'
+}
 
 /** After how long the cloud is asked again that was silent, or failed. */
 const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
@@ -196,6 +206,7 @@ async function afterwards(): Promise<void> {
 
 export function forgetSending(): void {
   standing.value = undefined
+  onlyReads.value = false
   incoming.value = []
   forgetRefused()
 }
