@@ -9,7 +9,14 @@ import { processAlive } from '../src/base/process-alive.ts'
 import { writeAt } from './support/folder-with.ts'
 import { HOUSE } from './support/person.ts'
 import { personAtWindow } from './support/person-at-window.ts'
-import { atTerminal, ended } from './support/quarn.ts'
+import { atTerminal, ended, type Terminal } from './support/quarn.ts'
+
+/** What Bob types to join the cloud on somebody's computer, from the lines that it prints for him. */
+function bobsKey({ userData }: Terminal): string {
+  const invite = ['invite', 'plans', 'bob@example.org', '--name', 'Bob', '--data', join(userData, 'local-cloud')]
+  const lines = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' })
+  return `${/nobody else:\s+(\S+)/.exec(lines)![1]}\n`
+}
 
 test.concurrent('a new person starts with nothing: a cloud, an account, and saves that are made and sent by themselves', async () => {
   const ann = atTerminal('Ann')
@@ -48,11 +55,8 @@ test.concurrent('a new person starts with nothing: a cloud, an account, and save
   expect(await ann.refused('start')).toContain('runs already')
 
   // Somebody else takes the project, with the lines that the cloud prints for them.
-  const invite = ['invite', 'plans', 'bob@example.org', '--name', 'Bob', '--data', join(ann.userData, 'local-cloud')]
-  const lines = execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' })
   const bob = atTerminal('Bob')
-  const [, key] = /nobody else:\s+(\S+)/.exec(lines)!
-  expect(await bob.quarn('auth join', '.', {}, `${key}\n`)).toContain('signed in as Bob')
+  expect(await bob.quarn('auth join', '.', {}, bobsKey(ann))).toContain('signed in as Bob')
   await bob.quarn('clone plans --into . --all')
   expect(readFileSync(join(bob.home, 'plans/a.txt'), 'utf8')).toBe('two\n')
   const tokens = join(bob.userData, 'vault-tokens.json')
@@ -141,13 +145,9 @@ test.concurrent('whoever is let into another cloud finds it in their open window
   await ann.quarn('push plans')
   await bob.quarn('push trains')
   await bob.quarn('service start')
-  const invite = ['invite', 'plans', 'bob@example.org', '--name', 'Bob', '--data', join(ann.userData, 'local-cloud')]
-  const [, key] = /nobody else:\s+(\S+)/.exec(
-    execFileSync(process.execPath, [join(HOUSE, 'bin/cloud'), ...invite], { encoding: 'utf8' }),
-  )!
   let said = ''
   running[1]!.stdout!.on('data', chunk => (said += chunk))
-  await bob.quarn('auth join', '.', {}, `${key}\n`)
+  await bob.quarn('auth join', '.', {}, bobsKey(ann))
   // It starts again by itself.
   await vi.waitFor(() => expect(said).toContain('Velloran is open'), 60_000)
   const person = await personAtWindow(bob.userData)
@@ -166,4 +166,32 @@ test.concurrent('whoever is let into another cloud finds it in their open window
   await bob.quarn('service stop')
   for (const { pid } of running) process.kill(pid!, 'SIGINT')
   await Promise.all(stopped)
+})
+
+test.concurrent('a start without a window goes to another cloud with its person, and comes back with them', async () => {
+  const [ann, bob] = [atTerminal('Ann'), atTerminal('Bob', { VELLORAN_SERVICE_AUTOSTART: '0' })]
+  writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
+  const running = [ann.begin('start plans'), bob.begin('start')]
+  const stopped = running.map(ended)
+  let said = ''
+  running[1]!.stdout!.on('data', chunk => (said += chunk))
+  const begun = (times: number) =>
+    vi.waitFor(() => expect(said.split('Ctrl+C ends it')).toHaveLength(times + 1), 60_000)
+  await Promise.all([once(running[0]!.stdout!, 'data'), begun(1)])
+  await ann.quarn('push plans')
+  await bob.quarn('auth join', '.', {}, bobsKey(ann))
+  await begun(2)
+  await bob.quarn('clone plans --into . --all')
+  await bob.quarn('config plans auto-push on')
+  writeAt(join(ann.home, 'plans/a.txt'), 'two\n')
+  await ann.quarn('commit plans -m two')
+  await ann.quarn('push plans')
+  const copy = join(bob.home, 'plans/a.txt')
+  await vi.waitFor(() => expect(readFileSync(copy, 'utf8')).toBe('two\n'), 60_000)
+
+  await bob.quarn('auth logout')
+  await begun(3)
+  expect(said.split('your cloud runs on this computer')).toHaveLength(3)
+  for (const { pid } of running) process.kill(pid!, 'SIGINT')
+  expect((await Promise.all(stopped)).map(({ status }) => status)).toEqual([0, 0])
 })

@@ -5,7 +5,7 @@ import { joinedFile } from '../install/local-cloud-address.ts'
 const LOOK_MS = 1000
 
 /**
- * For whoever is let into somebody else's cloud while the window is open, or leaves it: this process asks the cloud that
+ * For whoever is let into somebody else's cloud while Velloran runs, or leaves it: this process asks the cloud that
  * it was started with, where there is nothing of what they were invited to.
  */
 export function restartAtOtherCloud(restart: () => void): void {

@@ -14,12 +14,13 @@ import { identity } from '../../src/install/install-identity.ts'
 import { LOCAL_CLOUD } from '../../src/install/local-cloud-address.ts'
 import { realPlace } from '../../src/install/path-key.ts'
 import { startEnvironment } from '../../src/install/start-environment.ts'
+import { restartAtOtherCloud } from '../../src/main/restart-at-other-cloud.ts'
 import { NO_WINDOW } from '../../src/main/without-window.ts'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { isDevelopmentBuild } from '../../src/vault/cloud/origins.ts'
 import { saved } from '../../src/vault/copy/saves/one-save.ts'
 import { vaultDir } from '../../src/vault/engine/vault-paths.ts'
-import { checkSignIn, linkToService, resumeProjects, whoAmI } from '../../src/vault/index.ts'
+import { checkSignIn, linkToService, resumeProjects, stopVault, whoAmI } from '../../src/vault/index.ts'
 import { projectOf, projectsNow, recordAt } from '../../src/vault/projects/projects-file.ts'
 import { hasStrangeHistory } from '../../src/vault/projects/strange-history.ts'
 import { forgetCaller } from '../../src/vault/service/call-environment.ts'
@@ -32,13 +33,17 @@ import { cloudAddresses, keepLocalCloud, localCredential, pointAnew, usesLocalCl
 import { whenStopped } from '../when-stopped.ts'
 import { makeProject } from './init.ts'
 
+/** `inPlace`: for an earlier one, which starts it again when it ends so. */
+type Asked = { window?: true; openPath?: string; inPlace?: true }
+
 export function start(command: Command): void {
   command
     .argument('[folder]', 'becomes a project, too')
     .addHelpText('after', '\nExample:\n  quarn start ~/plans')
     .addOption(new Option('--window').hideHelp())
     .addOption(new Option('--open-path <path>').hideHelp())
-    .action(async (given: string | undefined, { window, openPath }: { window?: true; openPath?: string }) => {
+    .addOption(new Option('--in-place').hideHelp())
+    .action(async (given: string | undefined, { window, openPath, inPlace }: Asked) => {
       await startOwnCloud().catch(goOnWithout)
       // Menus and links of the system start it, too, with what the window is to show.
       const link = given?.startsWith(`${identity().protocol}://`) ? [given] : []
@@ -48,7 +53,9 @@ export function start(command: Command): void {
       if (window && (await runWithWindow(openPath ? [`--open-path=${openPath}`] : link))) return
       mkdirSync(vaultDir(), { recursive: true })
       try {
-        await withHeldFileLock(join(vaultDir(), 'start'), untilStopped, 0)
+        const isElsewhere = await withHeldFileLock(join(vaultDir(), 'start'), untilStopped, 0)
+        if (isElsewhere && inPlace) process.exitCode = AGAIN
+        else if (isElsewhere) await goOnElsewhere()
       } catch (error) {
         if (!(error instanceof LockNotHad)) throw error
         refuse('`quarn start` runs already in another terminal, and watches every project')
@@ -106,25 +113,33 @@ async function runWithWindow(words: string[]): Promise<boolean> {
   return code !== NO_WINDOW
 }
 
-async function runApplication(words: string[]): Promise<number> {
-  const running = spawn(process.execPath, [APPLICATION, ...words], {
-    stdio: 'inherit',
-    env: {
-      VELLORAN_LOCAL_UI: '1',
-      ...startEnvironment(),
-      ...cloudAddresses(),
-      VELLORAN_STARTER: `${process.pid}`,
-      VELLORAN_NODE: process.execPath,
-      VELLORAN_AGAIN: `${AGAIN}`,
-    },
+const runApplication = (words: string[]): Promise<number | null> =>
+  runHere([APPLICATION, ...words], {
+    VELLORAN_LOCAL_UI: '1',
+    ...startEnvironment(),
+    ...cloudAddresses(),
+    VELLORAN_STARTER: `${process.pid}`,
+    VELLORAN_NODE: process.execPath,
+    VELLORAN_AGAIN: `${AGAIN}`,
   })
+
+/** Runs a program in this one's place, until it ends or is to be started again. */
+async function runHere(words: string[], env: NodeJS.ProcessEnv): Promise<number | null> {
+  const running = spawn(process.execPath, words, { stdio: 'inherit', env })
   const leaveOff = endTogether(running)
   const [code] = await once(running, 'exit')
   leaveOff()
   return code
 }
 
-async function untilStopped(): Promise<void> {
+/** A process asks the cloud that it began with: another one goes on, and this one keeps the cloud that it runs for others. */
+async function goOnElsewhere(): Promise<void> {
+  stopVault()
+  while ((await runHere([process.argv[1]!, 'start', '--in-place'], startEnvironment())) === AGAIN);
+}
+
+/** Answers whether it ends since this person was let into another cloud, or has left it. */
+async function untilStopped(): Promise<boolean> {
   forgetCaller()
   // In a checkout, no other folder knows it by its name.
   const file = process.platform === 'win32' ? 'quarn.cmd' : 'quarn'
@@ -145,8 +160,12 @@ async function untilStopped(): Promise<void> {
     projects[0] ? `next, in another terminal: ${tool} log ${shellWord(projects[0].name)}` : undefined,
     'Ctrl+C ends it',
   ])
-  await new Promise(whenStopped)
+  const isElsewhere = await new Promise<boolean>(end => {
+    whenStopped(() => end(false))
+    restartAtOtherCloud(() => end(true))
+  })
   stopTelling()
+  return isElsewhere
 }
 
 const LOOK_MS = 2000
