@@ -28,6 +28,12 @@ const NAME_WORDS = 6
 
 let asJson = false
 let lastNote = ''
+let whyLost = (): string | undefined => undefined
+
+/** A project may go while a command is at work there, with its drive: any refusal is for that then, whatever it says. */
+export function refuseFirstFor(why: () => string | undefined): void {
+  whyLost = why
+}
 
 /** Answers are printed for scripts from now on. */
 export function answerAsJson(on: boolean): void {
@@ -40,8 +46,13 @@ export function answerAsJson(on: boolean): void {
  */
 export function answer<A extends Answer>(told: A, lines: (done: Done<A>) => Lines): void {
   clearProgress()
+  const lost = told.ok ? undefined : whyLost()
   const isClosed = !told.ok && isClosedProject(told.error)
-  const given = isClosed ? { ...told, code: REMOTE_GONE, error: KEPT_OFF_WORDS } : told
+  const given = lost
+    ? { ...told, error: lost }
+    : isClosed
+      ? { ...told, code: REMOTE_GONE, error: KEPT_OFF_WORDS }
+      : told
   if (!given.ok && given.error?.startsWith('Not authenticated:')) given.error = SIGN_IN_FIRST
   if (asJson) console.log(jsonText(withCommonNames(given)))
   else if (given.ok) say(lines(given as Done<A>))

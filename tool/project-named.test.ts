@@ -1,12 +1,13 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, renameSync, symlinkSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { DOT } from '../src/vault/engine/vault-paths.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { become, newPerson } from '../test/support/person.ts'
 import { tempFolder } from '../test/support/temp-folder.ts'
+import { refuse } from './answer.ts'
 import { adviseAbout, namingProject } from './name-project-in-advice.ts'
-import { onlyProject, projectFor, projectPaths } from './project-named.ts'
+import { inProject, onlyProject, projectFor, projectPaths } from './project-named.ts'
 
 const work = tempFolder('work')
 const plans = join(work, 'plans')
@@ -121,4 +122,19 @@ test.each([
 ])('%s is about %s, wherever its person stands', (advice, name, told = advice) => {
   adviseAbout(projectsNow().projects.find(project => project.name === name)!, true)
   expect(namingProject(advice)).toBe(told)
+})
+
+test('whoever takes the drive out during a command hears that the folder is gone, not what failed for that', async () => {
+  const gone = join(work, 'linked')
+  mkdirSync(join(gone, DOT), { recursive: true })
+  const told = vi.spyOn(process.stderr, 'write').mockReturnValue(true)
+  await inProject(['Linked'], async () => {
+    renameSync(gone, `${gone}-away`)
+    refuse('spawn kelm ENOENT')
+  })
+  const said = told.mock.calls.join('')
+  told.mockRestore()
+  process.exitCode = 0
+  expect(said).toContain('the folder of Linked is not there')
+  expect(said).not.toContain('ENOENT')
 })

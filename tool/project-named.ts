@@ -11,7 +11,7 @@ import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
 import { takeToldNext, takeUpLeft } from '../src/vault/turns/left-behind.ts'
-import { advise, projectShown, refuse, refuseCall, shown } from './answer.ts'
+import { advise, projectShown, refuse, refuseCall, refuseFirstFor, shown } from './answer.ts'
 import { adviseAbout } from './name-project-in-advice.ts'
 import { spelledOnDisk } from './path-named.ts'
 
@@ -84,6 +84,7 @@ async function onlyWhenThere(found: Asked | string, work: (asked: Asked) => Prom
   if (existsSync(root)) await takeUpLeft(root)
   const missing = missingWords(project)
   if (missing !== undefined) return refuse(missing)
+  refuseFirstFor(() => missingWords(project))
   advise(takeToldNext(root))
   await aroundWork(found, () => work(found))
 }

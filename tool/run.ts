@@ -75,7 +75,7 @@ function keepNotesPlain(): void {
       const note = plainText(format(...said))
       // Which part of the vault speaks is for the service's log only.
       if (isServiceProcess()) print(note)
-      else noteOnce(note.replace(/^\[[a-z-]+\] /, ''), print)
+      else noteOnce(note.replace(/^(ALARM )?\[[a-z-]+\] /, ''), print)
     }
   }
 }

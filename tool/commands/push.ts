@@ -118,9 +118,10 @@ async function publish(asked: Asked, placing: Placing): Promise<void> {
   const published = await (isPublic ? publishToHosted : publishToVault)(root, intent)
   // An address that is this project's already keeps who may open it.
   const access = published.ok ? await hostedAccess(root) : null
+  const link = shareLink(slugFor(root))
   answer(published, () => [
     `${shown(project.name)} is in the cloud now`,
-    `${access?.publicLink ? 'anyone' : 'only its team'} can open it with ${shareLink(slugFor(root))}`,
+    access?.publicLink ? `anyone can open it with ${link}` : `its team takes a copy with \`quarn clone ${link} --all\``,
   ])
   adviseOn(published, asked)
 }

@@ -38,7 +38,7 @@ async function read(root: string): Promise<{ ok: true; publicLink: boolean } | {
 
 function privateWords(root: string): string {
   if (!isPublished(root)) return 'private: it is on this computer only, and stays private when it is pushed'
-  return `private: only its team and whoever it is shared with can open it, signed in, with ${shareLink(slugFor(root))}`
+  return `private: only its team and whoever it is shared with can take a copy, with \`quarn clone ${shareLink(slugFor(root))} --all\``
 }
 
 function openWords(root: string): string {

@@ -21,9 +21,11 @@ export function keepNeverShare(root: string, before: readonly string[] | null): 
     addNeverShare(root, missing)
     return missing
   } catch (error) {
-    console.error(
-      `ALARM [never-share] the rules a rewind took from ${root} could not be written back (${missing.join(', ')}): ${(error as Error).message}`,
-    )
+    // A copy that went with its drive has them noted, and gets them once it is back.
+    if (existsSync(root))
+      console.error(
+        `ALARM [never-share] the rules a rewind took from ${root} could not be written back (${missing.join(', ')}): ${(error as Error).message}`,
+      )
     return []
   }
 }
