@@ -69,6 +69,8 @@ export async function run(commands: Commands, startVault: () => void): Promise<v
 
 /** Refusals and the vault's own notes name files, projects and people as others named them. */
 function keepNotesPlain(): void {
+  // What goes its way is told nobody in a terminal.
+  if (!isServiceProcess()) console.info = () => {}
   for (const level of ['error', 'warn'] as const) {
     const print = console[level]
     console[level] = (...said: unknown[]) => {

@@ -126,15 +126,15 @@ test('rings during a sync cause one more, for the latest of them', async () => {
 })
 
 test('a ring that was missed is noted', () => {
-  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {})
+  const noted = vi.spyOn(console, 'info').mockImplementation(() => {})
   const head = (before: string, now: string) =>
     noteRingBefore('/a', { kind: 'head', branch: 'b1', name: 'main', before, head: now })
   head('s0', 's1')
   head('s1', 's2')
-  expect(warned).not.toHaveBeenCalled()
+  expect(noted).not.toHaveBeenCalled()
   head('s3', 's4')
-  expect(warned).toHaveBeenCalledWith(
+  expect(noted).toHaveBeenCalledWith(
     '[doorbell] /a: a ring was missed on main (heard s2, this one moved from s3); reading the head',
   )
-  warned.mockRestore()
+  noted.mockRestore()
 })

@@ -195,7 +195,7 @@ export async function followOnOpen(root: string, tries = 1): Promise<boolean> {
     const latest = branch?.latest
     if (!latest || latest === position.tip.toLowerCase()) return false
     if (await isInHistory(root, position.tip, latest)) return false
-    console.warn(
+    console.info(
       `[follow] ${root}: the vault's head ${latest.slice(0, 12)} is past this copy's at the bell's (re)connect; syncing`,
     )
     syncOnRing(root)
@@ -223,7 +223,7 @@ export function noteRingBefore(root: string, ring: BellMessage): void {
   heardHeads.set(key, head)
   if (heard === undefined || heard === before) return
   const name = typeof ring.name === 'string' ? ring.name : branch
-  console.warn(
+  console.info(
     `[doorbell] ${root}: a ring was missed on ${name} (heard ${heard.slice(0, 12)}, this one moved from ${before.slice(0, 12)}); reading the head`,
   )
 }

@@ -53,6 +53,14 @@ test('a push that fails is tried again after 15 s, then ever later up to 10 minu
   expect(record()).not.toHaveProperty('lastPush')
 })
 
+test('a refusal says why, without what the engine told on the way', async () => {
+  listed()
+  const told = `Remote latest revision is ${'a'.repeat(64)}\nfast-forward merge has conflicts: sync and merge locally`
+  answers({ out: `${told}\n[Error] plan.txt can't be merged\n` })
+  await followTick('/a')
+  expect(entry.detail).toBe("saved here, but the upload was refused: plan.txt can't be merged")
+})
+
 test('a push that went through ends the tries and every note of it', async () => {
   listed({ lastPush: { at: 1, state: 'queued' } })
   Object.assign(entry, { retryTries: 3, retryAt: NOW, detail: 'not pushed yet' })

@@ -109,9 +109,12 @@ export async function pushFailure(
   }
   const wall = await pushFailedAtWall(root, push)
   if (wall) return { ok: false, changed: false, outcome: 'refused', error: wall }
-  // Why nothing could be merged here stands behind the vault's line that it has to be.
-  const why = (push.mergeHere && lastOutputLine(push.out, 240)) || push.out
-  return { ok: false, changed: false, outcome: 'failed', error: cutKelm(why, -240) || 'push failed' }
+  return { ok: false, changed: false, outcome: 'failed', error: engineWhy(push, -240) || 'push failed' }
+}
+
+/** The engine's words for it. Why nothing could be merged here stands behind the vault's line that it has to be. */
+function engineWhy(push: PushRun, start: number, end?: number): string {
+  return cutKelm((push.mergeHere && lastOutputLine(push.out, 240)) || push.out, start, end)
 }
 
 /** Whether the push failed because this person, or their account, may not push at all. */
@@ -180,13 +183,15 @@ export async function pushFailDetail(root: string, push: PushResult): Promise<st
   const said = push.out.replace(/\s+/g, ' ').trim()
   if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
   if (said === '') return 'saved here, the upload did not go through'
+  const first = await saveFirstWords(root, push.edits)
+  if (first) return `saved here, and not sent yet: ${first}`
   const refusal = push.parentStays ?? (await pushRefusal(root, push))?.error
   if (refusal) return refusedWords(refusal)
   if (push.vaultBusy) return 'saved here; the vault could not take it just now, and it goes up on the next try'
   const wall = await pushFailedAtWall(root, push)
   if (wall) return refusedWords(wall)
   if (push.connectionLost) return 'saved here, uploads when the vault is reachable'
-  return refusedWords(said.replace(/\[Error\] /gi, '').slice(0, 200))
+  return refusedWords(engineWhy(push, 0, 200))
 }
 
 function refusedWords(why: string): string {
