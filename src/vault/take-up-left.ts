@@ -1,7 +1,7 @@
 import { recordKept } from './copy/clashes/beside/kept-copies.ts'
 import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
 import { keepCarriedApart } from './copy/clashes/merging/carried-clashes.ts'
-import { removeLeftSidecars } from './copy/clashes/merging/waiting-merge.ts'
+import { removeLeftSidecars } from './copy/clashes/merging/sidecars.ts'
 import { clearSettledVersions } from './copy/clashes/settle.ts'
 import { takeUpSetAside } from './copy/files/set-aside.ts'
 import { takeWayBack } from './copy/moves/branch-switch.ts'

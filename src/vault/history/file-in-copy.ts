@@ -14,7 +14,7 @@ export function rootFor(root: string, file: string, mustExist = true): FileInCop
   const name = isOddName(root, given) ? given : slashed(root, given.trim())
   if (name === '') return null
   if (isAbsolute(name)) {
-    const rel = relative(resolve(root), name).replaceAll(sep, '/')
+    const rel = inRoot(root, name)
     return isPlainPath(rel) && !isAbsolute(rel) ? { root, rel } : null
   }
   if (!isPlainPath(name)) return null
@@ -40,4 +40,9 @@ export function slashed(folder: string, name: string): string {
 /** Whether a file here has just this name, with a backslash in it or blanks around it. */
 function isOddName(folder: string, name: string): boolean {
   return sep !== '\\' && /\\|^\s|\s$/.test(name) && existsSync(resolve(folder, name))
+}
+
+/** An absolute path as a project path. */
+export function inRoot(root: string, path: string): string {
+  return relative(resolve(root), path).split(sep).join('/')
 }

@@ -103,6 +103,11 @@ export async function unsavedHere(root: string): Promise<Unsaved[] | undefined> 
   return ok ? files : undefined
 }
 
+/** Where unsaved files lie, and where those were that were moved. */
+export function unsavedPaths(files: readonly Pick<Unsaved, 'rel' | 'from'>[]): string[] {
+  return files.flatMap(({ rel, from }) => (from === undefined ? [rel] : [rel, from]))
+}
+
 /** Where moved files were: a save that took only their new places would end their history, and leave the old ones. */
 export async function formerPlaces(root: string, paths: readonly string[]): Promise<string[]> {
   const named = new Set(paths)

@@ -28,6 +28,11 @@ type VersionDiff = { ok: true; files: DiffRow[]; total: number } | { ok: false; 
 
 type DiffPage = { offset?: number; limit?: number }
 
+/** Where files lie that differ, and where those lay that were moved. */
+export function changedPaths(rows: readonly { path: string; fromPath?: string }[]): string[] {
+  return rows.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path]))
+}
+
 /** Every path that differs between two saves; `runFolder` reads them from another project folder. */
 export async function versionDiffQuiet(
   root: string,

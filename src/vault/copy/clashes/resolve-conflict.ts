@@ -27,14 +27,8 @@ import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
 import { editedSinceMerge, holdsMarks } from './merging/conflict-markers.ts'
 import { detectConflict } from './merging/detect-conflict.ts'
 import { holdMarksElsewhere, marksElsewhere } from './merging/marks-elsewhere.ts'
-import {
-  type ClashFile,
-  clashingFiles,
-  editedAfterMerge,
-  noteSidecars,
-  removeSidecars,
-  sidecarsOf,
-} from './merging/waiting-merge.ts'
+import { noteSidecars, removeSidecars, sidecarsOf } from './merging/sidecars.ts'
+import { type ClashFile, clashingFiles, editedAfterMerge } from './merging/waiting-merge.ts'
 
 const NOTHING_CLASHES = 'nothing to resolve: no file here clashes'
 
@@ -75,7 +69,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
         // The engine takes a file off its list only when it was unstaged and then staged by name.
         await unstageByName(root, [file.path])
         await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))
-        removeSidecars(sidecarsOf(root, file))
+        removeSidecars(root, sidecarsOf(root, file))
         dropEmptyFolders(root, dirname(join(root, file.path)))
       }
     }
@@ -108,7 +102,7 @@ export function abortMerge(root: string): Promise<Resolved> {
     noteSidecars(root, sidecars)
     const run = await hereElseOnVault(root, offline => kelm(root, ['branch', 'merge', 'abort'], { offline }))
     if (!run.ok) throw new Error(scrubKelm(run.out).slice(0, 200) || 'could not undo the merge')
-    removeSidecars(sidecars)
+    removeSidecars(root, sidecars)
     noteEnded(runtime)
   })
 }

@@ -2,10 +2,10 @@ import { isAbsolute, join, relative, resolve } from 'node:path'
 import { lstatAt } from '../../../base/files-and-folders.ts'
 import type { Refused } from '../../../base/refused.ts'
 import { slashed } from '../../history/file-in-copy.ts'
-import { projectStatusQuiet } from '../../history/project-status.ts'
+import { projectStatusQuiet, unsavedPaths } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { QUARN_DIR } from '../../rules/own-folders.ts'
-import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
+import { heldOutAmong, heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { namedChanges } from '../saves/commit/named-changes.ts'
 
 /** The files that a person's names mean for a save on another branch: files of the copy, changed or not, and changes. */
@@ -43,11 +43,7 @@ async function withoutSecrets(root: string, files: string[]): Promise<FilesToPus
   const isNeverShared = neverSharedTest(root)
   const secret = files.filter(path => isNeverShared(path, false))
   if (secret.length > 0) return refusedSecrets(secret)
-  const isHeld = new Set(await heldOutOfSaves(root))
-  const [held] = await heldOutWhy(
-    root,
-    files.filter(path => isHeld.has(path)),
-  )
+  const [held] = await heldOutAmong(root, files)
   if (held) return { ok: false, error: `nothing was sent: no save takes ${held.path} (${held.why}): ${held.how}` }
   return { ok: true, files }
 }
@@ -63,7 +59,7 @@ export async function everyChange(root: string): Promise<FilesToPush> {
   if (!status.ok) return { ok: false, error: status.error || "this copy's changes could not be read" }
   const isNeverShared = neverSharedTest(root)
   const isHeld = new Set(await heldOutOfSaves(root))
-  const changed = status.files.flatMap(({ rel, from }) => (from ? [rel, from] : [rel]))
+  const changed = unsavedPaths(status.files)
   const files = [...new Set(changed)].filter(path => !isHeld.has(path) && !isNeverShared(path, false))
   if (files.length > 0) return { ok: true, files }
   const error = 'nothing to save: no file of this copy has changed (name some with --only)'

@@ -8,41 +8,36 @@ import { noteObeyedFiles } from '../../history/files-programs-obey.ts'
 import { leftOutHere, readPosition, UNREAD_POSITION } from '../../history/position.ts'
 import { placeKey, roomTest } from '../../history/room-on-disk.ts'
 import { noSaveWords, saveSignature } from '../../history/save-named.ts'
-import { type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPaths, type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { filledTest, filledWords } from '../../projects/project-links.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
-import { heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
-import { dropTmp } from '../files/scratch.ts'
-import { deletedHere, SAVE_FIRST, savedHere, unsavedTest } from '../files/unsaved-edits.ts'
+import { heldOutAmong } from '../clashes/beside/held-out-of-saves.ts'
+import { deletedHere, SAVE_FIRST, savedHere, type UnsavedTest, unsavedTest } from '../files/unsaved-edits.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
 import { noteTaking } from './taken-files.ts'
-import { putBack, type Replaced, writeRows } from './write-from-save.ts'
+import { writeFromSave } from './write-from-save.ts'
 
-/**
- * Writes files and folders as a save has them into the copy, which stays where it is. Unsaved edits are refused. With
- * `whole` it is all of them or none.
- */
-export async function takePart(
-  folder: string,
-  save: string,
-  paths: readonly string[],
-  { whole = false } = {},
-): Promise<PullResult> {
-  const { done, ...taken } = await takeInHand(folder, save, paths, { whole })
+/** Writes files and folders as a save has them into the copy, which stays where it is. Unsaved edits are refused. */
+export async function takePart(folder: string, save: string, paths: readonly string[]): Promise<PullResult> {
+  const { done, ...taken } = await takeInHand(folder, save, paths, false)
   done()
   return taken
 }
 
-/** The same for whoever saves the files next: until `done`, they are put back should this process be killed. */
-export async function takeInHand(
-  folder: string,
-  save: string,
-  paths: readonly string[],
-  { whole }: { whole: boolean },
-): Promise<PullResult & { done(): void }> {
+/**
+ * The same with all of them or none, for whoever saves them next: until `done`, they are put back should this process be
+ * killed.
+ */
+export function takeWhole(folder: string, save: string, paths: readonly string[]): Promise<InHand> {
+  return takeInHand(folder, save, paths, true)
+}
+
+type InHand = PullResult & { done(): void }
+
+async function takeInHand(folder: string, save: string, paths: readonly string[], whole: boolean): Promise<InHand> {
   const root = resolve(folder)
   const notes: Note[] = []
   const done = () => {
@@ -67,60 +62,60 @@ async function take(
   if (!target) return notPulled(noSaveWords(root, save))
   const here = (await readPosition(root))?.revision.toLowerCase()
   if (!here) return notPulled(UNREAD_POSITION)
-  const nothing: PullResult = { ok: true, changed: false, taken: [] }
   const diff = target === here ? { ok: true as const, files: [] } : await versionDiffQuiet(root, here, target)
   if (!diff.ok) return notPulled(diff.error || 'could not read what that save changes')
+  const meant = await rowsMeant(root, diff.files, paths)
+  if (typeof meant === 'string') return notPulled(meant)
+  if (meant.length === 0) return { ok: true, changed: false, taken: [] }
+  const unfit = (await leftOutHere(root)).flatMap(({ path, isLost }) => (isLost ? [] : path))
+  const { rows, without } = withRoom(root, meant, new Set(unfit))
+  const unsaved = await unsavedTest(root, changedPaths(rows))
+  if (typeof unsaved === 'string') return notPulled(unsaved)
+  const left = await stillToTake(root, target, rows, unsaved)
+  const blocked = changedPaths(left).filter(unsaved)
+  if (blocked.length > 0) return notPulled(await saveThemFirst(root, blocked))
 
-  const isNamed = namedTest(paths)
+  const staying = diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [pathKey(join(root, path))]))
+  if (left.length > 0) notes.push(noteTaking(root, { here, save: target, paths: changedPaths(left) }))
+  const taken = await writeFromSave(root, target, left, { staying: new Set(staying), unsaved, whole })
+  const noRoom = [...without, ...(taken.noRoom ?? [])]
+  return noRoom.length > 0 ? { ...taken, noRoom } : taken
+}
+
+/** The rows of a difference that somebody's names mean, with what they deleted here. A text says why none can be taken. */
+async function rowsMeant(
+  root: string,
+  files: readonly DiffRow[],
+  names: readonly string[],
+): Promise<DiffRow[] | string> {
+  const isNamed = namedTest(names)
   // What was deleted here since the copy's save, both saves may hold alike: no difference between them tells of it.
-  const between = new Set(diff.files.flatMap(pathsOf))
+  const between = new Set(changedPaths(files))
   const gone = (await deletedHere(root))
     .filter(path => !between.has(path))
     .map(path => ({ path, change: 'A' as const }))
-  const named = [...diff.files, ...gone]
+  const named = [...files, ...gone]
     .flatMap(apartFromClashes)
     // An earlier record of clashes would end, or open again, what others have settled or not since.
     .filter(({ path, fromPath }) => !tellsOfClashes(path) && (isNamed(path) || (fromPath && isNamed(fromPath))))
   // What is written there is in no save, and stays as it is whatever that project becomes.
   const isFilled = await filledTest(root)
   const concerned = named.filter(({ path }) => !isFilled(path))
-  if (named.length > 0 && concerned.length === 0) return notPulled(filledWords(named.map(({ path }) => path)))
+  if (named.length > 0 && concerned.length === 0) return filledWords(named.map(({ path }) => path))
   const inView = inViewTest(root)
   const seen = concerned.filter(({ path }) => inView(path)).map(row => withinView(row, inView))
-  if (seen.length === 0) return concerned.length === 0 ? nothing : notPulled(outOfViewWords(concerned))
-  const unfit = (await leftOutHere(root)).flatMap(({ path, isLost }) => (isLost ? [] : path))
-  const { rows, without } = withRoom(root, seen, new Set(unfit))
+  return concerned.length > 0 && seen.length === 0 ? outOfViewWords(concerned) : seen
+}
 
-  const unsaved = await unsavedTest(root, rows.flatMap(pathsOf))
-  if (typeof unsaved === 'string') return notPulled(unsaved)
+/** Without what the person's own change has left as that save has it. A moved file is never taken for that. */
+async function stillToTake(root: string, save: string, rows: DiffRow[], unsaved: UnsavedTest): Promise<DiffRow[]> {
   const left: DiffRow[] = []
   for (const row of rows) {
-    // The person's own change may have left the file as that save has it. A moved one is never taken for that.
     const isGone = row.change === 'D' && !lstatAt(join(root, row.path))
-    const isTaken = !row.fromPath && (isGone || (unsaved(row.path) && (await savedHere(root, row.path, target))))
+    const isTaken = !row.fromPath && (isGone || (unsaved(row.path) && (await savedHere(root, row.path, save))))
     if (!isTaken) left.push(row)
   }
-  const telling = (taken: PullResult): PullResult => {
-    const noRoom = [...without, ...(taken.noRoom ?? [])]
-    return noRoom.length > 0 ? { ...taken, noRoom } : taken
-  }
-  if (left.length === 0) return telling(nothing)
-  const blocked = left.flatMap(pathsOf).filter(unsaved)
-  if (blocked.length > 0) return notPulled(await saveThemFirst(root, blocked))
-
-  const staying = new Set(
-    diff.files.filter(({ change }) => change !== 'D').map(({ path }) => pathKey(join(root, path))),
-  )
-  const replaced: Replaced = []
-  notes.push(noteTaking(root, { here, save: target, paths: left.flatMap(pathsOf) }))
-  try {
-    const written = await writeRows(root, target, left, staying, unsaved, replaced)
-    if (written.ok || !whole) return telling(written)
-    await putBack(root, replaced)
-    return notPulled(`${written.error?.split(';', 1)[0]}: the others are as before`)
-  } finally {
-    dropTmp(...replaced.flatMap(({ was }) => was ?? []))
-  }
+  return left
 }
 
 /** A file set aside for a clash that became one of the project's own, or the reverse, is two files to a person. */
@@ -160,10 +155,6 @@ function withRoom(root: string, all: DiffRow[], unfit: ReadonlySet<string>): { r
   return { rows, without }
 }
 
-function pathsOf({ path, fromPath }: DiffRow): string[] {
-  return fromPath ? [path, fromPath] : [path]
-}
-
 /** Whether a path is one of those named or lies below one; "." is the whole project. */
 function namedTest(paths: readonly string[]): (path: string) => boolean {
   if (paths.some(path => pathInProject(path) === '.')) return () => true
@@ -182,11 +173,7 @@ function outOfViewWords(rows: DiffRow[]): string {
 }
 
 async function saveThemFirst(root: string, paths: string[]): Promise<string> {
-  const isHeld = new Set(await heldOutOfSaves(root))
-  const [held] = await heldOutWhy(
-    root,
-    paths.filter(path => isHeld.has(path)),
-  )
+  const [held] = await heldOutAmong(root, paths)
   if (held) return `${held.path} is in the way, and no save takes it (${held.why}): ${held.how}, then ask again`
   return `${SAVE_FIRST}you have unsaved changes to ${firstFew([...new Set(paths)])}, which that save also changes`
 }

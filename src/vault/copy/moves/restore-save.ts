@@ -12,7 +12,7 @@ import { readPosition, readPositionNow, refreshVersionCount, UNREAD_POSITION } f
 import type { Unsaved } from '../../history/project-status.ts'
 import { unsavedHere } from '../../history/project-status.ts'
 import { BAD_SAVE_ID, isSaveIdText, noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
-import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPaths, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { movingCopy } from '../../never-share/moving-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -29,7 +29,7 @@ import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { saveFirstWords } from '../transfer/files-in-the-way.ts'
 import { pastObstacles } from '../transfer/past-obstacles.ts'
 import { pushNow } from '../transfer/push-now.ts'
-import { takeInHand } from './get-part-of-save.ts'
+import { takeWhole } from './get-part-of-save.ts'
 import { getOthersFirst } from './others-first.ts'
 
 /** Deleted files come back by a run each, up to this many. */
@@ -229,14 +229,14 @@ async function restoreAsSaveRun(root: string, signature: string, keepNow: () => 
   const diff = await versionDiffQuiet(root, here, signature)
   if (!diff.ok) return refused(diff.error || 'could not read what that save changes')
   const inView = inViewTest(root)
-  const changed = diff.files.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path]))
+  const changed = changedPaths(diff.files)
   const isOurs = (path: string) => path.startsWith(`${QUARN_DIR}/`) || tellsOfClashes(path)
   const differ = [...new Set(changed)].filter(path => !isOurs(path))
   const wanted = differ.filter(inView)
   const left: LeftAsTheyAre = {}
   if (wanted.length < differ.length) left.outside = differ.filter(path => !inView(path))
   if (wanted.length === 0) return { ...nothing, ...left }
-  const taken = await takeInHand(root, signature, wanted, { whole: true })
+  const taken = await takeWhole(root, signature, wanted)
   if (!taken.ok) {
     taken.done()
     return refused(taken.error || "could not take that save's files")

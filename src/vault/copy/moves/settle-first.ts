@@ -12,10 +12,10 @@ import { vaultGet } from '../../cloud/vault-requests.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
-import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
+import { type ChangedFile, projectStatusQuiet, unsavedPaths } from '../../history/project-status.ts'
 import { vaultBranch } from '../../history/read-branches.ts'
 import { parseHistoryJson } from '../../history/save-row.ts'
-import { versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPaths, versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { besidePath } from '../clashes/beside/free-names.ts'
@@ -148,9 +148,9 @@ async function changedHere(root: string, { shared, here }: Line): Promise<Set<st
   if (shared && shared !== here) {
     const diff = await versionDiffQuiet(root, shared, here)
     if (!diff.ok) throw new Error(diff.error || 'could not read what this copy changed')
-    for (const { path, fromPath } of diff.files) for (const one of [path, fromPath]) if (one) changed.add(one)
+    for (const path of changedPaths(diff.files)) changed.add(path)
   }
-  for (const path of (await unsavedChanges(root)).flatMap(pathsOf)) changed.add(path)
+  for (const path of unsavedPaths(await unsavedChanges(root))) changed.add(path)
   return changed
 }
 
@@ -158,10 +158,6 @@ async function unsavedChanges(root: string): Promise<ChangedFile[]> {
   const status = await projectStatusQuiet(root)
   if (!status.ok) throw new Error(status.error || 'could not read what changed')
   return status.files
-}
-
-function pathsOf({ rel, from }: ChangedFile): string[] {
-  return from ? [rel, from] : [rel]
 }
 
 async function stillSettled({ repository, newest }: Line, earlier: SettleFirstRecord): Promise<string[]> {
@@ -255,7 +251,7 @@ async function saveSettled(
 ): Promise<void> {
   const saved = await holdingCopy(root, async () => {
     const unsaved = await unsavedChanges(root)
-    const changed = unsaved.filter(file => pathsOf(file).some(path => settled.includes(path))).flatMap(pathsOf)
+    const changed = unsavedPaths(unsaved.filter(file => unsavedPaths([file]).some(path => settled.includes(path))))
     const what = settled.length === 1 ? settled[0] : `${settled.length} files`
     const save = await commitVersion(root, `settled ${what} before pushing`, {
       offline: true,

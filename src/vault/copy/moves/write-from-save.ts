@@ -14,15 +14,40 @@ import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { exchangeUnedited, fileStamp, moveInto } from '../files/put-in-place.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { takenPlaceWords, type UnsavedTest } from '../files/unsaved-edits.ts'
-import type { PullResult } from './pull-result.ts'
+import { notPulled, type PullResult } from './pull-result.ts'
 
-/** Deletions come first, so that a file can take the place of a folder. `staying` are the places that hold a file in that save. */
-export async function writeRows(
+type Writing = {
+  /** The places that hold a file in that save. */
+  staying: ReadonlySet<string>
+  unsaved: UnsavedTest
+  /** All of them or none. */
+  whole: boolean
+}
+
+/** Writes what differs as a save has it. What somebody has edited meanwhile stays. */
+export async function writeFromSave(
   root: string,
   save: string,
   rows: DiffRow[],
-  staying: ReadonlySet<string>,
-  unsaved: UnsavedTest,
+  writing: Writing,
+): Promise<PullResult> {
+  const replaced: Replaced = []
+  try {
+    const written = await writeRows(root, save, rows, writing, replaced)
+    if (written.ok || !writing.whole) return written
+    await putBack(root, replaced)
+    return notPulled(`${written.error?.split(';', 1)[0]}: the others are as before`)
+  } finally {
+    dropTmp(...replaced.flatMap(({ was }) => was ?? []))
+  }
+}
+
+/** Deletions come first, so that a file can take the place of a folder. */
+async function writeRows(
+  root: string,
+  save: string,
+  rows: DiffRow[],
+  { staying, unsaved }: Writing,
   replaced: Replaced,
 ): Promise<PullResult> {
   const done = new Set<DiffRow>()
@@ -99,7 +124,7 @@ async function writeFrom(
 }
 
 /** What lay where files were written, until all of them are: where, and how the place looked afterwards. */
-export type Replaced = { place: string; was: string | undefined; stamp: string }[]
+type Replaced = { place: string; was: string | undefined; stamp: string }[]
 
 /** An edit made while the file came down is not written over. */
 function replace(root: string, replaced: Replaced, from: string | null, place: string, isUnsaved: () => boolean): void {
@@ -111,7 +136,7 @@ function replace(root: string, replaced: Replaced, from: string | null, place: s
 }
 
 /** What somebody has written to since stays. */
-export function putBack(root: string, replaced: Replaced): Promise<void> {
+function putBack(root: string, replaced: Replaced): Promise<void> {
   return inSteps(replaced.toReversed(), ({ place, was, stamp }) => {
     if (fileStamp(place) !== stamp) return
     if (was) return moveInto(was, place, false)

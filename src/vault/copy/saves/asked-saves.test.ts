@@ -10,12 +10,13 @@ import { onTreeChanged } from '../../engine/tree-changes.ts'
 import { diffBlocks } from '../../read-verbs.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { ignorePath } from '../moves/ignore-path.ts'
-import { commitPaths, saveNow } from './asked-saves.ts'
+import { saveNow } from './asked-saves.ts'
 import { saveChangesWhileAway } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway } from './commit/files-in-part.ts'
 import { neverShareVerdict } from './commit/never-share-verdict.ts'
 import { stagePick } from './commit/stage-blocks.ts'
 import { readPick, stagePaths } from './commit/staging-list.ts'
+import { commitPaths } from './commit-paths.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 

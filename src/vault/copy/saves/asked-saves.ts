@@ -1,35 +1,17 @@
-import { existsSync } from 'node:fs'
-import { isAbsolute, join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { nameOfAuthor } from '../../../base/author-line.ts'
-import { type Unsavable, unsavableAt, unsavableWhy } from '../../engine/output/unsavable.ts'
-import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
+import type { Unsavable } from '../../engine/output/unsavable.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-named.ts'
-import { viewVerdict } from '../../history/view-rules-file.ts'
-import { lockEssentials } from '../../never-share/lock-block.ts'
-import { shareByName } from '../../never-share/still-unshared.ts'
 import { recordAt } from '../../projects/projects-file.ts'
-import { holdingCopy, inTurn, type NotHad, underSaveLock, waitForCycleSlot } from '../../turns/holding-copy.ts'
+import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
-import { type HeldOut, heldOutOfSaves, heldOutWhy } from '../clashes/beside/held-out-of-saves.ts'
-import { releaseKept } from '../clashes/beside/kept-copies.ts'
-import { markedViews } from '../clashes/beside/marked-views.ts'
-import { settleFirstCopies } from '../clashes/beside/settle-first-record.ts'
-import { liveSwaps, readSwaps } from '../clashes/beside/swaps-record.ts'
+import { exceptHeldOut, type HeldOut, heldOutAmong, heldOutOfAll } from '../clashes/beside/held-out-of-saves.ts'
 import { scheduleCycle } from './automatic-saves.ts'
 import { putBackWhole, restorePartialBackups, takeAway, writeInPart } from './commit/files-in-part.ts'
 import { heldBackOf, heldBackWords } from './commit/hold-private-keys.ts'
-import { namedChanges, nameKey } from './commit/named-changes.ts'
-import {
-  dropLeftStaged,
-  inRoot,
-  readLeftOut,
-  readParts,
-  readPick,
-  writeLeftOut,
-  writePick,
-} from './commit/staging-list.ts'
+import { dropLeftStaged, readLeftOut, readParts, readPick, writeLeftOut, writePick } from './commit/staging-list.ts'
 import { massDeleteWords } from './mass-delete.ts'
 import { type CycleOutcome, versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
@@ -64,7 +46,7 @@ export type SaveResult = {
   error?: string
 }
 
-type SaveOptions = {
+export type SaveOptions = {
   /** Empties the staging list first, so that every change is saved. */
   all?: boolean
   /** The project paths to save, as though these alone were staged, and whole. */
@@ -77,64 +59,6 @@ type SaveOptions = {
   yes?: boolean
   /** The copy stands on an older save, and the person was just told what a save of everything takes back. */
   takesBack?: boolean
-}
-
-/** The save a person asks for: of the changed files that the names select, or of what is staged. */
-export async function commitPaths(
-  folder: string,
-  names: readonly string[] = [],
-  message?: string,
-  options: Pick<SaveOptions, 'all' | 'ticked' | 'yes' | 'takesBack'> = {},
-): Promise<SaveResult> {
-  const root = resolve(folder)
-  // A project that was added just now is given its history first.
-  if (!hasDot(root)) await waitForCycleSlot(root)
-  if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
-  if (names.length === 0) return saveCycle(root, message, options)
-
-  const places = names.map(name => inRoot(root, resolve(root, name.trim())))
-  if (shareByName(root, places)) await lockEssentials(root)
-  const named = await namedChanges(root, names)
-  if (!named.ok) return { ok: false, error: named.error }
-  const { unknown, unsavable: unheld } = named
-  // "." is no name to be mistyped, but all there is.
-  if (unknown.length > 0 && unknown.every(name => nameKey(name) === ''))
-    return { ok: true, saved: false, ...(unheld.length > 0 && { unsavable: unheld }) }
-  if (unknown.length > 0) {
-    const paths = unknown.map(name => inRoot(root, resolve(root, name)))
-    const unsavable = paths.flatMap(
-      path => unsavableAt(root, path) ?? unheld.filter(one => `${path}/`.startsWith(`${one.path}/`)),
-    )
-    const outside = paths.find(path => existsSync(join(root, path)) && !viewVerdict(root, path).inView)
-    const why = unsavable[0]
-      ? `no save can hold ${unsavable[0].path}: ${unsavableWhy(unsavable[0])}`
-      : outside !== undefined
-        ? `this copy does not keep ${outside}, so its saves leave it out`
-        : `not changed, so nothing to save: ${unknown.join(', ')}`
-    const error = `${why} (nothing was saved)`
-    return { ok: false, code: 'not_changed', unknown, error }
-  }
-  const selected = [...new Set(named.byRoot.get(root))]
-  if (selected.length === 0)
-    return { ok: false, code: 'not_changed', error: `nothing in ${names.join(', ')} is changed: nothing to save` }
-
-  const held = new Set((await heldOutOfSaves(root)).map(nameKey))
-  const released = keptCopiesNamed(root, names)
-  const staysOut = (path: string) => held.has(nameKey(path)) && !released.has(nameKey(path))
-  const heldOut = await heldOutWhy(root, selected.filter(staysOut))
-  const paths = selected.filter(path => !staysOut(path))
-  if (paths.length === 0) return nothingToSave(heldOut)
-
-  const result = await saveCycle(root, message, { only: paths, yes: options.yes })
-  if (result.ok && result.saved !== false) await holdingCopy(root, async () => ({ released: releaseKept(root, paths) }))
-  return heldOut.length > 0 ? { ...result, heldOut } : result
-}
-
-/** A copy kept with the person's edits is saved like any file once it is named by exactly its own path. */
-function keptCopiesNamed(root: string, names: readonly string[]): Set<string> {
-  const exact = new Set(names.map(name => nameKey(isAbsolute(name.trim()) ? inRoot(root, name.trim()) : name.trim())))
-  const kept = (readSwaps(root).kept ?? []).map(copy => nameKey(copy.path))
-  return new Set(kept.filter(path => exact.has(path)))
 }
 
 /** One save of what is staged, or of every change when nothing is. */
@@ -201,23 +125,13 @@ type Asked = { by: 'name' | 'list' | 'none'; paths?: string[]; heldOut: HeldOut[
 async function filesAsked(root: string, only: readonly string[] = [], ticked: readonly string[] = []): Promise<Asked> {
   if (only.length > 0) return { by: 'name', paths: [...only], heldOut: [] }
   const pick = ticked.length > 0 ? [...ticked] : readPick(root)
-  if (pick.length === 0) {
-    const marked = (await markedViews(root)).map(({ at }) => at)
-    // A file deleted while another version is shown there would come back with the next pull, without a word.
-    const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at }]) => (at ? [path] : []))
-    const deleted = shown.filter(path => !existsSync(join(root, path)))
-    const kept = (readSwaps(root).kept ?? []).map(({ path }) => path)
-    const copies = [...kept, ...settleFirstCopies(root)].filter(path => existsSync(join(root, path)))
-    const held = [...marked, ...deleted, ...copies].filter(path => viewVerdict(root, path).inView)
-    return { by: 'none', heldOut: await heldOutWhy(root, held) }
-  }
-  const held = new Set((await heldOutOfSaves(root)).map(path => path.toLowerCase()))
-  const isHeld = (path: string) => held.has(path.toLowerCase())
-  return { by: 'list', paths: pick.filter(path => !isHeld(path)), heldOut: await heldOutWhy(root, pick.filter(isHeld)) }
+  if (pick.length === 0) return { by: 'none', heldOut: await heldOutOfAll(root) }
+  const heldOut = await heldOutAmong(root, pick)
+  return { by: 'list', paths: exceptHeldOut(pick, heldOut), heldOut }
 }
 
 /** The answer when every file asked for is held out of saves. */
-function nothingToSave(heldOut: HeldOut[]): SaveResult {
+export function nothingToSave(heldOut: HeldOut[]): SaveResult {
   const list = heldOut.map(({ path, why, how }) => `${path} is held out (${why}: ${how})`).join('; ')
   return { ok: false, code: 'not_changed', heldOut, error: `nothing to save: ${list}` }
 }

@@ -8,8 +8,9 @@ import { readPositionNow } from '../../history/position.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { ignorePath } from '../moves/ignore-path.ts'
 import { syncNow } from '../moves/pull.ts'
-import { commitPaths, saveNow } from '../saves/asked-saves.ts'
+import { saveNow } from '../saves/asked-saves.ts'
 import { saveChangesWhileAway } from '../saves/automatic-saves.ts'
+import { commitPaths } from '../saves/commit-paths.ts'
 import { versionCycle } from '../saves/one-save.ts'
 
 const ann = newPerson('Ann')

@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { shellWord } from '../../../../base/shell-word.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
+import { viewVerdict } from '../../../history/view-rules-file.ts'
 import { filesMoving } from './lift-swaps.ts'
 import { markedViews } from './marked-views.ts'
 import { endOldSettleFirst, settleFirstCopies } from './settle-first-record.ts'
@@ -25,6 +26,27 @@ export async function heldOutOfSaves(root: string): Promise<string[]> {
 
 /** A changed file that a save does not take, why, and what settles it. */
 export type HeldOut = { path: string; why: string; how: string }
+
+/** Those of these paths that no save may take. Letter case is ignored. */
+export async function heldOutAmong(root: string, paths: readonly string[]): Promise<HeldOut[]> {
+  const held = new Set((await heldOutOfSaves(root)).map(path => path.toLowerCase()))
+  return heldOutWhy(
+    root,
+    paths.filter(path => held.has(path.toLowerCase())),
+  )
+}
+
+/** What a save of every change leaves out, for the person who asked for it. Another version shown at a path is no news. */
+export async function heldOutOfAll(root: string): Promise<HeldOut[]> {
+  const marked = (await markedViews(root)).map(({ at }) => at)
+  // A file deleted while another version is shown there would come back with the next pull, without a word.
+  const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at }]) => (at ? [path] : []))
+  const deleted = shown.filter(path => !existsSync(join(root, path)))
+  const kept = (readSwaps(root).kept ?? []).map(({ path }) => path)
+  const copies = [...kept, ...settleFirstCopies(root)].filter(path => existsSync(join(root, path)))
+  const held = [...marked, ...deleted, ...copies].filter(path => viewVerdict(root, path).inView)
+  return heldOutWhy(root, held)
+}
 
 export async function heldOutWhy(root: string, paths: readonly string[]): Promise<HeldOut[]> {
   if (paths.length === 0) return []
@@ -78,4 +100,9 @@ export async function holdSwapped(root: string, options: { stage?: boolean } = {
   const held = await heldOutOfSaves(root)
   if (held.length > 0) await unstageByName(root, held)
   endOldSettleFirst(root)
+}
+
+export function exceptHeldOut(paths: readonly string[], heldOut: readonly HeldOut[]): string[] {
+  const held = new Set(heldOut.map(({ path }) => path))
+  return paths.filter(path => !held.has(path))
 }

@@ -19,8 +19,9 @@ import { writeSuperposed } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
 import { type Merging, makersOf, type Sides, sidesOf } from './merge-sides.ts'
+import { noteSidecars, removeSidecars, type Sidecar, sidecarsOf } from './sidecars.ts'
 import { joinedFiles, leftOutOfSaves, type Plan, planSuperposition, type Write } from './superposition-plan.ts'
-import { noteSidecars, readClashFile, removeSidecars, type Sidecar, sidecarsOf } from './waiting-merge.ts'
+import { readClashFile } from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
 
@@ -68,7 +69,7 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
       writeSuperposed(root, plan.record)
       noteSidecars(root, sidecars)
       await saveSuperposition(root, clashing, plan, sides)
-      await inSteps(sidecars, sidecar => removeSidecars([sidecar]))
+      await inSteps(sidecars, sidecar => removeSidecars(root, [sidecar]))
       for (const name of RECORD_SIDECARS) rmSync(join(root, name), { force: true })
       // The joined record may have ended other clashes; and the person goes on seeing their own versions.
       await restoreSwaps(root, undefined, sides.here.save)

@@ -1,22 +1,14 @@
-import { rmSync } from 'node:fs'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
-import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
-import { asFields } from '../../../../base/json-of.ts'
-import { savedPlace } from '../../../../base/stored-path.ts'
 import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
-import { versionDiffQuiet } from '../../../history/version-diff.ts'
+import { changedPaths, versionDiffQuiet } from '../../../history/version-diff.ts'
 import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
-import { noteForTurn, notesLeft } from '../../../turns/left-behind.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
 import { fileLeftAt } from '../../files/file-at.ts'
-import { fileStamp } from '../../files/put-in-place.ts'
 import { tmpIn } from '../../files/scratch.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
-import { inRoot } from '../../saves/commit/staging-list.ts'
 import { readSwaps, shownFiles } from '../beside/swaps-record.ts'
 
 /** Whether an engine merge waits with clashing files. */
@@ -88,7 +80,7 @@ export async function editedAfterMerge(root: string): Promise<string[]> {
   if (!saves || unsaved?.length === 0) return []
   const brought = await versionDiffQuiet(root, saves.base ?? saves.here, saves.other)
   if (!unsaved || !brought.ok) throw new Error('could not read which files you have changed since the merge')
-  const isBrought = new Set(brought.files.flatMap(({ path, fromPath }) => [path, fromPath]))
+  const isBrought = new Set(changedPaths(brought.files))
   // The text of a version shown at its path lies in its own file, too.
   for (const path of shownFiles(readSwaps(root))) isBrought.delete(path)
   const edited: string[] = []
@@ -120,43 +112,4 @@ export async function readClashFile(
   if (here.state === 'failed') throw new Error(`${path} could not be read on this side; the clash waits`)
   if (other.state === 'failed') throw new Error(`${path} could not be read on the other side; the clash waits`)
   return { path, here: here.file, other: other.file, base: base.file }
-}
-
-/** A file that the engine laid beside a clashing one, and how it looked when its text was last compared. */
-export type Sidecar = { file: string; stamp: string }
-
-/** The copies of its sides that the engine laid beside a clashing file. One with another text is somebody's own. */
-export function sidecarsOf(root: string, { path, here, other, base }: ClashFile): Sidecar[] {
-  const sides = { [`${path}~mine`]: here, [`${path}~theirs`]: other, [`${path}~base`]: base }
-  return Object.entries(sides)
-    .map(([beside, side]) => ({ file: join(root, beside), side }))
-    .map(sidecar => ({ ...sidecar, stamp: fileStamp(sidecar.file) }))
-    .filter(({ file, side }) => side !== null && sameBytes(file, side))
-    .map(({ file, stamp }) => ({ file, stamp }))
-}
-
-const SIDECARS = 'sidecars'
-
-/** Notes them before the merge ends, after which they are files like any other to a save. */
-export function noteSidecars(root: string, sidecars: readonly Sidecar[]): void {
-  const files = sidecars.map(({ file }) => [inRoot(root, file), fileSha256(file)])
-  if (files.length > 0) noteForTurn(root, SIDECARS, Object.fromEntries(files))
-}
-
-/** Removes those of a merge that is over, where somebody was killed before they could. */
-export async function removeLeftSidecars(root: string): Promise<void> {
-  for (const { what, end } of notesLeft(root, SIDECARS)) {
-    // One whose files are settled only lacks its save.
-    for (const [path, text] of (await waitingMerge(root)) ? [] : Object.entries(asFields(what))) {
-      const file = savedPlace(root, path)
-      const stamp = fileStamp(file)
-      if (text === fileSha256(file)) removeSidecars([{ file, stamp }])
-    }
-    end()
-  }
-}
-
-/** Removes those that nobody has written to since. */
-export function removeSidecars(sidecars: readonly Sidecar[]): void {
-  for (const { file, stamp } of sidecars) if (fileStamp(file) === stamp) rmSync(file, { force: true })
 }

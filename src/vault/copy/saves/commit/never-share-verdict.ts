@@ -10,7 +10,7 @@ import { lastSaveWith } from '../../../history/files-at-saves/file-in-save.ts'
 import { neverSharedNorKey } from '../../../never-share/is-never-shared.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
 import { stillUnshared } from '../../../never-share/still-unshared.ts'
-import { heldOutOfSaves, heldOutWhy } from '../../clashes/beside/held-out-of-saves.ts'
+import { heldOutAmong } from '../../clashes/beside/held-out-of-saves.ts'
 
 /** Of a path that was left out after it had been saved. */
 export const SHARED_NO_MORE =
@@ -62,8 +62,7 @@ function unsavableWords(root: string, path: string): string | undefined {
 }
 
 async function heldOutWords(root: string, path: string): Promise<string | undefined> {
-  const held = (await heldOutOfSaves(root)).filter(one => one.toLowerCase() === path.toLowerCase())
-  const [first] = await heldOutWhy(root, held)
+  const [first] = await heldOutAmong(root, [path])
   return first && `not shared by a save of every change: ${first.why} (${first.how})`
 }
 

@@ -1,5 +1,5 @@
 import { rmSync } from 'node:fs'
-import { join, relative, resolve, sep } from 'node:path'
+import { join, resolve } from 'node:path'
 import { readFields } from '../../../../base/json-file.ts'
 import { asFields, asList, isRecord } from '../../../../base/json-of.ts'
 import { inSteps } from '../../../../base/pause.ts'
@@ -81,11 +81,6 @@ export function writeLeftOut(root: string, paths: readonly string[]): void {
 export async function tellStaged(root: string): Promise<void> {
   tellTreeChanged(root)
   await tellOthers(root, 'stage')
-}
-
-/** An absolute path as a project path. */
-export function inRoot(root: string, path: string): string {
-  return relative(resolve(root), path).split(sep).join('/')
 }
 
 export type StagedChanges =
