@@ -225,4 +225,8 @@ test('a file that became a folder, and one that was a folder, goes onto another 
   expect(await copy.does(root => textAtRevision(root, 'plan', '1'))).toBe('a file')
   const turned = await copy.does(root => switchBranch(root, 'turned'))
   expect([turned, copy.read('plan/page'), copy.read('parts')]).toMatchObject([{ ok: true }, 'in a folder', 'a file'])
+  await copy.does(root => switchBranch(root, 'main'))
+  copy.write('plan', 'a file again')
+  const error = 'plan is a file here and a folder on turned: rename it here, then ask again'
+  expect(await copy.does(root => pushTo(root, 'turned', { only: ['plan'] }))).toEqual({ ok: false, error })
 })

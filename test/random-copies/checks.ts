@@ -21,14 +21,16 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
   for (const one of unsaved) {
     const holders = [...onDisk].filter(([, lines]) => lines.includes(one.line)).map(([path]) => path)
     // What was written while a save was made may be in that save and, with another version shown, nowhere else.
-    const saves = here ? [...new Set([...holders, one.path])].map(path => ({ save: here, path })) : []
+    const places = [...new Set([...holders, one.path, ...(one.lay ?? [])])]
+    one.lay = holders
+    const saves = here ? places.map(path => ({ save: here, path })) : []
     for (const { save, path } of holders.length > 0 ? saves : [...saves, ...sent])
       if ((await texts(path, save)).includes(one.line)) one.saved = { save, path }
     // One operation may save what was there, and then what replaces it, or go to another branch.
     if (here && holders.length === 0 && !one.saved) {
       const tips = [...(await branchTips(copy.root)).values()].flat()
       for (const save of [...tips, ...[...(await savesBehind(copy.root, [here]))].slice(1, 20)])
-        if ((await texts(one.path, save)).includes(one.line)) one.saved = { save, path: one.path }
+        for (const path of places) if ((await texts(path, save)).includes(one.line)) one.saved = { save, path }
     }
     if (one.saved && (one.isOwn || isSecret(one.path)))
       return `${one.line}" of the never-shared "${one.path}" is in a save, and`

@@ -19,6 +19,8 @@ type Written = {
   line: string
   by: SharedCopy
   path: string
+  /** Where it lay when last looked for: people move files. */
+  lay?: string[]
   saved?: { save: string; path: string }
   isOwn?: true
   isErased?: true

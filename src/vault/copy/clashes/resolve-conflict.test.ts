@@ -6,6 +6,7 @@ import { startCloud } from '../../../../test/support/cloud.ts'
 import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { hookAnswer } from '../../agents/hook-answer.ts'
+import { kelm } from '../../engine/kelm.ts'
 import { createBranch } from '../../history/branches.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { unsentBranches } from '../../history/unsent-branches.ts'
@@ -165,6 +166,28 @@ test.each<[string, (root: string) => Promise<unknown>]>([
   await a.does(root => syncOnce(root))
   expect([FILE, 'today.md', 'marks.md'].map(a.read)).toEqual(['b\n', null, expect.stringContaining('some text')])
   expect(b.read('today.md')).toMatch(/^# Today\n<{7}/)
+})
+
+test('the same where a process was killed right after the merge, and the next save keeps both versions', async () => {
+  const [a, b] = (await sharedProject(cloud, 'Killed', { 'a.txt': 'start\n' }, 'Ann', 'Bob')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  for (const copy of [a, b]) {
+    copy.write('a.txt', `${copy.name}\n`)
+    await copy.does(root => saveNow(root, 'changed'))
+  }
+  expect(await a.does(pushNow)).toMatchObject({ ok: true })
+  await b.does(root => kelm(root, ['sync']))
+  renameSync(join(b.root, 'a.txt'), join(b.root, 'today.md'))
+  expect(b.read('today.md')).toContain('<<<<<<<')
+  expect(await b.does(root => saveNow(root, 'all'))).toMatchObject({ ok: true })
+  expect(await b.does(pushNow)).toMatchObject({ ok: true })
+  await a.does(root => syncNow(root))
+  expect([a, b].map(({ read }) => [read('a.txt'), read('today.md')])).toEqual([
+    ['Ann\n', null],
+    ['Bob\n', expect.stringContaining('<<<<<<<')],
+  ])
 })
 
 test('a merge in a folder of this computer alone needs no vault to end, or to be undone', async () => {

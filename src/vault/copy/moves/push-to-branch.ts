@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { dirname, join, resolve } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
-import { dropEmptyFolders, lstatAt } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, isFolder, lstatAt } from '../../../base/files-and-folders.ts'
 import { oneAtATime, projectKey } from '../../../base/one-at-a-time.ts'
 import { type Refused, refused } from '../../../base/refused.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
@@ -181,7 +181,11 @@ async function saveInClone(job: Job): Promise<Refused | undefined> {
 
   // A folder may have taken the place of a file, or the other way round: what is gone goes first.
   const isHere = (file: string) => lstatAt(join(job.root, file))?.isFile() === true
-  for (const file of job.files.toSorted((a, b) => Number(isHere(a)) - Number(isHere(b)))) bring(job, file)
+  for (const file of job.files.toSorted((a, b) => Number(isHere(a)) - Number(isHere(b)))) {
+    if (isHere(file) && isFolder(savedPlace(clone, file)))
+      return refused(`${file} is a file here and a folder on ${job.branch}: rename it here, then ask again`)
+    bring(job, file)
+  }
   // What is never shared is judged by this copy's rules, not by those of the other branch.
   if (!job.files.includes(DOT_IGNORE)) bring(job, DOT_IGNORE)
   const staged = await withPathList(job.files, list => stageTargets(clone, list))

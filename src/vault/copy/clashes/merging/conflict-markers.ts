@@ -92,10 +92,19 @@ export async function holdsMarks(root: string, { path, here, other }: ClashFile)
   return hasLine(text, line => MARKER_LINE.test(line) && !own.has(withoutEnd(line)))
 }
 
-/** Whether another file holds lines that the merge marked in a clashing one, as after somebody moved or copied that. */
-export async function holdsMarksOf(root: string, path: string, { here, other }: ClashFile): Promise<boolean> {
+/** The clashing file whose marked lines another one holds, as after somebody moved or copied it. */
+export async function markedIn(
+  root: string,
+  path: string,
+  clashing: readonly ClashFile[],
+): Promise<string | undefined> {
   const text = markerText(join(root, path), MARKED_MOST)
-  if (!text?.includes('<<<<<<<')) return false
+  if (!text?.includes('<<<<<<<')) return undefined
+  for (const file of clashing) if (await holdsMarksOf(text, file)) return file.path
+  return undefined
+}
+
+async function holdsMarksOf(text: string, { here, other }: ClashFile): Promise<boolean> {
   const own = await linesOfAll([here, other].filter(side => side !== null))
   let isMarked = false
   return hasLine(text, line => {

@@ -4,7 +4,7 @@ import { SUPERPOSED_FILE, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
 import { addKept } from '../beside/kept-copies.ts'
 import { type KeptCopy, readSwaps } from '../beside/swaps-record.ts'
-import { holdsMarksOf } from './conflict-markers.ts'
+import { markedIn } from './conflict-markers.ts'
 import { type ClashFile, otherSave } from './waiting-merge.ts'
 
 /**
@@ -12,20 +12,18 @@ import { type ClashFile, otherSave } from './waiting-merge.ts'
  * over, they are files like any other to a save.
  */
 export async function marksElsewhere(root: string, files: readonly ClashFile[]): Promise<KeptCopy[]> {
-  const marked = files.filter(({ path }) => path !== SUPERPOSED_FILE)
-  if (marked.length === 0) return []
+  const clashing = files.filter(({ path }) => path !== SUPERPOSED_FILE)
+  if (clashing.length === 0) return []
   const known = new Set([...files, ...(readSwaps(root).kept ?? [])].map(({ path }) => path))
-  const other = otherSave(await copyStatus(root))
   const found: KeptCopy[] = []
+  let other: string | null | undefined
   for (const { rel, change } of (await unsavedHere(root)) ?? []) {
     if (change === 'D' || known.has(rel) || tellsOfClashes(rel)) continue
-    for (const file of marked) {
-      if (!(await holdsMarksOf(root, rel, file))) continue
-      // What the merge brought from the other side is in a save already.
-      if (!(other && (await savedHere(root, rel, other))))
-        found.push({ path: rel, from: file.path, of: file.path, at: Date.now() })
-      break
-    }
+    const of = await markedIn(root, rel, clashing)
+    if (of === undefined) continue
+    // What the merge brought from the other side is in a save already.
+    other ??= otherSave(await copyStatus(root))
+    if (!(other && (await savedHere(root, rel, other)))) found.push({ path: rel, from: of, of, at: Date.now() })
   }
   return found
 }

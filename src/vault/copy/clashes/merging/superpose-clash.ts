@@ -18,6 +18,7 @@ import { stopShowing } from '../beside/shown-version.ts'
 import { writeSuperposed } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swap.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
+import { holdMarksElsewhere, marksElsewhere } from './marks-elsewhere.ts'
 import { type Merging, makersOf, type Sides, sidesOf } from './merge-sides.ts'
 import { noteSidecars, removeSidecars, type Sidecar, sidecarsOf } from './sidecars.ts'
 import { joinedFiles, leftOutOfSaves, type Plan, planSuperposition, type Write } from './superposition-plan.ts'
@@ -54,6 +55,8 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
         throw new Error(`${file.path} was edited here since the merge; the clash waits`)
       sidecars.push(...sidecarsOf(root, file))
     }
+    // Somebody may have moved one since a process that was killed left the merge.
+    const elsewhere = await marksElsewhere(root, files)
     const joined = joinedFiles(root, files, scratch)
     const apart = files.filter(({ path }) => !joined.some(({ to }) => to === path))
     const plan = planSuperposition(root, sides, apart, clashing)
@@ -62,6 +65,13 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
     await flushToDisk(plan.writes.map(({ from }) => from))
+    holdMarksElsewhere(root, elsewhere)
+    // A save that met the merge has staged them.
+    if (elsewhere.length > 0)
+      await unstageByName(
+        root,
+        elsewhere.map(({ path }) => path),
+      )
     stopShowing(root, plan.paths)
     await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps, scratch))
     const saveBoth = async () => {
