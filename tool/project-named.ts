@@ -98,7 +98,7 @@ function missingWords({ path, name, vaultAt }: ProjectRecord): string | undefine
   }
   if (hasDot(path)) return undefined
   if (vaultAt)
-    return `${shown(path)} holds no history now. ${drive}; else, after ${forget}, \`quarn clone ${shellWord(name)} --all\` brings it back`
+    return `${shown(path)} holds no history now. ${drive}; else move that folder away, and after ${forget}, \`quarn clone ${shellWord(name)} --into ${shellWord(dirname(path))} --all\` brings it back there`
   return `${shown(path)} holds no history now. ${drive}; else \`quarn init ${shellWord(path)}\` begins a new one`
 }
 

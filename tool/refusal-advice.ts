@@ -43,7 +43,7 @@ export function wayOn(error: string): string {
   if (roots)
     return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
   if (error.includes(HISTORY_DAMAGED))
-    return '  a project in the cloud comes back after `quarn forget <project>`, with `quarn clone <project> --all`\n  any other begins a new history with `quarn init`, given its folder'
+    return '  a project in the cloud comes back once its folder is moved away, after `quarn forget <project>`, with `quarn clone <project> --all`\n  any other begins a new history with `quarn init`, given its folder'
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
     return '  a project that you were invited to: `quarn auth join`, with the key of your invitation\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
   if (usesLocalCloud() && NO_ANSWER.test(error)) return '  the cloud on this machine runs with: quarn start'

@@ -8,7 +8,7 @@ import {
   rmSync,
   statSync,
 } from 'node:fs'
-import { join, resolve } from 'node:path'
+import { resolve } from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import type { Command } from 'commander'
@@ -21,7 +21,6 @@ import { textOfBytes } from '../../src/base/text-of-bytes.ts'
 import { byText, SLASHES_AT_END } from '../../src/base/texts.ts'
 import { isErasedAt } from '../../src/vault/copy/files/file-at.ts'
 import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
-import { listFiles } from '../../src/vault/folders/list-files.ts'
 import { nameAt } from '../../src/vault/history/files-at-saves/file-history.ts'
 import { lastSaveWith } from '../../src/vault/history/files-at-saves/file-in-save.ts'
 import { saveFolder } from '../../src/vault/history/files-at-saves/stream-from-cloud.ts'
@@ -30,7 +29,6 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { revisionFileSizes } from '../../src/vault/history/save-sizes.ts'
 import { viewRulesOf } from '../../src/vault/history/view-rules-file.ts'
-import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
 import { previewLink } from '../../src/vault/publishing/preview-link.ts'
 import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
@@ -119,12 +117,8 @@ async function filesIn(root: string, folder: string): Promise<Listed> {
       return { ok: false, error }
     }
   }
-  // All of its files lie here, beside those that are in no save.
-  const isNeverShared = neverSharedTest(root)
-  const files = listFiles(join(root, folder)).map(({ name, size, isDir }) => {
-    return { path: folder === '' ? name : `${folder}/${name}`, size, isDir, here: true }
-  })
-  return { ok: true, files: files.filter(({ path, isDir }) => !isNeverShared(path, isDir)) }
+  const save = (await vaultPosition(root))?.revision
+  return save ? filesThen(root, folder, save) : { ok: true, files: [] }
 }
 
 /** The same as an earlier save had it: what the first save made, and what became of that since. */

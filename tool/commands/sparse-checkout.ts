@@ -70,18 +70,26 @@ async function prune(root: string, yes?: true): Promise<void> {
   const pruned = await pruneOutOfView(root, yes)
   answer(pruned, ({ entries, bytes, deleted, failed, unsaved }) => {
     if (entries.length === 0 && unsaved.length === 0) return 'nothing lies here that the list leaves out'
-    const all = entries.map(({ name }) => name)
-    const names = deleted ? firstOf(all) : all.map(shown).join(', ')
+    const all = entries.map(({ name }) => {
+      const isPart = unsaved.some(path => path.startsWith(`${name}/`))
+      return `${isPart ? 'the rest of ' : ''}${shown(name)}`
+    })
+    const names = deleted ? firstFew(all, SOME) : all.join(', ')
     return [
+      unsaved.length > 0 ? `${UNSAVED}: ${firstOf(unsaved)}` : undefined,
       all.length > 0 ? `${deleted ? 'deleted' : '--yes deletes'} ${names} (${fmtSize(bytes)})` : undefined,
-      unsaved.length > 0 ? `in no save, so kept here: ${firstOf(unsaved)}` : undefined,
       failed.length > 0 ? `could not be deleted: ${failed.map(shown).join(', ')}` : undefined,
     ]
   })
 }
 
+/** Also of a file in two versions: where the other one is shown, the save has that elsewhere. */
+const UNSAVED = 'no save has this there, so it stays here'
+
+const SOME = 5
+
 function firstOf(paths: string[]): string {
-  return firstFew(paths.map(shown), 5)
+  return firstFew(paths.map(shown), SOME)
 }
 
 function viewLines({ mode, entries }: ViewRules): string[] {
@@ -106,7 +114,7 @@ function changedLines(done: Extract<SparseAnswer, { ok: true }>): (string | unde
       : `this copy keeps ${mode === 'keep' ? 'only' : 'all but'} ${kept}`,
     // What it leaves out lies nowhere here.
     mode === 'keep' && unmatched.length > 0 ? `not in the project: ${unmatched.map(shown).join(', ')}` : undefined,
-    unsavedLeaving.length > 0 ? `not saved yet, so still here: ${unsavedLeaving.map(shown).join(', ')}` : undefined,
+    unsavedLeaving.length > 0 ? `${UNSAVED}: ${unsavedLeaving.map(shown).join(', ')}` : undefined,
     stillOnDisk.length > 0 ? `still here: ${firstOf(stillOnDisk)} (--prune deletes what a save holds)` : undefined,
     setAside && setAsideWords(setAside),
     note,

@@ -8,6 +8,7 @@ import {
   createSubproject,
   getProjectsState,
   projectLinks,
+  projectPeople,
   removeProjectLink,
 } from '../../src/vault/index.ts'
 import { linkedHere, type ProjectLink } from '../../src/vault/projects/project-links.ts'
@@ -18,7 +19,7 @@ import { advise, answer, projectShown, refuse, refuseCall, shown } from '../answ
 import { stillUnsharedWords } from '../left-out-words.ts'
 import { type Asked, cutAtVerb, inProject, projectPaths } from '../project-named.ts'
 
-type Options = { source?: string; pin?: string }
+type Options = { source?: string; pin?: string; yes?: true }
 type Work = (asked: Asked, folder: string, target: string | undefined, options: Options) => Promise<void>
 
 const ACTIONS: Record<string, Work> = {
@@ -33,7 +34,12 @@ const ACTIONS: Record<string, Work> = {
     else if (added.code === 'files_in_the_way')
       advise(`  files in ${shown(folder)} differ from those of that project: move them out of it first`)
   },
-  async make({ root }, folder) {
+  async make({ root }, folder, _, { yes }) {
+    const guests = yes ? [] : await guestsOf(root)
+    if (guests.length > 0)
+      return refuse(
+        `${firstFew(guests)}, with whom this project is shared, would lose ${shown(folder)} with your next push: --yes makes it all the same, and you share the new project with them, too`,
+      )
     const made = await createSubproject(root, folder)
     answer(made, ({ name }) => `${shown(folder)} is the project ${shown(name)} now, linked in its place`)
     if (made.ok && made.closedTo)
@@ -48,6 +54,13 @@ const ACTIONS: Record<string, Work> = {
   },
 }
 
+/** Whoever is on a project, but not on its team, which the new one belongs to. */
+async function guestsOf(root: string): Promise<string[]> {
+  const read = await projectPeople(root)
+  const people = read.people as { name?: unknown; email?: unknown; badge?: unknown }[]
+  return people.filter(({ badge }) => !badge).map(({ name, email }) => shown(String(name ?? email)))
+}
+
 /** Links travel with saves, and no status counts them as changed. */
 function saveWords(name: string): string {
   return `: \`quarn commit ${shellWord(name)}\` saves it so`
@@ -59,6 +72,7 @@ export function subprojects(command: Command): void {
     .argument('[words...]')
     .option('--source <folder>', 'with add: only this folder of the other project')
     .option('--pin <save>', 'with add: always this save of it')
+    .option('-y, --yes', 'with make: also where somebody loses the folder')
     .addHelpText(
       'after',
       '\nExample:\n  quarn subprojects add parts/pump <link> --source drawings    its link, as `quarn visibility` tells it',

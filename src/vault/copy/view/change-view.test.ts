@@ -54,7 +54,9 @@ test('narrowing leaves files on disk, and pruning deletes what a save holds', as
   expect(readNarrowed(copy.root)).toHaveLength(1)
   expect(viewDrift(copy.root).stillOnDisk).toEqual(['LICENSE', 'app', 'art', 'license', 'odd: name. '])
   const unsaved = ['LICENSE', 'app/other', 'art/.env', 'art/a.psd', 'art/b.psd', 'license', 'odd: name. ']
-  expect(await pruneOutOfView(copy.root)).toMatchObject({ deleted: false, unsaved })
+  const asked = await pruneOutOfView(copy.root)
+  expect(asked).toMatchObject({ deleted: false, unsaved })
+  expect(asked.entries.find(({ name }) => name === 'art')).toMatchObject({ bytes: 'made'.length, files: 1 })
   expect(has('app/[slug].tsx')).toBe(true)
   expect(await pruneOutOfView(copy.root, true)).toMatchObject({ deleted: true, failed: [], unsaved })
   expect(readdirSync(copy.root).filter(name => !name.startsWith('.'))).toEqual([

@@ -24,6 +24,11 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
   // Where all that lies in a folder is in no save, nothing of it can go.
   const canGo = drift.stillOnDisk.filter(name => replaceable.has(name) || !unsaved.some(path => topOf(path) === name))
   const entries = canGo.map(name => ({ name, ...sizeOnDisk(join(root, name)) }))
+  for (const path of unsaved) {
+    const around = entries.find(({ name }) => name === topOf(path))
+    const stays = around && sizeOnDisk(join(root, path))
+    if (stays) Object.assign(around, { bytes: around.bytes - stays.bytes, files: around.files - stays.files })
+  }
   const bytes = entries.reduce((sum, entry) => sum + entry.bytes, 0)
   const answer: Pruned = { ok: true, mode: drift.mode, entries, bytes, deleted: yes, failed: [], unsaved }
   if (!yes) return answer
@@ -43,6 +48,7 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
 type Pruned = {
   ok: boolean
   mode: ViewMode
+  /** What lies in the project's own folder, weighed without what stays of it. */
   entries: ({ name: string } & SizeOnDisk)[]
   bytes: number
   /** Whether deletion was asked for. */
