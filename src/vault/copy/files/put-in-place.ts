@@ -1,7 +1,19 @@
-import { chmodSync, copyFileSync, existsSync, linkSync, mkdirSync, renameSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { dirname } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
+import { dropEmptyFolders } from '../../../base/files-and-folders.ts'
 import { flushToDiskSync } from '../../../base/flush-to-disk.ts'
+import { inSteps } from '../../../base/pause.ts'
 import { renameOver } from '../../../base/replace-file.ts'
 import { dropTmp, tmpIn } from './scratch.ts'
 
@@ -123,5 +135,33 @@ export function writeUnedited(root: string, to: string, text: string | Uint8Arra
     return replaceUnedited(root, scratch, to, seen)
   } finally {
     dropTmp(scratch)
+  }
+}
+
+/** Puts a file, or nothing, in place of a text that looked so; false where somebody has typed there since. */
+export type Replace = (from: string | null, to: string, seen: string) => boolean
+
+/**
+ * For whoever replaces many files: should the work with them throw, all are put back, but for those that somebody has written
+ * to since.
+ */
+export async function allOrNone<Answer>(root: string, work: (replace: Replace) => Promise<Answer>): Promise<Answer> {
+  const replaced: { place: string; was: string | undefined; stamp: string }[] = []
+  try {
+    return await work((from, place, seen) => {
+      const done = exchangeUnedited(root, from, place, seen, false)
+      if (done) replaced.push({ place, was: done.was, stamp: fileStamp(place) })
+      return done !== undefined
+    })
+  } catch (error) {
+    await inSteps(replaced.toReversed(), ({ place, was, stamp }) => {
+      if (fileStamp(place) !== stamp) return
+      if (was) return moveInto(was, place, false)
+      rmSync(place, { force: true })
+      dropEmptyFolders(root, dirname(place))
+    })
+    throw error
+  } finally {
+    dropTmp(...replaced.flatMap(({ was }) => was ?? []))
   }
 }

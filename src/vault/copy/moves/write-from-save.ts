@@ -1,8 +1,9 @@
-import { rmdirSync, rmSync } from 'node:fs'
+import { rmdirSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { dropEmptyFolders, isNameRefused } from '../../../base/files-and-folders.ts'
 import { flushToDisk } from '../../../base/flush-to-disk.ts'
-import { fewAtATime, inSteps } from '../../../base/pause.ts'
+import { fewAtATime } from '../../../base/pause.ts'
+import { Refusal } from '../../../base/refused.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { firstFew } from '../../../base/texts.ts'
 import { pathKey } from '../../../install/path-key.ts'
@@ -11,7 +12,7 @@ import { placeKey } from '../../history/room-on-disk.ts'
 import type { DiffRow } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
-import { exchangeUnedited, fileStamp, moveInto } from '../files/put-in-place.ts'
+import { allOrNone, fileStamp, type Replace } from '../files/put-in-place.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { takenPlaceWords, type UnsavedTest } from '../files/unsaved-edits.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
@@ -31,14 +32,15 @@ export async function writeFromSave(
   rows: DiffRow[],
   writing: Writing,
 ): Promise<PullResult> {
-  const replaced: Replaced = []
   try {
-    const written = await writeRows(root, save, rows, writing, replaced)
-    if (written.ok || !writing.whole) return written
-    await putBack(root, replaced)
-    return notPulled(`${written.error?.split(';', 1)[0]}: the others are as before`)
-  } finally {
-    dropTmp(...replaced.flatMap(({ was }) => was ?? []))
+    return await allOrNone(root, async replace => {
+      const written = await writeRows(root, save, rows, writing, replace)
+      if (written.ok || !writing.whole) return written
+      throw new Refusal(`${written.error?.split(';', 1)[0]}: the others are as before`)
+    })
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error
+    return notPulled(error.message)
   }
 }
 
@@ -48,7 +50,7 @@ async function writeRows(
   save: string,
   rows: DiffRow[],
   { staying, unsaved }: Writing,
-  replaced: Replaced,
+  replace: Replace,
 ): Promise<PullResult> {
   const done = new Set<DiffRow>()
   const erased = new Set<DiffRow>()
@@ -56,7 +58,7 @@ async function writeRows(
   let heldOpen: string | undefined
   const remove = (path: string) => {
     const place = savedPlace(root, path)
-    replace(root, replaced, null, place, () => unsaved(path))
+    replaceSaved(replace, null, place, () => unsaved(path))
     dropEmptyFolders(root, dirname(place))
   }
   const stays = (path: string, from: string) =>
@@ -75,7 +77,7 @@ async function writeRows(
   const written = rows.filter(({ change }) => change !== 'D')
   await fewAtATime(written, FILES_AT_ONCE, row =>
     attempt(row, async () => {
-      if (!(await writeFrom(root, row.path, save, unsaved, replaced))) erased.add(row)
+      if (!(await writeFrom(root, row.path, save, unsaved, replace))) erased.add(row)
       else if (row.fromPath && !stays(row.path, row.fromPath)) remove(row.fromPath)
     }),
   )
@@ -105,7 +107,7 @@ async function writeFrom(
   path: string,
   save: string,
   unsaved: UnsavedTest,
-  replaced: Replaced,
+  replace: Replace,
 ): Promise<boolean> {
   const target = savedPlace(root, path)
   const inTheWay = takenPlaceWords(root, path)
@@ -116,33 +118,18 @@ async function writeFrom(
     if (read !== 'written' && isPublished(root)) read = await fileAt(root, path, save, scratch, { online: true })
     if (read !== 'written' && (await isErasedAt(root, path, save))) return false
     if (read !== 'written') throw new Error('its content could not be read')
-    replace(root, replaced, scratch, target, () => unsaved(path))
+    replaceSaved(replace, scratch, target, () => unsaved(path))
     return true
   } finally {
     dropTmp(scratch)
   }
 }
 
-/** What lay where files were written, until all of them are: where, and how the place looked afterwards. */
-type Replaced = { place: string; was: string | undefined; stamp: string }[]
-
 /** An edit made while the file came down is not written over. */
-function replace(root: string, replaced: Replaced, from: string | null, place: string, isUnsaved: () => boolean): void {
+function replaceSaved(replace: Replace, from: string | null, place: string, isUnsaved: () => boolean): void {
   if (from !== null) dropEmptyFolder(place)
   const seen = fileStamp(place)
-  const done = isUnsaved() ? undefined : exchangeUnedited(root, from, place, seen, false)
-  if (!done) throw new Error('it was changed meanwhile')
-  replaced.push({ place, was: done.was, stamp: fileStamp(place) })
-}
-
-/** What somebody has written to since stays. */
-function putBack(root: string, replaced: Replaced): Promise<void> {
-  return inSteps(replaced.toReversed(), ({ place, was, stamp }) => {
-    if (fileStamp(place) !== stamp) return
-    if (was) return moveInto(was, place, false)
-    rmSync(place, { force: true })
-    dropEmptyFolders(root, dirname(place))
-  })
+  if (isUnsaved() || !replace(from, place, seen)) throw new Error('it was changed meanwhile')
 }
 
 /** A folder with nothing in it gives its place to a file. */

@@ -13,8 +13,9 @@ export function noteVerdictRing(root: string, ring: BellMessage): void {
   const save = (record?.pendingVerdict?.save ?? record?.lastVerdict?.save ?? '').toLowerCase()
   if (!record || !isHash(save)) return
   const known = record.lastVerdict?.save === save ? record.lastVerdict : undefined
-  const heard = verdictIn(ring, save, known)
-  if (!heard) return
+  const told = verdictIn(ring, save)
+  if (!told) return
+  const heard = told.verdict === 'merged' ? told : { ...told, paths: told.paths ?? known?.paths ?? [] }
 
   const paths = heard.paths ?? []
   const news = !known || known.verdict !== heard.verdict || paths.length > (known.paths?.length ?? 0)
@@ -27,13 +28,12 @@ export function noteVerdictRing(root: string, ring: BellMessage): void {
   tellPushVerdict(root, verdict)
 }
 
-type Heard = Pick<PushVerdict, 'verdict' | 'paths'>
-
-function verdictIn(ring: BellMessage, save: string, known: PushVerdict | undefined): Heard | undefined {
+/** What a message says became of a save. Which files are in two versions comes in a message of its own. */
+function verdictIn(ring: BellMessage, save: string): Pick<PushVerdict, 'verdict' | 'paths'> | undefined {
   if (ring.kind === 'superposed' && String(ring.save).toLowerCase() === save)
     return { verdict: 'superposed', paths: textsIn(ring.paths) }
   if (ring.kind !== 'head') return undefined
-  if (namesSave(ring.superposed, save)) return { verdict: 'superposed', paths: known?.paths ?? [] }
+  if (namesSave(ring.superposed, save)) return { verdict: 'superposed' }
   return namesSave(ring.saves, save) ? { verdict: 'merged' } : undefined
 }
 
@@ -103,14 +103,13 @@ function firstVerdict(
     }
     const hear = (ring: BellMessage) => {
       const named = typeof ring.head === 'string' ? ring.head : undefined
-      if (ring.kind === 'superposed' && String(ring.save).toLowerCase() === save)
-        end(withHead({ verdict: 'superposed', paths: textsIn(ring.paths) }, head ?? named))
-      else if (ring.kind === 'head' && namesSave(ring.superposed, save)) {
+      const isHead = ring.kind === 'head' && named?.toLowerCase() === save
+      const heard = verdictIn(ring, save) ?? (isHead ? { verdict: 'merged' as const } : undefined)
+      if (heard?.verdict === 'superposed' && !heard.paths) {
         head = named
         clearTimeout(limit)
-        limit = setTimeout(() => end(withHead({ verdict: 'superposed', paths: [] }, head)), PATHS_WAIT_MS)
-      } else if (ring.kind === 'head' && (named?.toLowerCase() === save || namesSave(ring.saves, save)))
-        end(withHead({ verdict: 'merged' }, named))
+        limit = setTimeout(() => end(withHead({ ...heard, paths: [] }, head)), PATHS_WAIT_MS)
+      } else if (heard) end(withHead(heard, heard.paths ? (head ?? named) : named))
     }
 
     let limit = setTimeout(giveUp, waitMs)

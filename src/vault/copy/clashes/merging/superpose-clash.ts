@@ -2,7 +2,6 @@ import { existsSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { flushToDisk } from '../../../../base/flush-to-disk.ts'
 import { fewAtATime, inSteps, pause } from '../../../../base/pause.ts'
-import { renameOver } from '../../../../base/replace-file.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
 import { copyStatus } from '../../../engine/copy-status.ts'
 import { stageByName, unstageByName } from '../../../engine/stage.ts'
@@ -10,8 +9,8 @@ import { withAllKeptHome } from '../../../never-share/keep-never-share.ts'
 import { DOT_IGNORE } from '../../../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../../projects/manifest.ts'
 import { SUPERPOSED_FILE } from '../../../rules/own-folders.ts'
-import { fileStamp, keepAlso, moveInto } from '../../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../../files/scratch.ts'
+import { allOrNone, fileStamp } from '../../files/put-in-place.ts'
+import { dropTmp } from '../../files/scratch.ts'
 import { commitVersion } from '../../saves/commit/commit.ts'
 import { commitRefusal } from '../../saves/commit/commit-refusal.ts'
 import { stopShowing } from '../beside/shown-version.ts'
@@ -73,7 +72,7 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
         elsewhere.map(({ path }) => path),
       )
     stopShowing(root, plan.paths)
-    await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps, scratch))
+    await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps))
     const saveBoth = async () => {
       for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
       writeSuperposed(root, plan.record)
@@ -97,34 +96,14 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
  * Moves scratch files, which the disk holds, to their places in the project: all of them or, when somebody wrote to one of
  * the places since `stamps` were taken, none. What has no stamp was no file.
  */
-async function putInPlace(
-  root: string,
-  writes: readonly Write[],
-  stamps: ReadonlyMap<string, string>,
-  scratch: string[],
-): Promise<void> {
-  const done: { place: string; was: string | undefined; stamp: string }[] = []
-  try {
+async function putInPlace(root: string, writes: readonly Write[], stamps: ReadonlyMap<string, string>): Promise<void> {
+  await allOrNone(root, async replace => {
     for (const { from, to } of writes) {
       await pause()
-      const place = join(root, to)
-      const seen = stamps.get(to) ?? 'none'
-      const was = seen === 'none' ? undefined : tmpIn(root, 'replaced')
-      if (was) {
-        scratch.push(was)
-        keepAlso(place, was)
-      }
-      if (fileStamp(place) !== seen) throw new Error(`${to} was edited here since the merge; the clash waits`)
-      moveInto(from, place, false)
-      done.push({ place, was, stamp: fileStamp(place) })
+      if (!replace(from, join(root, to), stamps.get(to) ?? 'none'))
+        throw new Error(`${to} was edited here since the merge; the clash waits`)
     }
-  } catch (error) {
-    // What somebody wrote since then stays.
-    for (const { place, was } of done.filter(({ place, stamp }) => fileStamp(place) === stamp))
-      if (was) renameOver(was, place)
-      else rmSync(place, { force: true })
-    throw error
-  }
+  })
 }
 
 async function saveSuperposition(root: string, clashing: string[], plan: Plan, sides: Sides): Promise<void> {
