@@ -1,8 +1,13 @@
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { restoreVersion } from '../src/vault/copy/moves/restore-save.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
+import { saveChangesWhileAway } from '../src/vault/copy/saves/automatic-saves.ts'
 import { setQuietTime } from '../src/vault/copy/saves/quiet-time.ts'
 import { setAutoPush } from '../src/vault/copy/transfer/auto-push.ts'
+import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
+import { readPositionNow } from '../src/vault/history/position.ts'
 import { unsavedHere } from '../src/vault/history/project-status.ts'
 import { lastPushOf } from '../src/vault/projects/push-records.ts'
 import { startVault } from '../src/vault/start.ts'
@@ -36,6 +41,37 @@ test('whatever saves take is saved by itself, also logs, notes for agents, and w
     await expect.poll(() => cid.does(unsavedHere), { timeout: 20_000 }).toEqual([])
   }
   stopWatcher(cid.root)
+})
+
+test('a copy taken to an earlier save to look at it stays there, until its person writes something', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Log', { 'a.md': 'a', 'b.md': 'b' }, 'Ann', 'Bob')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  const send = async (copy: SharedCopy, text: string) => {
+    copy.write('a.md', text)
+    expect(await copy.does(root => saveNow(root, text))).toMatchObject({ ok: true, saved: true })
+    expect(await copy.does(pushNow)).toMatchObject({ ok: true })
+  }
+  const first = (await ann.does(readPositionNow))!.revision
+  await send(ann, 'a2')
+  ann.does(root => setAutoPush(root, true))
+  ann.does(root => startWatcher({ path: root, autoVersion: true }))
+  setQuietTime(ann.root, 300)
+  expect(await ann.does(root => restoreVersion(root, first))).toMatchObject({ ok: true })
+  const looks = async () => {
+    await wait(3000)
+    expect(ann.read('a.md')).toBe('a')
+  }
+  await looks()
+  await bob.does(root => syncNow(root))
+  await send(bob, 'a3')
+  await looks()
+  await ann.does(saveChangesWhileAway)
+  await looks()
+  ann.write('b.md', 'b2')
+  await expect.poll(() => [ann.read('a.md'), ann.read('b.md')], { timeout: 20_000 }).toEqual(['a3', 'b2'])
+  stopWatcher(ann.root)
 })
 
 test('what Ann writes is saved and sent by itself, and joins what Bob has not saved yet', async () => {

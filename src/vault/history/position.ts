@@ -52,6 +52,12 @@ export async function readPositionNow(folder: string): Promise<Position | null> 
   return (await readRecordNow(resolve(folder))).position
 }
 
+/** Whether somebody took the copy to an earlier save than its branch's newest one here. */
+export async function isGoneBack(root: string): Promise<boolean> {
+  const position = await readPositionNow(root)
+  return Boolean(position?.tip) && position?.tip !== position?.revision
+}
+
 async function readRecordNow(root: string): Promise<PositionRecord> {
   const epoch = positionEpoch(root)
   const record = await positionRecord(root)

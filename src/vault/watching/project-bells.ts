@@ -11,7 +11,7 @@ import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { vaultBaseFor } from '../engine/vault-address.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { refreshIncomingOnceFree } from '../history/incoming.ts'
-import { readPosition, readPositionNow } from '../history/position.ts'
+import { isGoneBack, readPosition, readPositionNow } from '../history/position.ts'
 import { vaultBranch } from '../history/read-branches.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { localFiles } from '../never-share/local-walk.ts'
@@ -158,7 +158,7 @@ async function syncWhileRung(root: string, sync: RingSync): Promise<void> {
     const { save, head } = sync.latest
     sync.latest = {}
     try {
-      if (await hasHead(root, head)) continue
+      if ((await hasHead(root, head)) || (await isGoneBack(root))) continue
       const { code } = await syncNow(root, save ? { ring: save } : head ? { ringHead: head } : undefined)
       if (code === UNREACHABLE || code === VAULT_BUSY) lookLater(root)
     } catch (error) {

@@ -55,6 +55,7 @@ export async function pushWithMerge(
   let aside: string | undefined
   for (let round = 0; round < PUSH_ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
     const sync = await syncOnce(root, { mayTell })
+    if (sync.staysBack) break
     merged ||= sync.merged
     aside ??= sync.aside
     const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined

@@ -3,7 +3,7 @@ import { kelmTransfer } from '../../engine/kelm.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
-import { refreshVersionCount } from '../../history/position.ts'
+import { isGoneBack, refreshVersionCount } from '../../history/position.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
@@ -19,7 +19,10 @@ export type SyncOptions = {
   reach?: Promise<boolean> | undefined
   /** The save that a notification named. */
   ring?: string | undefined
-  /** Whoever asked hears where a file of theirs went that was in the way. */
+  /**
+   * Somebody asked, and hears where a file of theirs went that was in the way. Only for them does a copy leave an earlier save
+   * that its person may be looking at.
+   */
   mayTell?: boolean | undefined
 }
 
@@ -29,12 +32,16 @@ export type SyncResult = SyncRun & {
   /** The copy was on the vault's save already, but the vault's branch holds none, or it did not know the project. */
   mayBeGone?: boolean
   unreachable?: boolean
+  /** The copy was left on the earlier save that somebody took it to. */
+  staysBack?: true
   /** Tells of files here that no save takes, where others' files were to come. */
   aside?: string | undefined
 }
 
 /** One sync with the vault. The caller holds the project's cycle slot. */
 export async function syncOnce(root: string, options: SyncOptions = {}): Promise<SyncResult> {
+  if (!options.revision && !options.mayTell && (await isGoneBack(root)))
+    return { ...syncRun({ ok: true, out: '' }), changed: false, staysBack: true }
   const repository = repoIdAt(root)
   const early = transferBegins(root, repository)
   const onlyFollow = !options.revision && pendingMarked(root)
