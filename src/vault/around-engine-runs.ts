@@ -1,6 +1,6 @@
 import { needActionsAllowed } from './actions/ask-before-push.ts'
 import { liftSwaps } from './copy/clashes/beside/lift-swaps.ts'
-import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swap.ts'
+import { restoreSwaps, superposedAfterTransfer } from './copy/clashes/beside/swaps-after-run.ts'
 import { noteSaveOfFiles, setLeftoversAside, trustHistory } from './copy/files/restored-history.ts'
 import { restoreRewound } from './copy/saves/commit/rewound-files.ts'
 import { pendingRevision } from './copy/transfer/accepted-push.ts'

@@ -1,5 +1,5 @@
 import { recordKept } from './copy/clashes/beside/kept-copies.ts'
-import { filesMoving } from './copy/clashes/beside/lift-swaps.ts'
+import { filesMoving } from './copy/clashes/beside/restore-lifted.ts'
 import { keepCarriedApart } from './copy/clashes/merging/carried-clashes.ts'
 import { removeLeftSidecars } from './copy/clashes/merging/sidecars.ts'
 import { clearSettledVersions } from './copy/clashes/settle.ts'

@@ -30,8 +30,8 @@ import { dropBesideCopy } from './beside/copies-beside.ts'
 import { holdSwapped } from './beside/held-out-of-saves.ts'
 import { settledSides, unionSettled } from './beside/join-records.ts'
 import { keepAsOwn, keepOrLeave } from './beside/kept-copies.ts'
-import { filesMoving } from './beside/lift-swaps.ts'
 import { markedViews } from './beside/marked-views.ts'
+import { filesMoving } from './beside/restore-lifted.ts'
 import { changingHands, keepShownEdits, replaceShown } from './beside/shown-version.ts'
 import {
   readSuperposed,

@@ -15,12 +15,12 @@ import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/thre
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt, keptTo, textAtRevision } from '../files/file-at.ts'
 import { fileStamp, moveInto } from '../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { dropTmp, tmpIn, withScratch } from '../files/scratch.ts'
 import { savedHere, unsavedFiles } from '../files/unsaved-edits.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { keepAsOwn } from './beside/kept-copies.ts'
-import { filesMoving } from './beside/lift-swaps.ts'
 import { passingText } from './beside/marked-views.ts'
+import { filesMoving } from './beside/restore-lifted.ts'
 import { carrySwappedEdits, refuseFolderThere, showThere } from './beside/shown-version.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './beside/superposition-record.ts'
 import { SOON_MS } from './beside/swap.ts'
@@ -155,8 +155,7 @@ async function lay(
   write: (scratch: string) => Promise<boolean>,
 ): Promise<boolean> {
   const file = insideCopy(root, beside, 'a copy beside it')
-  const scratch = tmpIn(root, 'three')
-  try {
+  return withScratch(root, 'three', async scratch => {
     const alsoElsewhere = await write(scratch)
     const digest = fileSha256(scratch)
     if (existsSync(file) && fileSha256(file) !== digest) await clear(root, path, beside)
@@ -165,9 +164,7 @@ async function lay(
     noteViewed(root, path, beside, alsoElsewhere ? digest : null)
     moveInto(scratch, file)
     return true
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 async function clear(root: string, path: string, beside: string): Promise<void> {

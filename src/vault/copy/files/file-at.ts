@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { type SavedFile, writeSavedFile } from '../../engine/write-saved-file.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPosition } from '../../history/position.ts'
-import { dropTmp, tmpIn } from './scratch.ts'
+import { withScratch } from './scratch.ts'
 
 export type FileAt = Exclude<SavedFile, 'erased'>
 
@@ -28,12 +28,7 @@ export async function fileLeftAt(root: string, path: string, save: string, dest:
 
 /** Whether a save lists a file whose text was erased from the history, so that nobody has it any more. */
 export async function isErasedAt(root: string, path: string, save: string): Promise<boolean> {
-  const scratch = tmpIn(root, 'read')
-  try {
-    return (await writeAt(root, path, save, scratch)) === 'erased'
-  } finally {
-    dropTmp(scratch)
-  }
+  return withScratch(root, 'read', async scratch => (await writeAt(root, path, save, scratch)) === 'erased')
 }
 
 async function writeAt(root: string, path: string, save: string, dest: string, online = false): Promise<SavedFile> {
@@ -43,12 +38,9 @@ async function writeAt(root: string, path: string, save: string, dest: string, o
 
 /** A file's text as of a save, or null when it is not in the save or cannot be read. */
 export async function textAtRevision(root: string, file: string, save: string): Promise<string | null> {
-  const scratch = tmpIn(root, 'read')
-  try {
-    return (await fileAt(root, file, save, scratch)) === 'written' ? readFileSync(scratch, 'utf8') : null
-  } finally {
-    dropTmp(scratch)
-  }
+  return withScratch(root, 'read', async scratch =>
+    (await fileAt(root, file, save, scratch)) === 'written' ? readFileSync(scratch, 'utf8') : null,
+  )
 }
 
 /** Writes the version that the copy's current save holds. */

@@ -40,6 +40,20 @@ export function dropTmp(...paths: string[]): void {
   }
 }
 
+/** Gives a scratch file for as long as the work with it takes. */
+export async function withScratch<Answer>(
+  root: string,
+  tag: string,
+  work: (scratch: string) => Promise<Answer> | Answer,
+): Promise<Answer> {
+  const scratch = tmpIn(root, tag)
+  try {
+    return await work(scratch)
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
 export function isScratch(path: string): boolean {
   return dirname(path).replaceAll('\\', '/').endsWith(SCRATCH)
 }

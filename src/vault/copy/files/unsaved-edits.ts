@@ -9,21 +9,18 @@ import { DOT_IGNORE, ignoreText } from '../../never-share/never-share-list.ts'
 import { onlyAddsRules } from '../../rules/never-share-rules.ts'
 import { fileAt, keptTo, textAtRevision } from './file-at.ts'
 import { fileStamp } from './put-in-place.ts'
-import { dropTmp, tmpIn } from './scratch.ts'
+import { withScratch } from './scratch.ts'
 
 /**
  * Whether a file is as a save has it, by default the copy's current one, so that replacing it loses nothing. A file that
  * cannot be compared counts as unsaved, and so does a file missing here that the save holds.
  */
 export async function savedHere(root: string, path: string, save?: string): Promise<boolean> {
-  const scratch = tmpIn(root, 'saved')
-  try {
+  return withScratch(root, 'saved', async scratch => {
     const saved = await (save ? fileAt(root, path, save, scratch) : keptTo(root, path, scratch))
     if (saved === 'written') return sameBytes(join(root, path), scratch)
     return saved === 'absent' && !existsSync(join(root, path))
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 /** How a refusal begins where text would be lost that no save has. */

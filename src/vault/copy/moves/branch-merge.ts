@@ -5,6 +5,7 @@ import { branchMemo } from '../../engine/copy-memos.ts'
 import type { BranchAnswer } from '../../engine/history-records.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
+import { outputLines } from '../../engine/output/output-lines.ts'
 import { syncRun } from '../../engine/output/sync-output.ts'
 import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
@@ -158,8 +159,8 @@ function superposedWords(paths: string[]): { superposed?: string[]; detail: stri
 
 /** The last two lines that say something to a person. */
 function lastLines(out: string): string {
-  const lines = out.split('\n').map(line => scrubKelm(line))
-  return lines
+  return outputLines(out)
+    .map(line => scrubKelm(line))
     .filter(line => line !== '')
     .slice(-2)
     .join(' | ')

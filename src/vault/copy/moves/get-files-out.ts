@@ -23,7 +23,7 @@ import { besideNameFor, numberedSibling } from '../clashes/beside/free-names.ts'
 import { emptyRecord, parseRecord, type SuperpositionRecord } from '../clashes/beside/superposition-record.ts'
 import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
 import { savedHashes } from '../files/file-hashes.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { deletedHere } from '../files/unsaved-edits.ts'
 
 const FILES_AT_ONCE = 4
@@ -171,17 +171,14 @@ async function writeOne(root: string, save: string, path: string, to: string, na
   try {
     const target = savedPlace(to, name)
     if (!existsSync(target)) return await readFrom(root, save, path, target)
-    const scratch = tmpIn(root, 'get')
-    try {
+    return await withScratch(root, 'get', async scratch => {
       const read = await readFrom(root, save, path, scratch)
       if (read === 'written' && !sameBytes(scratch, target)) {
         renameSync(target, join(to, numberedSibling(to, name, new Set())))
         copyFileSync(scratch, target)
       }
       return read
-    } finally {
-      dropTmp(scratch)
-    }
+    })
   } catch (error) {
     console.warn(`[get] ${path} was not written to ${to}: ${(error as Error).message}`)
     return 'failed'

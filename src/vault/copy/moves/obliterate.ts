@@ -28,7 +28,7 @@ import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import { unsettledWords } from '../standing/settled.ts'
 import { pushNow } from '../transfer/push-now.ts'
@@ -212,8 +212,7 @@ async function obliterateHere(
 
 /** How many of these files some save still gives with a text that they had. */
 async function stillSaved(root: string, paths: string[]): Promise<number> {
-  const scratch = tmpIn(root, 'erased')
-  const isGiven = async (path: string) => {
+  const isGiven = async (path: string, scratch: string) => {
     const { entries } = await fileHistoryPageQuiet(root, path, { limit: VERSIONS_MOST, gone: true, local: true })
     let place = path
     for (const { signature, fromPath } of entries) {
@@ -222,13 +221,11 @@ async function stillSaved(root: string, paths: string[]): Promise<number> {
     }
     return false
   }
-  try {
+  return withScratch(root, 'erased', async scratch => {
     let count = 0
-    for (const path of paths) if (await isGiven(path)) count++
+    for (const path of paths) if (await isGiven(path, scratch)) count++
     return count
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 /** Old files that were shown lie on this computer, by copy: the project may have several here. */

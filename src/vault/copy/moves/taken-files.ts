@@ -9,7 +9,7 @@ import { IN_HAND } from '../../rules/own-folders.ts'
 import { noteForTurn, notesLeft, tellNext } from '../../turns/left-behind.ts'
 import { keptTo } from '../files/file-at.ts'
 import { fileStamp, replaceUnedited } from '../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { savedHere } from '../files/unsaved-edits.ts'
 
 const TAKEN = 'taken'
@@ -45,12 +45,9 @@ async function asHere(root: string, path: string, taken: string): Promise<void> 
   const place = savedPlace(root, path)
   const seen = fileStamp(place)
   if (!(await savedHere(root, path, taken))) return
-  const scratch = tmpIn(root, 'back')
-  try {
+  return withScratch(root, 'back', async scratch => {
     const kept = await keptTo(root, path, scratch)
     if (kept === 'written') replaceUnedited(root, scratch, place, seen)
     else if (kept === 'absent' && replaceUnedited(root, null, place, seen)) dropEmptyFolders(root, dirname(place))
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }

@@ -13,7 +13,7 @@ import type { DiffRow } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { allOrNone, fileStamp, type Replace } from '../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { takenPlaceWords, type UnsavedTest } from '../files/unsaved-edits.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
 
@@ -112,17 +112,14 @@ async function writeFrom(
   const target = savedPlace(root, path)
   const inTheWay = takenPlaceWords(root, path)
   if (inTheWay) throw new Error(inTheWay)
-  const scratch = tmpIn(root, 'take')
-  try {
+  return withScratch(root, 'take', async scratch => {
     let read = await fileAt(root, path, save, scratch)
     if (read !== 'written' && isPublished(root)) read = await fileAt(root, path, save, scratch, { online: true })
     if (read !== 'written' && (await isErasedAt(root, path, save))) return false
     if (read !== 'written') throw new Error('its content could not be read')
     replaceSaved(replace, scratch, target, () => unsaved(path))
     return true
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 /** An edit made while the file came down is not written over. */

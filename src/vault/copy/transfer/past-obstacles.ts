@@ -14,7 +14,7 @@ import { MANIFEST_FILE, onlyNames } from '../../projects/manifest.ts'
 import { onlyAddsRules } from '../../rules/never-share-rules.ts'
 import { literalViewPath, viewLinesFor } from '../../rules/view-lines.ts'
 import { keptTo } from '../files/file-at.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { restoreSetAside, setAsideFiles, setAsideWords } from '../files/set-aside.ts'
 import { dropLeftStaged } from '../saves/commit/staging-list.ts'
 
@@ -114,13 +114,10 @@ const addedRules: Obstacle = {
 
 /** What the copy's save holds of a file, null when it has none; undefined when that can't be read. */
 async function savedText(root: string, path: string): Promise<string | null | undefined> {
-  const scratch = tmpIn(root, 'saved')
-  try {
+  return withScratch(root, 'saved', async scratch => {
     const saved = await keptTo(root, path, scratch)
     return saved === 'written' ? readFileSync(scratch, 'utf8') : saved === 'absent' ? null : undefined
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 function writeOrDelete(root: string, path: string, text: string | null): void {

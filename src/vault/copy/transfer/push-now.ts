@@ -2,6 +2,7 @@ import { basename } from 'node:path'
 import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { forgetVaultJwt, mintRefused } from '../../cloud/vault-tokens.ts'
 import { kelmTransfer } from '../../engine/kelm.ts'
+import { outputLines } from '../../engine/output/output-lines.ts'
 import { bringingBack } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { olderHistoryWords } from '../../history/older-history.ts'
@@ -95,17 +96,8 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
     ...(sentOthers.length > 0 ? { branches: sentOthers } : {}),
     ...(save ? { accepted: true, save } : {}),
     ...(aside ? { aside } : {}),
-    detail: lastLines(push.out),
+    detail: outputLines(push.out).slice(-3).join(' | ').slice(0, 240),
   }
-}
-
-function lastLines(out: string): string {
-  const lines = out.split('\n').map(line => line.trim())
-  return lines
-    .filter(line => line !== '')
-    .slice(-3)
-    .join(' | ')
-    .slice(0, 240)
 }
 
 /** A push that may bring the named erased files back into the vault's history. */

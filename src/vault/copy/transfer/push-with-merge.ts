@@ -1,5 +1,5 @@
 import { kelm, kelmTransfer } from '../../engine/kelm.ts'
-import { kelmRows, lastOutputLine } from '../../engine/output/output-lines.ts'
+import { kelmRows, lastOutputLine, outputLines } from '../../engine/output/output-lines.ts'
 import { type PushRun, pushRun, sentSoFar } from '../../engine/output/push-output.ts'
 import { type CutOff, cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
@@ -127,11 +127,8 @@ async function pushParents(root: string, branch?: string, depth = 0): Promise<Pa
   })
   const parent = String(kelmRows<{ parent?: unknown }>(info.out, 'branchInfo')[0]?.parent ?? '')
   if (!/^[0-9a-f]+$/i.test(parent) || /^0+$/.test(parent)) {
-    const said = info.out
-      .split('\n')
-      .map(line => line.trim())
-      .find(line => line !== '')
-    return { ...NO_PARENTS_PUSHED, notes: [`no parent branch read (${said?.slice(0, 160) ?? 'nothing'})`] }
+    const [said = 'nothing'] = outputLines(info.out)
+    return { ...NO_PARENTS_PUSHED, notes: [`no parent branch read (${said.slice(0, 160)})`] }
   }
 
   let push = await pushBranch(root, parent)

@@ -21,9 +21,9 @@ import {
   writeRecordText,
   writeSuperposed,
 } from '../clashes/beside/superposition-record.ts'
-import { restoreSwaps } from '../clashes/beside/swap.ts'
+import { restoreSwaps } from '../clashes/beside/swaps-after-run.ts'
 import { keptTo } from '../files/file-at.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import { commitRefusal } from '../saves/commit/commit-refusal.ts'
 
@@ -89,12 +89,7 @@ async function withoutGone(root: string, record: SuperpositionRecord): Promise<S
 
 async function isHere(root: string, place: string): Promise<boolean> {
   if (existsSync(join(root, place))) return true
-  const scratch = tmpIn(root, 'gone')
-  try {
-    return (await keptTo(root, place, scratch)) !== 'absent'
-  } finally {
-    dropTmp(scratch)
-  }
+  return withScratch(root, 'gone', async scratch => (await keptTo(root, place, scratch)) !== 'absent')
 }
 
 async function saveRecord(root: string, record: SuperpositionRecord): Promise<void> {

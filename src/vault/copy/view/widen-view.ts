@@ -8,6 +8,7 @@ import { freeBytesFor } from '../../engine/free-space.ts'
 import { kelm, kelmTransfer } from '../../engine/kelm.ts'
 import type { KelmResult } from '../../engine/kelm-result.ts'
 import { scrubKelm } from '../../engine/output/error-words.ts'
+import { outputLines } from '../../engine/output/output-lines.ts'
 import { DONE, STOPPED_BY_FILES } from '../../engine/output/sync-output.ts'
 import { whyStopped } from '../../engine/output/why-stopped.ts'
 import { withPathList } from '../../engine/path-args.ts'
@@ -241,6 +242,5 @@ async function untaken(root: string, save: string, files: string[]): Promise<Map
 function detailOf(run: KelmResult): string {
   const { edits = [] } = whyStopped(run.out)
   if (edits.length > 0) return `changed meanwhile: ${firstFew(edits)}`
-  const words = run.out.split('\n').filter(line => !line.startsWith('[Debug]'))
-  return scrubKelm(words.join('\n')).slice(0, 200)
+  return scrubKelm(outputLines(run.out).join('\n')).slice(0, 200)
 }

@@ -14,13 +14,14 @@ import { type KeptCopy, readSwaps, type SwapsRecord, writeSwaps } from './swaps-
  */
 export function keepAsOwn(root: string, edited: string, of: string, swaps: SwapsRecord, because: string): string {
   const path = keptPath(root, of)
-  noteKept(root, { path, from: edited, of, at: Date.now() })
+  const own = { path, from: edited, of, at: Date.now() }
+  noteKept(root, own)
   try {
     renameSync(savedPlace(root, edited), savedPlace(root, path))
   } catch (error) {
     throw new Error(`${edited} holds edits made here and could not be kept as ${path} (${(error as Error).message})`)
   }
-  swaps.kept = [...(swaps.kept ?? []), { path, from: edited, of, at: Date.now() }]
+  swaps.kept = [...(swaps.kept ?? []), own]
   console.warn(
     `[superposition] ${root}: ${edited} was edited here; ${because}, so it is kept as ${path}, a file of your own`,
   )

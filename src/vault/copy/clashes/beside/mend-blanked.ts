@@ -5,7 +5,7 @@ import { MANIFEST_FILE } from '../../../projects/manifest.ts'
 import { SUPERPOSED_FILE } from '../../../rules/own-folders.ts'
 import { keptTo } from '../../files/file-at.ts'
 import { moveInto } from '../../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../../files/scratch.ts'
+import { withScratch } from '../../files/scratch.ts'
 
 /**
  * Brings back the shared files of ours that a power cut left blank. Saved like that, the record would end every clash for
@@ -15,12 +15,9 @@ export async function mendBlanked(root: string): Promise<void> {
   // Somebody may have emptied the list, but nobody has filled it with zeros.
   const isBlanked = (path: string) => isBlank(join(root, path), path !== DOT_IGNORE)
   for (const path of [SUPERPOSED_FILE, MANIFEST_FILE, DOT_IGNORE].filter(isBlanked)) {
-    const scratch = tmpIn(root, 'blanked')
-    try {
+    await withScratch(root, 'blanked', async scratch => {
       if ((await keptTo(root, path, scratch)) === 'written') moveInto(scratch, join(root, path))
-    } finally {
-      dropTmp(scratch)
-    }
+    })
   }
 }
 

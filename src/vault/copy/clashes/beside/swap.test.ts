@@ -12,7 +12,8 @@ import { resolveThree } from '../three-way-view.ts'
 import { heldOutOfSaves, holdSwapped } from './held-out-of-saves.ts'
 import { liftSwaps } from './lift-swaps.ts'
 import { readSuperposed, writeSuperposed } from './superposition-record.ts'
-import { restoreSwaps, swapOwnAfterTransfer, swapSuperposition } from './swap.ts'
+import { swapSuperposition } from './swap.ts'
+import { restoreSwaps, swapOwnAfterTransfer } from './swaps-after-run.ts'
 import { readSwaps, writeSwaps } from './swaps-record.ts'
 
 vi.mock('../../files/unsaved-edits.ts', { spy: true })

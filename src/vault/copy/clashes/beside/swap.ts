@@ -1,12 +1,9 @@
 import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
-import { inSteps, pause } from '../../../../base/pause.ts'
 import { refusedBy } from '../../../../base/refused.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
-import { isMineId, myIdentityIds } from '../../../../install/author.ts'
-import { fullDriveRefusal, needRoom } from '../../../engine/free-space.ts'
+import { needRoom } from '../../../engine/free-space.ts'
 import { tellTreeChanged } from '../../../engine/tree-changes.ts'
-import { noteObeyedFiles } from '../../../history/files-programs-obey.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { withAllKeptHome } from '../../../never-share/keep-never-share.ts'
 import { holdsSecretsAt } from '../../../never-share/nothing-preset.ts'
@@ -14,17 +11,18 @@ import { CONTENT_KEY_NAME } from '../../../never-share/private-keys.ts'
 import { BUSY_SAVING, holdingCopy } from '../../../turns/holding-copy.ts'
 import { keptTo } from '../../files/file-at.ts'
 import { fileStamp } from '../../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../../files/scratch.ts'
+import { withScratch } from '../../files/scratch.ts'
 import { SAVE_FIRST, savedHere } from '../../files/unsaved-edits.ts'
 import { asideFile, layAllBeside, layBeside } from './copies-beside.ts'
-import { filesMoving, type LiftedSwaps, mergeWaitsAt, NOTHING_LIFTED, restoreLifted } from './lift-swaps.ts'
 import { markedViews, settleMarkedFirst } from './marked-views.ts'
-import { keepShownEdits, ownVersion, putOwnAway, refuseFolderThere, showThere } from './shown-version.ts'
+import { filesMoving, mergeWaitsAt } from './restore-lifted.ts'
+import { keepShownEdits, putOwnAway, refuseFolderThere, showThere } from './shown-version.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './superposition-record.ts'
-import { readSwaps, writeSwaps } from './swaps-record.ts'
+import { readSwaps } from './swaps-record.ts'
 
 /** How long somebody waits for a save or a sync before they are told of it. */
 export const SOON_MS = 3000
+
 const BUSY = { ok: false as const, error: BUSY_SAVING }
 
 type SwapOptions = {
@@ -48,50 +46,6 @@ export async function swapSuperposition(root: string, path: string, options: Swa
     return answer
   } catch (error) {
     return refusedBy(error)
-  }
-}
-
-/**
- * After a sync that left someone else's version at a path, the person's own is shown here again, unless they put it away.
- * Where all versions are theirs, made at two computers, it is the one of the save that they made at this one (`madeHere`).
- */
-export async function swapOwnAfterTransfer(root: string, madeHere?: string | null): Promise<string[]> {
-  // What a dead process left lifted is shown again here, once for all of them.
-  if (await filesMoving(root)) return []
-  const mine = myIdentityIds()
-  const shown = readSwaps(root).paths
-  const own: { path: string; to: string }[] = []
-  await pause()
-  await inSteps(Object.entries(readSuperposed(root).paths), ([path, entry]) => {
-    const version = ownVersion(entry, mine)
-    const { whoId } = entry.kept
-    const isMeant = whoId && (!isMineId(whoId, mine) || version?.save === madeHere)
-    const isWanted = version && isMeant && shown[path]?.putAway !== version.save
-    // What the person edited, deleted or keeps out of view here stays as they have it.
-    if (isWanted && !shown[path]?.at && existsSync(join(root, path))) own.push({ path, to: version.at! })
-  })
-  if (own.length === 0 || (await fullDriveRefusal(root))) return []
-  // Whoever makes a save may call any text the person's own.
-  noteObeyedFiles(
-    root,
-    own.map(({ path }) => path),
-  )
-  // As after an engine run that had them lifted. One by one, each would read and write the records of all anew.
-  const swaps = readSwaps(root)
-  for (const { path, to } of own) swaps.paths[path] = { ...swaps.paths[path], at: to, lifted: true }
-  writeSwaps(root, { ...swaps, lifter: { pid: process.pid, at: Date.now() } })
-  await restoreLifted(root)
-  tellTreeChanged(root)
-  const now = readSwaps(root).paths
-  return own.flatMap(({ path, to }) => (now[path]?.at === to ? [path] : []))
-}
-
-/** The same after an engine run, whose answer a failure here does not change. */
-export async function superposedAfterTransfer(root: string, madeHere?: string | null): Promise<void> {
-  try {
-    await swapOwnAfterTransfer(root, madeHere)
-  } catch (error) {
-    console.warn(`[superposition] ${root}: ${(error as Error).message}`)
   }
 }
 
@@ -132,14 +86,11 @@ function versionNamed(entry: ClashEntry, to: string | undefined): OtherVersion |
 /** Shows the version that everybody has. Throws where it can't be read. */
 export async function showKept(root: string, path: string): Promise<void> {
   if (!readSwaps(root).paths[path]?.at) return putOwnAway(root, path)
-  const scratch = tmpIn(root, 'kept')
-  try {
+  return withScratch(root, 'kept', async scratch => {
     const kept = await keptTo(root, path, scratch)
     if (kept === 'failed') throw new Error(`could not read the saved version of ${path}`)
     showThere(root, path, kept === 'written' ? scratch : null)
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 async function showVersion(root: string, path: string, place: string, shown: string | undefined): Promise<SwapAnswer> {
@@ -158,32 +109,14 @@ async function showVersion(root: string, path: string, place: string, shown: str
   }
   if (!shown && !existsSync(file) && mayBecomeSecret(root, path))
     return { ok: false, error: `${path} may hold secrets, and what you write into a version shown here is shared` }
-  const scratch = tmpIn(root, 'shown')
-  try {
+  return withScratch(root, 'shown', async scratch => {
     copyFileSync(aside, scratch)
     if (showThere(root, path, scratch, place, stamp)) return { ok: true, here: place }
     return { ok: false, error: `${SAVE_FIRST}${path} was edited just now` }
-  } finally {
-    dropTmp(scratch)
-  }
+  })
 }
 
 /** The record comes with other people's saves, and may name a file that only this person is to have. */
 function mayBecomeSecret(root: string, path: string): boolean {
   return neverSharedByName(root)(path, false) || (CONTENT_KEY_NAME.test(path) && !holdsSecretsAt(root))
-}
-
-/** After an engine run around which versions were lifted: they are shown again, and so are the person's own. Never throws. */
-export async function restoreSwaps(
-  root: string,
-  lifted: LiftedSwaps | null = NOTHING_LIFTED,
-  madeHere?: string,
-): Promise<void> {
-  if (!lifted) return
-  try {
-    await restoreLifted(root, lifted)
-    await swapOwnAfterTransfer(root, madeHere)
-  } catch (error) {
-    console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
-  }
 }
