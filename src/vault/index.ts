@@ -109,7 +109,7 @@ export {
 } from './copy/clashes/open-clashes.ts'
 export { abortMerge, resolveConflict } from './copy/clashes/resolve-conflict.ts'
 export { settleSuperposition } from './copy/clashes/settle.ts'
-export { SETTLE_CHOICES, settleChoiceOf } from './copy/clashes/settle-plan.ts'
+export { SETTLE_CHOICES, settleChoiceOf } from './copy/clashes/settle-choice.ts'
 export { resolveThree } from './copy/clashes/three-way-view.ts'
 export { setAsideWords } from './copy/files/set-aside.ts'
 export { deleteBranch } from './copy/moves/branch-delete.ts'

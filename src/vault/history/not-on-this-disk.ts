@@ -5,7 +5,7 @@ import { leftOutHere } from './position.ts'
 
 /** Names the files of a project's save that can't be in the folder. */
 export async function notOnThisDisk(root: string): Promise<string> {
-  return notHereWords(await leftOutHere(root))
+  return notOnDiskWords(await leftOutHere(root))
 }
 
 /** Does what may bring files here, and tells which of them came with a save and can't be in the folder. */
@@ -16,10 +16,10 @@ export async function tellingLeftOut<Done extends object>(
   const before = new Set((await leftOutHere(root)).map(({ path }) => path))
   const done = await work()
   const came = (await leftOutHere(root)).filter(({ path }) => !before.has(path))
-  return came.length > 0 ? { ...done, leftOut: notHereWords(came) } : done
+  return came.length > 0 ? { ...done, leftOut: notOnDiskWords(came) } : done
 }
 
-export function notHereWords(files: readonly LeftOutFile[]): string {
+export function notOnDiskWords(files: readonly LeftOutFile[]): string {
   const named = (isLost: boolean) => files.filter(file => file.isLost === isLost).map(({ path }) => plainLine(path))
   const [unfit, lost] = [named(false), named(true)]
   const lostWords = `the cloud has lost this text, until somebody who has it sends again: ${firstFew(lost)}`

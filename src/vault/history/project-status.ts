@@ -104,7 +104,7 @@ export async function unsavedHere(root: string): Promise<Unsaved[] | undefined> 
 }
 
 /** Where unsaved files lie, and where those were that were moved. */
-export function unsavedPaths(files: readonly Pick<Unsaved, 'rel' | 'from'>[]): string[] {
+export function unsavedPlaces(files: readonly Pick<Unsaved, 'rel' | 'from'>[]): string[] {
   return files.flatMap(({ rel, from }) => (from === undefined ? [rel] : [rel, from]))
 }
 

@@ -29,7 +29,7 @@ type VersionDiff = { ok: true; files: DiffRow[]; total: number } | { ok: false; 
 type DiffPage = { offset?: number; limit?: number }
 
 /** Where files lie that differ, and where those lay that were moved. */
-export function changedPaths(rows: readonly { path: string; fromPath?: string }[]): string[] {
+export function changedPlaces(rows: readonly { path: string; fromPath?: string }[]): string[] {
   return rows.flatMap(({ path, fromPath }) => (fromPath ? [path, fromPath] : [path]))
 }
 

@@ -13,7 +13,7 @@ import {
 } from '../copy/saves/quiet-time.ts'
 import { detailSaid } from '../engine/older-saves.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
-import { unsavedHere, unsavedPaths } from '../history/project-status.ts'
+import { unsavedHere, unsavedPlaces } from '../history/project-status.ts'
 import { neverSharedByName } from '../never-share/is-never-shared.ts'
 import { DOT_IGNORE, ignoreText } from '../never-share/never-share-list.ts'
 import { runtime, runtimeOf } from '../turns/runtime.ts'
@@ -128,7 +128,7 @@ async function lookThrough(root: string): Promise<void> {
   lookedThrough.add(root)
   const unsaved = await unsavedHere(root).catch(() => undefined)
   lookedThrough.delete(root)
-  const places = unsaved && unsavedPaths(unsaved)
+  const places = unsaved && unsavedPlaces(unsaved)
   if (places?.length !== 0 && specs.has(root)) heard(root, places)
 }
 

@@ -3,7 +3,6 @@ import { join } from 'node:path'
 import { Refusal } from '../../../base/refused.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
-import { isMineId } from '../../../install/author.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
 import { keptTo } from '../files/file-at.ts'
 import { dropTmp, tmpIn } from '../files/scratch.ts'
@@ -13,26 +12,9 @@ import { type MarkedView, passingText } from './beside/marked-views.ts'
 import { refuseFolderThere } from './beside/shown-version.ts'
 import type { ClashEntry } from './beside/superposition-record.ts'
 import { type PathSwap, readSwaps, viewFilesOf } from './beside/swaps-record.ts'
-import { goneSince, type LaterSave, laterSavesOf } from './since-the-clash.ts'
-
-export const SETTLE_CHOICES = ['kept', 'other', 'mine', 'theirs', 'both', 'file'] as const
-export type SettleChoice = (typeof SETTLE_CHOICES)[number]
-
-/** What each choice says in the save's message. */
-export const SETTLED_WORDS: Record<SettleChoice, string> = {
-  kept: 'kept the saved version',
-  other: 'kept the other version',
-  mine: 'kept mine',
-  theirs: 'kept theirs',
-  both: 'kept both as two files',
-  file: 'kept the file as it is',
-}
-
-/** The choice that a word from outside names, which may be no text at all. */
-export function settleChoiceOf(word: unknown): SettleChoice | null {
-  const wanted = typeof word === 'string' ? word.trim().toLowerCase() : ''
-  return SETTLE_CHOICES.find(choice => choice === wanted) ?? null
-}
+import type { Drop } from './dropped-saves.ts'
+import { type Candidate, chooseSide, type SettleChoice } from './settle-choice.ts'
+import { goneSince, laterSavesOf } from './since-the-clash.ts'
 
 export type SettleOptions = {
   /** A maker's word or a set-aside place, for "other". */
@@ -81,7 +63,7 @@ export async function planSettling(
   const isViewed = places.includes(path)
   const copies = places.filter(at => at !== path)
   const named = options.onto?.replaceAll('\\', '/').replace(/^\.\//, '')
-  const movedBy = named === undefined ? null : await moveTo(root, path, entry, side, named)
+  const movedBy = named === undefined ? undefined : await moveTo(root, path, entry, side, named)
   // The person moved the file with its marked lines: what they choose goes there.
   const onto = named ?? (existsSync(join(root, path)) ? undefined : copies[0])
   const place = onto ?? path
@@ -113,84 +95,14 @@ export async function planSettling(
   const isChanged = side ? side.kind === 'version' : isViewed || plan.unsaved(path)
   refuseOutOfView(root, [...(isChanged ? [place] : []), ...both.map(({ to }) => to)])
   if (side?.kind === 'version' && !options.confirm) {
-    const since =
-      onto && movedBy
-        ? await laterSavesOf(root, onto, movedBy)
-        : await laterSavesOf(root, path, entry.kept.save, entry.versions)
-    if (since) plan.drop = { path: place, by: side.by, saves: since }
+    const since = movedBy
+      ? laterSavesOf(root, place, movedBy)
+      : laterSavesOf(root, path, entry.kept.save, entry.versions)
+    const saves = await since
+    if (saves) plan.drop = { path: place, by: side.by, saves }
   }
   if (side?.kind === 'kept' && !side.deleted && (swap.at || isViewed)) plan.kept = await keptFile(root, path)
   return plan
-}
-
-/** One side of a clash as settling sees it; `at` is null for the kept side and for a deletion. */
-type Candidate = {
-  kind: 'kept' | 'version'
-  by: string
-  whoId?: string
-  save: string
-  at: string | null
-  deleted: boolean
-}
-
-function candidatesOf({ kept, versions }: ClashEntry): { kept: Candidate; versions: Candidate[] } {
-  return {
-    kept: { kind: 'kept', ...named(kept), at: null, deleted: kept.deleted === true },
-    versions: versions.map(version => {
-      const deleted = version.deleted === true || !version.at
-      return { kind: 'version', ...named(version), at: deleted ? null : version.at, deleted }
-    }),
-  }
-}
-
-/** The side that a choice leaves at the path; null when the file stays as it is. Throws when there is no such side. */
-function chooseSide(
-  path: string,
-  entry: ClashEntry,
-  choice: SettleChoice,
-  by: string | undefined,
-  { myIds, shown }: { myIds: string[]; shown: string | undefined },
-): Candidate | null {
-  const { kept, versions } = candidatesOf(entry)
-  const isMine = (side: Candidate) => isMineId(side.whoId, myIds)
-  switch (choice) {
-    case 'file':
-      return null
-    case 'kept':
-    case 'both':
-      return kept
-    case 'other': {
-      const other =
-        by === undefined
-          ? versions.at(-1)
-          : (versions.find(side => side.by === by.toLowerCase()) ?? versions.find(side => side.at === by))
-      return (
-        other ?? refuse(by === undefined ? `${path} has no other version to keep` : `no version of ${path} by ${by}`)
-      )
-    }
-    case 'mine': {
-      const own = [kept, ...versions].filter(isMine)
-      // Made at two computers: only the person knows which one is meant, unless one of them lies before them.
-      const [mine, ...more] = isMine(kept) ? own : own.filter(({ at }) => own.length === 1 || at === shown)
-      if (mine && more.length === 0) return mine
-      if (own.length === 0) refuse(`none of the versions of ${path} is yours: say kept or other`)
-      const are = own.length > versions.length ? 'every version' : 'more than one version'
-      return refuse(`${are} of ${path} is yours: say kept or other`)
-    }
-    case 'theirs':
-      return (
-        versions.findLast(side => !isMine(side)) ??
-        (isMine(kept) ? refuse(`every version of ${path} is yours: say kept or other`) : kept)
-      )
-  }
-}
-
-function named({ by, whoId, save }: { by: string; whoId?: string; save: string }) {
-  return { by, save, whoId }
-}
-
-function refuse(error: string): never {
-  throw new Error(error)
 }
 
 /** The save that moved the file to where the version is to go. */
@@ -253,29 +165,6 @@ async function keptFile(root: string, path: string): Promise<string | null> {
   dropTmp(scratch)
   if (kept === 'failed') throw new Refusal(`could not read the saved version of ${path}`)
   return null
-}
-
-const NAMED = 5
-
-/** What a choice would throw away: the later saves in a file, none when they are too far back to list. */
-export type Drop = { path: string; by: string; saves: LaterSave[] }
-
-/** The refusal that names what would be dropped, for the person to confirm. */
-export function dropWords(drops: Drop[]): string {
-  return `${drops.map(clauseOf).join('; ')}. Nothing changed: say it again to go ahead (quarn resolve ... --yes; the MCP's yes), or keep the file as it is now (file)`
-}
-
-function clauseOf({ path, by, saves }: Drop): string {
-  const kept = `keeping ${by}'s version of ${path} drops what`
-  if (saves.length === 0) return `${kept} was saved in it since the clash`
-  const count = saves.length === 1 ? 'a later save' : `${saves.length} later saves`
-  const named = saves.slice(0, NAMED).map(saveWords)
-  const more = saves.length > NAMED ? `, and ${saves.length - NAMED} more` : ''
-  return `${kept} ${count} changed in it: ${named.join(', ')}${more}`
-}
-
-function saveWords({ number, message, by }: LaterSave): string {
-  return `#${number} "${message.slice(0, 60)}"${by ? ` by ${by}` : ''}`
 }
 
 /** Where a partial copy keeps nothing, the save that settles a clash would leave out what the person chose. */

@@ -40,16 +40,10 @@ import {
   writeSuperposed,
 } from './beside/superposition-record.ts'
 import { type SwapsRecord, writeSwaps } from './beside/swaps-record.ts'
+import { type Drop, dropWords } from './dropped-saves.ts'
 import { waitingMerge } from './merging/waiting-merge.ts'
-import {
-  type Drop,
-  dropWords,
-  planSettling,
-  SETTLED_WORDS,
-  type SettleChoice,
-  type SettleOptions,
-  type SettlePlan,
-} from './settle-plan.ts'
+import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
+import { planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
 
 type SettleAnswer =
   /** `open`: how many clashes are left. */

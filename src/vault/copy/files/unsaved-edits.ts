@@ -3,7 +3,7 @@ import { basename, join } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
 import { foldersAbove, lstatAt, statAt } from '../../../base/files-and-folders.ts'
 import { readPosition } from '../../history/position.ts'
-import { projectStatusQuiet, unsavedPaths } from '../../history/project-status.ts'
+import { projectStatusQuiet, unsavedPlaces } from '../../history/project-status.ts'
 import { neverSharedByName } from '../../never-share/is-never-shared.ts'
 import { DOT_IGNORE, ignoreText } from '../../never-share/never-share-list.ts'
 import { onlyAddsRules } from '../../rules/never-share-rules.ts'
@@ -61,7 +61,7 @@ export async function unsavedTest(root: string, paths: readonly string[]): Promi
   const stamps = new Map(paths.map(path => [path, stampOf(path)]))
   const status = await projectStatusQuiet(root)
   if (!status.ok) return status.error || 'could not read what changed'
-  const changed = new Set(unsavedPaths(status.files).filter(path => lstatAt(join(root, path))))
+  const changed = new Set(unsavedPlaces(status.files).filter(path => lstatAt(join(root, path))))
   // Never-shared files and never-share lists are in no list of changes, and may hold what no save has all the same.
   const isNeverShared = neverSharedByName(root)
   const isUnlisted = (path: string) =>

@@ -2,7 +2,7 @@ import { isAbsolute, join, relative, resolve } from 'node:path'
 import { lstatAt } from '../../../base/files-and-folders.ts'
 import type { Refused } from '../../../base/refused.ts'
 import { slashed } from '../../history/file-in-copy.ts'
-import { projectStatusQuiet, unsavedPaths } from '../../history/project-status.ts'
+import { projectStatusQuiet, unsavedPlaces } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { QUARN_DIR } from '../../rules/own-folders.ts'
 import { heldOutAmong, heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
@@ -59,7 +59,7 @@ export async function everyChange(root: string): Promise<FilesToPush> {
   if (!status.ok) return { ok: false, error: status.error || "this copy's changes could not be read" }
   const isNeverShared = neverSharedTest(root)
   const isHeld = new Set(await heldOutOfSaves(root))
-  const changed = unsavedPaths(status.files)
+  const changed = unsavedPlaces(status.files)
   const files = [...new Set(changed)].filter(path => !isHeld.has(path) && !isNeverShared(path, false))
   if (files.length > 0) return { ok: true, files }
   const error = 'nothing to save: no file of this copy has changed (name some with --only)'

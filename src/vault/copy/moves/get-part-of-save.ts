@@ -8,7 +8,7 @@ import { noteObeyedFiles } from '../../history/files-programs-obey.ts'
 import { leftOutHere, readPosition, UNREAD_POSITION } from '../../history/position.ts'
 import { placeKey, roomTest } from '../../history/room-on-disk.ts'
 import { noSaveWords, saveSignature } from '../../history/save-named.ts'
-import { changedPaths, type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPlaces, type DiffRow, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { filledTest, filledWords } from '../../projects/project-links.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
@@ -69,14 +69,14 @@ async function take(
   if (meant.length === 0) return { ok: true, changed: false, taken: [] }
   const unfit = (await leftOutHere(root)).flatMap(({ path, isLost }) => (isLost ? [] : path))
   const { rows, without } = withRoom(root, meant, new Set(unfit))
-  const unsaved = await unsavedTest(root, changedPaths(rows))
+  const unsaved = await unsavedTest(root, changedPlaces(rows))
   if (typeof unsaved === 'string') return notPulled(unsaved)
   const left = await stillToTake(root, target, rows, unsaved)
-  const blocked = changedPaths(left).filter(unsaved)
+  const blocked = changedPlaces(left).filter(unsaved)
   if (blocked.length > 0) return notPulled(await saveThemFirst(root, blocked))
 
   const staying = diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [pathKey(join(root, path))]))
-  if (left.length > 0) notes.push(noteTaking(root, { here, save: target, paths: changedPaths(left) }))
+  if (left.length > 0) notes.push(noteTaking(root, { here, save: target, paths: changedPlaces(left) }))
   const taken = await writeFromSave(root, target, left, { staying: new Set(staying), unsaved, whole })
   const noRoom = [...without, ...(taken.noRoom ?? [])]
   return noRoom.length > 0 ? { ...taken, noRoom } : taken
@@ -90,7 +90,7 @@ async function rowsMeant(
 ): Promise<DiffRow[] | string> {
   const isNamed = namedTest(names)
   // What was deleted here since the copy's save, both saves may hold alike: no difference between them tells of it.
-  const between = new Set(changedPaths(files))
+  const between = new Set(changedPlaces(files))
   const gone = (await deletedHere(root))
     .filter(path => !between.has(path))
     .map(path => ({ path, change: 'A' as const }))

@@ -38,7 +38,7 @@ import {
   obliterateNothingDone,
   obliterateTold,
 } from './obliterate-report.ts'
-import { vaultJob } from './tidy.ts'
+import { vaultJob } from './vault-job.ts'
 
 const OURS = new Set([DOT_IGNORE, MANIFEST_FILE])
 

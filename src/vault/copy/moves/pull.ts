@@ -19,7 +19,7 @@ import { readPosition, refreshVersionCount } from '../../history/position.ts'
 import { vaultBranch } from '../../history/read-branches.ts'
 import { noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { revisionFileSizes } from '../../history/save-sizes.ts'
-import { changedPaths, versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPlaces, versionDiffQuiet } from '../../history/version-diff.ts'
 import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
 import { movingCopy } from '../../never-share/moving-copy.ts'
 import { namesNeverShare, neverShareLines } from '../../never-share/never-share-list.ts'
@@ -197,7 +197,7 @@ async function takeSave(folder: string, save: string): Promise<PullResult> {
   const [before] = row.parents
   const changes = await (before ? versionDiffQuiet(root, before, signature) : revisionFileSizes(root, signature))
   if (!changes.ok) return notPulled(changes.error || 'could not read what that save changed')
-  const paths = changedPaths(changes.files).filter(path => !tellsOfClashes(path))
+  const paths = changedPlaces(changes.files).filter(path => !tellsOfClashes(path))
   return paths.length > 0 ? takePart(root, signature, paths) : { ok: true, changed: false, taken: [] }
 }
 

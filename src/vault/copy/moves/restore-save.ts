@@ -12,7 +12,7 @@ import { readPosition, readPositionNow, refreshVersionCount, UNREAD_POSITION } f
 import type { Unsaved } from '../../history/project-status.ts'
 import { unsavedHere } from '../../history/project-status.ts'
 import { BAD_SAVE_ID, isSaveIdText, noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
-import { changedPaths, versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPlaces, versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { movingCopy } from '../../never-share/moving-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
@@ -229,7 +229,7 @@ async function restoreAsSaveRun(root: string, signature: string, keepNow: () => 
   const diff = await versionDiffQuiet(root, here, signature)
   if (!diff.ok) return refused(diff.error || 'could not read what that save changes')
   const inView = inViewTest(root)
-  const changed = changedPaths(diff.files)
+  const changed = changedPlaces(diff.files)
   const isOurs = (path: string) => path.startsWith(`${QUARN_DIR}/`) || tellsOfClashes(path)
   const differ = [...new Set(changed)].filter(path => !isOurs(path))
   const wanted = differ.filter(inView)

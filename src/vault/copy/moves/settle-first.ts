@@ -12,10 +12,10 @@ import { vaultGet } from '../../cloud/vault-requests.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { readPosition } from '../../history/position.ts'
-import { type ChangedFile, projectStatusQuiet, unsavedPaths } from '../../history/project-status.ts'
+import { type ChangedFile, projectStatusQuiet, unsavedPlaces } from '../../history/project-status.ts'
 import { vaultBranch } from '../../history/read-branches.ts'
 import { parseHistoryJson } from '../../history/save-row.ts'
-import { changedPaths, versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPlaces, versionDiffQuiet } from '../../history/version-diff.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
 import { besidePath } from '../clashes/beside/free-names.ts'
@@ -148,9 +148,9 @@ async function changedHere(root: string, { shared, here }: Line): Promise<Set<st
   if (shared && shared !== here) {
     const diff = await versionDiffQuiet(root, shared, here)
     if (!diff.ok) throw new Error(diff.error || 'could not read what this copy changed')
-    for (const path of changedPaths(diff.files)) changed.add(path)
+    for (const path of changedPlaces(diff.files)) changed.add(path)
   }
-  for (const path of unsavedPaths(await unsavedChanges(root))) changed.add(path)
+  for (const path of unsavedPlaces(await unsavedChanges(root))) changed.add(path)
   return changed
 }
 
@@ -251,7 +251,7 @@ async function saveSettled(
 ): Promise<void> {
   const saved = await holdingCopy(root, async () => {
     const unsaved = await unsavedChanges(root)
-    const changed = unsavedPaths(unsaved.filter(file => unsavedPaths([file]).some(path => settled.includes(path))))
+    const changed = unsavedPlaces(unsaved.filter(file => unsavedPlaces([file]).some(path => settled.includes(path))))
     const what = settled.length === 1 ? settled[0] : `${settled.length} files`
     const save = await commitVersion(root, `settled ${what} before pushing`, {
       offline: true,

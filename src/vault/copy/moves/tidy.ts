@@ -1,10 +1,10 @@
 import { resolve } from 'node:path'
-import { setTimeout as wait } from 'node:timers/promises'
 import { fieldsOf, words } from '../../../base/json-of.ts'
 import { answeredWords } from '../../cloud/ask-cloud.ts'
-import { vaultGet, vaultSend } from '../../cloud/vault-requests.ts'
+import { vaultSend } from '../../cloud/vault-requests.ts'
 import { publishedId } from '../../projects/repo-id.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
+import { vaultJob } from './vault-job.ts'
 
 const POLL = { everyMs: 3000, atMostMs: 15 * 60_000 }
 
@@ -51,36 +51,4 @@ export async function tidyProject(
   if (job.status === 'complete') return { ok: true, ...about, status: 'complete', report: job.report }
   if (job.status === 'running') return { ok: true, ...about, status: 'running' }
   return { ok: false, ...about, status: job.status, error: `the tidy ${job.status}` }
-}
-
-type VaultJob<Report> =
-  | { status: 'complete'; report: Report }
-  | { status: 'errored' | 'terminated'; error?: string }
-  /** The time was up first; `waiting` says what the job waits for. */
-  | { status: 'running'; waiting?: string }
-
-const FIRST_LOOK_MS = 100
-
-/**
- * Follows a clean-up that the vault works on, for as long as the caller waits. Most are done in a moment: it looks soon, and
- * then ever less often. Throws what the requests throw.
- */
-export async function vaultJob<Report>(
-  repository: string,
-  run: string,
-  { everyMs, atMostMs }: { everyMs: number; atMostMs: number },
-): Promise<VaultJob<Report>> {
-  let waiting: string | undefined
-  const deadline = Date.now() + atMostMs
-  for (let next = FIRST_LOOK_MS; Date.now() < deadline; next = Math.min(everyMs, 2 * next)) {
-    await wait(next)
-    const answer = await vaultGet(repository, `tidy/${encodeURIComponent(run)}`)
-    if (answer.status !== 200) continue
-    const said = fieldsOf(answer.text)
-    const error = typeof said.error === 'string' ? { error: said.error } : {}
-    if (said.status === 'complete') return { status: 'complete', report: (said.report ?? {}) as Report }
-    if (said.status === 'errored' || said.status === 'terminated') return { status: said.status, ...error }
-    waiting = typeof said.waiting === 'string' && said.waiting !== '' ? said.waiting : undefined
-  }
-  return { status: 'running', waiting }
 }

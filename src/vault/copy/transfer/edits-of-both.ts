@@ -6,7 +6,7 @@ import { isMergeableText } from '../../../base/mergeable-text.ts'
 import { fewAtATime } from '../../../base/pause.ts'
 import { Refusal } from '../../../base/refused.ts'
 import { type Unsaved, unsavedHere } from '../../history/project-status.ts'
-import { changedPaths, versionDiffQuiet } from '../../history/version-diff.ts'
+import { changedPlaces, versionDiffQuiet } from '../../history/version-diff.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../projects/manifest.ts'
 import { joinedNeverShare } from '../../rules/never-share-rules.ts'
@@ -47,7 +47,7 @@ export type CarryOptions = {
 async function changedByBoth(root: string, { from, to }: Merging, views: MarkedView[]): Promise<Unsaved[]> {
   const [unsaved, diff] = [await unsavedHere(root), await versionDiffQuiet(root, from, to)]
   if (!unsaved || !diff.ok) throw new Refusal('what has changed here could not be read')
-  const changed = new Set(changedPaths(diff.files))
+  const changed = new Set(changedPlaces(diff.files))
   const filled = new Set(diff.files.flatMap(({ path, change }) => (change === 'D' ? [] : [path])))
   const folders = new Set([...filled].flatMap(foldersAbove))
   const held = new Set(await heldOutOfSaves(root))

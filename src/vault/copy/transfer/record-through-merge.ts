@@ -15,9 +15,9 @@ import {
   noPaths,
   type OtherVersion,
   readSuperposed,
-  recordAt,
   recordText,
   type SuperpositionRecord,
+  superposedAt,
   writeRecordText,
   writeSuperposed,
 } from '../clashes/beside/superposition-record.ts'
@@ -54,9 +54,9 @@ export async function keepEveryRecord(root: string, before: string | null): Prom
     const [one, other] = rows[0]?.parents ?? []
     if (!one || !other || ![one, other].includes(before)) return
     const now = readSuperposed(root)
-    const sides = await Promise.all([recordAt(root, one), recordAt(root, other)])
+    const sides = await Promise.all([superposedAt(root, one), superposedAt(root, other)])
     if (sides.every(side => listsEvery(now, side))) return
-    const base = await recordAt(root, await commonAncestor(root, one, other))
+    const base = await superposedAt(root, await commonAncestor(root, one, other))
     const joined = sides.reduce((record, side) => mergeRecords(record, side, { base }), now)
     const merged = await withoutGone(root, joined)
     if (!listsEvery(now, merged)) await saveRecord(root, merged)

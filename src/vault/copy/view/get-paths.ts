@@ -4,7 +4,7 @@ import { sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { lastOutputLine } from '../../engine/output/output-lines.ts'
 import { pathArg } from '../../engine/path-args.ts'
-import { notHereWords } from '../../history/not-on-this-disk.ts'
+import { notOnDiskWords } from '../../history/not-on-this-disk.ts'
 import { leftOutHere } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
@@ -88,7 +88,7 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
   }
   // A disk that folds letter case finds another file under such a name.
   const leftOut = (await leftOutHere(root)).filter(({ path }) => asked.includes(path))
-  if (leftOut.length === asked.length) return { ok: false, error: notHereWords(leftOut) }
+  if (leftOut.length === asked.length) return { ok: false, error: notOnDiskWords(leftOut) }
   const note = noteOf(kept, missing, change)
   const came = fetched.filter(path => !leftOut.some(left => left.path === path))
   return { ok: true, fetched: came, kept, missing, note, written, bytes, setAside: change?.setAside }

@@ -64,7 +64,7 @@ export function recordText(root: string, mark = ''): string | null {
 }
 
 /** The record of clashes that a save holds; an empty one without a save. */
-export async function recordAt(root: string, save: string | null): Promise<SuperpositionRecord> {
+export async function superposedAt(root: string, save: string | null): Promise<SuperpositionRecord> {
   return parseRecord(save && (await textAtRevision(root, SUPERPOSED_FILE, save)))
 }
 

@@ -2,7 +2,7 @@ import { storedNameProblem } from '../../../../base/stored-path.ts'
 import type { CopyStatus } from '../../../engine/copy-status.ts'
 import { lastMakerOf, type Maker, makerOf, selfMaker, unknownMaker } from '../../../history/save-maker.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
-import { recordAt, type SuperpositionRecord } from '../beside/superposition-record.ts'
+import { type SuperpositionRecord, superposedAt } from '../beside/superposition-record.ts'
 import { type ClashFile, otherSave } from './waiting-merge.ts'
 
 /** What came together: this copy's save and the other side's, and the files that both changed. */
@@ -38,12 +38,12 @@ export async function sidesOf(root: string, status: Merging): Promise<Sides> {
     sideOf(root, other),
     status.base ?? commonAncestor(root, here, other).catch(() => null),
   ])
-  const [me, base] = [usable(selfMaker(), { by: 'me' }), await recordAt(root, ancestor)]
+  const [me, base] = [usable(selfMaker(), { by: 'me' }), await superposedAt(root, ancestor)]
   return { here: mine, other: theirs, me, withVault: other === vault, ancestor, base }
 }
 
 async function sideOf(root: string, save: string): Promise<Side> {
-  const [maker, record] = await Promise.all([makerOf(root, save), recordAt(root, save)])
+  const [maker, record] = await Promise.all([makerOf(root, save), superposedAt(root, save)])
   return { save, maker: usable(maker, unknownMaker(save)), record }
 }
 

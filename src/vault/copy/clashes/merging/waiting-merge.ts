@@ -2,7 +2,7 @@ import { setTimeout as wait } from 'node:timers/promises'
 import { type CopyStatus, copyStatus } from '../../../engine/copy-status.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { commonAncestor } from '../../../history/saves-apart.ts'
-import { changedPaths, versionDiffQuiet } from '../../../history/version-diff.ts'
+import { changedPlaces, versionDiffQuiet } from '../../../history/version-diff.ts'
 import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { holdingCopy } from '../../../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
@@ -80,7 +80,7 @@ export async function editedAfterMerge(root: string): Promise<string[]> {
   if (!saves || unsaved?.length === 0) return []
   const brought = await versionDiffQuiet(root, saves.base ?? saves.here, saves.other)
   if (!unsaved || !brought.ok) throw new Error('could not read which files you have changed since the merge')
-  const isBrought = new Set(changedPaths(brought.files))
+  const isBrought = new Set(changedPlaces(brought.files))
   // The text of a version shown at its path lies in its own file, too.
   for (const path of shownFiles(readSwaps(root))) isBrought.delete(path)
   const edited: string[] = []

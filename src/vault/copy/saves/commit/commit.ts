@@ -15,7 +15,7 @@ import { LONG_WORK_MS } from '../../../engine/time-limits.ts'
 import { repoIdAt } from '../../../engine/vault-paths.ts'
 import { hereElseOnVault } from '../../../history/here-else-on-vault.ts'
 import { type Position, readPosition, readPositionNow } from '../../../history/position.ts'
-import { unsavedHere, unsavedPaths } from '../../../history/project-status.ts'
+import { unsavedHere, unsavedPlaces } from '../../../history/project-status.ts'
 import { neverSharedByName } from '../../../never-share/is-never-shared.ts'
 import { walkFiles } from '../../../never-share/local-walk.ts'
 import { lockEssentials } from '../../../never-share/lock-block.ts'
@@ -118,7 +118,7 @@ async function withoutLinks(root: string, staged: string[]): Promise<string[]> {
   if (staged.length === 0) return staged
   const isFilled = await filledTest(root)
   const unsaved = await unsavedHere(root)
-  const isUnsaved = underNamed(unsaved ? unsavedPaths(unsaved) : [''])
+  const isUnsaved = underNamed(unsaved ? unsavedPlaces(unsaved) : [''])
   return staged.filter(path => !isFilled(path) && (isUnsaved(path) || lstatAt(join(root, path))))
 }
 

@@ -9,7 +9,7 @@ import { savedPlace } from '../../../../base/stored-path.ts'
 import { unstageAll } from '../../../engine/stage.ts'
 import { readPositionNow } from '../../../history/position.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
-import { changedPaths, versionDiffQuiet } from '../../../history/version-diff.ts'
+import { changedPlaces, versionDiffQuiet } from '../../../history/version-diff.ts'
 import { tellsOfClashes } from '../../../rules/own-folders.ts'
 import { underSaveLock } from '../../../turns/holding-copy.ts'
 import { keepTextBefore } from '../../clashes/beside/kept-copies.ts'
@@ -54,7 +54,7 @@ export async function keepRewound(root: string): Promise<RewoundFiles | undefine
   if (!diff.ok || diff.files.length === 0) return undefined
   // An earlier record of clashes would end, or open again, what others have settled or not since.
   const marked = new Set((await markedViews(root)).map(({ at }) => at))
-  const changed = changedPaths(diff.files).filter(path => !tellsOfClashes(path) && !marked.has(path))
+  const changed = changedPlaces(diff.files).filter(path => !tellsOfClashes(path) && !marked.has(path))
   const folder = tmpIn(root, TAG)
   try {
     mkdirSync(folder, { recursive: true })

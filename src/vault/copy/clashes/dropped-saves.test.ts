@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { dropWords } from './settle-plan.ts'
+import { dropWords } from './dropped-saves.ts'
 
 test('of many later saves five are named, and how many more there are', () => {
   const saves = [9, 8, 7, 6, 5, 4, 3].map(number => ({ number, signature: '', message: 'more', by: 'Ann' }))
