@@ -5,7 +5,7 @@ import { SIGN_IN_FIRST } from '../../src/vault/cloud/vault-requests.ts'
 import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
-import { vaultReachable } from '../../src/vault/projects/wait-for-cloud.ts'
+import { unlessSilent, vaultReachable } from '../../src/vault/projects/wait-for-cloud.ts'
 import { answer, refuseCall } from '../answer.ts'
 import { inProject } from '../project-named.ts'
 
@@ -26,7 +26,7 @@ export function visibility(command: Command): void {
 
 async function read(root: string): Promise<{ ok: true; publicLink: boolean } | { ok: false; error: string }> {
   if (!isPublished(root)) return { ok: true, publicLink: projectOf(projectsNow(), root)?.home?.publicLink === true }
-  const access = await hostedAccess(root)
+  const access = await unlessSilent(root, hostedAccess(root))
   if (access) return { ok: true, ...access }
   if (currentShareCredential() === '') return { ok: false, error: SIGN_IN_FIRST }
   const isThere = await vaultReachable(root)

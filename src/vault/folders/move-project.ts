@@ -15,6 +15,7 @@ import { loadProjects, type ProjectsSaved, projectsNow, saveProjects } from '../
 import { movePins } from '../tags/save-pins.ts'
 import { holdingCopy } from '../turns/holding-copy.ts'
 import { runtime } from '../turns/runtime.ts'
+import { sendingEnded } from '../turns/sending.ts'
 import { startWatcher, stopWatcher } from '../watching/folder-watch.ts'
 import { isInside } from './folder-refusal.ts'
 import { renewProjectCaches } from './forget-caches.ts'
@@ -46,6 +47,7 @@ export async function relocateProject(path: string, target: string): Promise<Rel
     renewProjectCaches(record.path)
     return moveProject(record.path, to)
   }
+  if (!(await sendingEnded(record.path, SLOT_WAIT_MS))) return refused(SAVING)
   const moved = await holdingCopy(record.path, moving, SLOT_WAIT_MS).catch(notCopied)
   if (!moved) return refused(SAVING)
   runtime.delete(record.path)

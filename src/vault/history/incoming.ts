@@ -9,8 +9,9 @@ import { hasDot, NO_REPOSITORY } from '../engine/vault-paths.ts'
 import { clearRemoteGone, markRemoteGone, whyGone } from '../projects/gone-on-vault.ts'
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/wait-for-cloud.ts'
-import { waitForCycleSlot } from '../turns/holding-copy.ts'
+import { TURN_WAIT_MS, waitForCycleSlot } from '../turns/holding-copy.ts'
 import { type ProjectRuntime, runtimeOf } from '../turns/runtime.ts'
+import { sendingEnded } from '../turns/sending.ts'
 import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
 import { ledHere } from './saves-here.ts'
@@ -54,7 +55,8 @@ const awaited = new Set<string>()
 export async function refreshIncomingOnceFree(root: string): Promise<void> {
   if (awaited.has(root)) return
   awaited.add(root)
-  const isFree = await waitForCycleSlot(root).finally(() => awaited.delete(root))
+  const free = async () => (await sendingEnded(root, TURN_WAIT_MS)) && waitForCycleSlot(root)
+  const isFree = await free().finally(() => awaited.delete(root))
   if (isFree) await fewLooks(() => refreshIncoming(root))
 }
 

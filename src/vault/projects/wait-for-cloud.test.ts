@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests as forgetOrigins } from '../cloud/origins.ts'
-import { briefly, endProbes, resetForTests, unreachableWhy, vaultReachable } from './wait-for-cloud.ts'
+import { briefly, endProbes, resetForTests, unreachableWhy, vaultAnswersSoon, vaultReachable } from './wait-for-cloud.ts'
 
 let server: Server
 let asked: string[]
@@ -86,6 +86,15 @@ test('a process that ends does not wait for a silent host', async () => {
   setTimeout(endProbes, 50)
   expect(await looking).toBe(false)
   expect(Date.now() - start).toBeLessThan(5000)
+})
+
+test('work that needs no vault waits only a moment for one that was there just now', async () => {
+  expect(await vaultAnswersSoon(root)).toBe(true)
+  server.removeAllListeners('request')
+  const start = Date.now()
+  expect(await vaultAnswersSoon(root)).toBe(false)
+  expect(Date.now() - start).toBeLessThan(4000)
+  endProbes()
 })
 
 test('work that needs no vault waits only a moment for a silent one, and no second time', async () => {

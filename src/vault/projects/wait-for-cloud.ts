@@ -32,8 +32,23 @@ export function endProbes(): void {
  * no run would use, so that the run itself tells why.
  */
 export async function vaultReachable(root: string, since = 0): Promise<boolean> {
-  const endWait = beginWait('waiting for the cloud to answer')
-  return lookFor(root, since).reached.finally(endWait)
+  const endWait = beginWait(WAITING)
+  return reachedSince(root, since).finally(endWait)
+}
+
+/** The same for work that goes on without the vault: one that is not heard in a moment counts as away. */
+export async function vaultAnswersSoon(root: string): Promise<boolean> {
+  const endWait = beginWait(WAITING)
+  const patience = sleep(BRIEFLY_MS, false, { ref: false })
+  return Promise.race([reachedSince(root, Date.now()), patience]).finally(endWait)
+}
+
+const WAITING = 'waiting for the cloud to answer'
+
+async function reachedSince(root: string, since: number): Promise<boolean> {
+  const last = lookFor(root)
+  // A host that was seen before may have gone away since. Whoever was silent is not waited for twice.
+  return (await last.reached) && (last.begun >= since || lookFor(root, since).reached)
 }
 
 export type Unreached = { ok: false; code: typeof UNREACHABLE; error: string }

@@ -31,6 +31,8 @@ const MAX_CALLS = 64
 const MAX_BATCH_PATHS = 20_000
 const LOOK_MS = 15
 const AGAIN_MS = 500
+/** Who took this long to fail gave no answer, and would not at once. */
+const SILENT_MS = 5000
 const UNREAD_MS = 600_000
 const GIVE_UP_MS = 86_400_000
 
@@ -181,8 +183,10 @@ async function lead(io: TagIO, spool: string, gapMs: number): Promise<number | n
   const calls = firstBatch(waiting)
   if (calls.length === 0) return null
   replaceFile(join(spool, 'last-sent'), JSON.stringify({ at: Date.now(), calls: calls.length }), { flush: false })
+  const askedAt = performance.now()
   let answers = await io.postTagCalls(calls)
-  if ('error' in answers && !LASTING.test(answers.error)) {
+  const isSilent = performance.now() - askedAt > SILENT_MS
+  if ('error' in answers && !LASTING.test(answers.error) && !isSilent) {
     await wait(AGAIN_MS)
     answers = await io.postTagCalls(calls)
   }

@@ -59,7 +59,8 @@ export async function followTick(root: string, record = recordAt(root)): Promise
     if (!isDue(entry) || runtime.get(root) !== entry) return
     const push = await holdingCopy(root, () => autoPush(root, entry), 0)
     if (!push) return
-    if (push.waiting) waits(root, entry)
+    if (push.afterAnother) entry.retryAt = Date.now() + FOLLOW_INTERVAL_MS
+    else if (push.waiting) waits(root, entry)
     else if (push.ok) wentThrough(root, entry, push)
     else await failed(root, entry, push)
   } catch (error) {

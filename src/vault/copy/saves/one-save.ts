@@ -16,7 +16,7 @@ import { readPositionNow } from '../../history/position.ts'
 import { formerPlaces } from '../../history/project-status.ts'
 import { projectsNow } from '../../projects/projects-file.ts'
 import { markUnpushed } from '../../projects/push-records.ts'
-import { vaultReachable } from '../../projects/wait-for-cloud.ts'
+import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
 import { tellNext } from '../../turns/left-behind.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
@@ -26,7 +26,7 @@ import { keepCarriedApart } from '../clashes/merging/carried-clashes.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { autoPush } from '../transfer/auto-push.ts'
 import { carryEdits } from '../transfer/carry-edits.ts'
-import { pushFailDetail } from '../transfer/push-failure.ts'
+import { pushFailDetail, UPLOADS_LATER } from '../transfer/push-failure.ts'
 import type { PushResult } from '../transfer/push-with-merge.ts'
 import { syncOnce } from '../transfer/sync-once.ts'
 import { commitVersion } from './commit/commit.ts'
@@ -144,7 +144,7 @@ async function vaultOf(root: string): Promise<Vault> {
   const record = projectsNow().projects.find(one => one.path === root)
   const published = record?.vaultAt !== undefined
   const auto = published && record.autoPush === true
-  return { published, auto, reachable: auto && (await vaultReachable(root)) }
+  return { published, auto, reachable: auto && (await vaultAnswersSoon(root)) }
 }
 
 /** A project that sends its saves by itself takes those of others in first. */
@@ -255,14 +255,14 @@ async function sendSave(root: string, project: ProjectRuntime, vault: Vault, sta
   saved.tell(root, save?.number)
   // Before the push, which may move the copy on.
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
-  const push: PushResult = vault.reachable
+  const push: PushResult | undefined = vault.reachable
     ? await autoPush(root, project, startedAt - 1000).catch(error => pushRun(notRun(error)))
-    : pushRun({ ok: !vault.auto, out: vault.auto ? 'the vault is not reachable from here' : '' })
-  if (push.clash) return { save, parts, clash: push.clash, aside }
-  if (vault.published) markUnpushed(root, vault.auto && push.ok ? null : startedAt - 1000)
-  if (!vault.auto || push.ok) return { save, parts, aside }
+    : undefined
+  if (push?.clash) return { save, parts, clash: push.clash, aside }
+  if (vault.published) markUnpushed(root, push?.ok ? null : startedAt - 1000)
+  if (!vault.auto || push?.ok) return { save, parts, aside }
   pushOwed.tell(root)
-  return { save, parts, aside, notSent: await pushFailDetail(root, push) }
+  return { save, parts, aside, notSent: push ? await pushFailDetail(root, push) : UPLOADS_LATER }
 }
 
 /** A save was made by itself or asked for. It has no number when the engine did not tell it. */

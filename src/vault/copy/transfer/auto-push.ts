@@ -5,6 +5,7 @@ import { changeProject, type ProjectsSaved } from '../../projects/projects-file.
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
+import { sendingAlone } from '../../turns/sending.ts'
 import { pushFailDetail } from './push-failure.ts'
 import { type PushResult, pushWithMerge } from './push-with-merge.ts'
 
@@ -25,7 +26,9 @@ export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: n
 /** Pushes the saves made since then. They count as unsent until they are there, also when this process dies meanwhile. */
 export async function pushMade(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
   if (madeAt !== undefined) markUnpushed(root, madeAt)
-  const push = await pushWithMerge(root, runtime)
+  const push = await sendingAlone(root, () => pushWithMerge(root, runtime), 0)
+  // It would have to wait for as long as that takes, and the copy with it.
+  if (!push) return { ...pushRun({ ok: false, out: '' }), afterAnother: true }
   await afterPush(root, runtime, push)
   if (push.ok) markUnpushed(root, null)
   return push
@@ -43,8 +46,9 @@ async function sendSaveTags(root: string, { accepted }: PushResult): Promise<voi
   const position = await readPosition(root)
   const { branchId: branch, remote, revision } = position ?? {}
   const save = remote ?? revision
-  // The vault's newest save is still somebody else's while it merges the push.
-  await drainSaveTags(root, branch && save && !accepted ? { branch, save } : undefined)
+  // The vault's newest save is still somebody else's while it merges the push. Words on what was saved meanwhile wait.
+  const isNewest = !accepted && save === position?.tip
+  await drainSaveTags(root, branch && save && isNewest ? { branch, save } : undefined)
 }
 
 /** Pushes a save that ended a clash. One that does not go through is owed, and the project's status says why. */

@@ -178,10 +178,14 @@ async function refusedByCloud(root: string, push: PushRun): Promise<Refusal | un
   return { outcome: 'gone', code: REMOTE_GONE, error: await whyGone(root), detail: push.out.slice(-600) }
 }
 
+/** Said of a save made here while the vault is away. */
+export const UPLOADS_LATER = 'saved here, uploads when the vault is reachable'
+
 /** The status words of a save made here whose push did not go through. */
 export async function pushFailDetail(root: string, push: PushResult): Promise<string> {
+  if (push.afterAnother) return 'saved here, and goes up after what is being sent now'
   const said = push.out.replace(/\s+/g, ' ').trim()
-  if (!(await vaultReachable(root))) return 'saved here, uploads when the vault is reachable'
+  if (!(await vaultReachable(root))) return UPLOADS_LATER
   if (said === '') return 'saved here, the upload did not go through'
   const first = await saveFirstWords(root, push.edits)
   if (first) return `saved here, and not sent yet: ${first}`
@@ -190,7 +194,7 @@ export async function pushFailDetail(root: string, push: PushResult): Promise<st
   if (push.vaultBusy) return 'saved here; the vault could not take it just now, and it goes up on the next try'
   const wall = await pushFailedAtWall(root, push)
   if (wall) return refusedWords(wall)
-  if (push.connectionLost) return 'saved here, uploads when the vault is reachable'
+  if (push.connectionLost) return UPLOADS_LATER
   return refusedWords(engineWhy(push, 0, 200))
 }
 

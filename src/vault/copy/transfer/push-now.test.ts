@@ -4,7 +4,7 @@ import { RESIDENT_ENGINE } from '../../../../test/support/real-copy.ts'
 import { type SharedCopy, sharedProject } from '../../../../test/support/shared-project.ts'
 import { forgetVaultJwt, vaultJwt } from '../../cloud/vault-tokens.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
-import { markPendingVerdict } from '../../projects/push-records.ts'
+import { lastPushOf, markPendingVerdict } from '../../projects/push-records.ts'
 import { resetForTests as forgetReach } from '../../projects/wait-for-cloud.ts'
 import { startVault } from '../../start.ts'
 import { runtimeOf } from '../../turns/runtime.ts'
@@ -176,6 +176,27 @@ test('edits that stand in the way of a push are named', async () => {
     error: 'save first: you have unsaved changes to a.txt, which the incoming version also changes',
   })
   expect(bob.read('a.txt')).toBe('not saved\n')
+})
+
+test('whoever saves while a vault keeps a push waiting does not wait, and that save is still to be sent', async () => {
+  await ann.does(root => syncOnce(root))
+  await save(ann, 'ann.txt')
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  await save(ann, 'ann.txt')
+  ann.does(root => setAutoPush(root, true))
+  ann.write('ann.txt', 'and one that is to go at once\n')
+  expect(await ann.does(root => saveNow(root))).toMatchObject({
+    saved: true,
+    notSent: 'saved here, and goes up after what is being sent now',
+  })
+  ann.does(root => setAutoPush(root, false))
+  await cloud.goOn()
+  expect(await pushing).toMatchObject({ ok: true, pushed: 1 })
+  expect(lastPushOf(ann.root).unsentSince).not.toBeNull()
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true, pushed: 2 })
+  expect(lastPushOf(ann.root).unsentSince).toBeNull()
 })
 
 test('somebody who may only read is told so, and a vault out of reach keeps the saves here', async () => {

@@ -6,15 +6,17 @@ import { outputLines } from '../../engine/output/output-lines.ts'
 import { bringingBack } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { olderHistoryWords } from '../../history/older-history.ts'
+import { unsentSince } from '../../history/outgoing.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS } from '../../projects/access.ts'
 import { clearRemoteGone, goneOnVault } from '../../projects/gone-on-vault.ts'
-import { isPublished } from '../../projects/projects-file.ts'
+import { isPublished, recordAt } from '../../projects/projects-file.ts'
 import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
-import { holdingCopy } from '../../turns/holding-copy.ts'
+import { holdingCopy, TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { sendingAlone } from '../../turns/sending.ts'
 import { afterPush } from './auto-push.ts'
 import { withVersions } from './erased-coming-back.ts'
 import { type PushOutcome, pushFailure, unreachablePush } from './push-failure.ts'
@@ -36,7 +38,11 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
   }
   const reach = vaultReachable(root)
   const rung = myRung(root, { maxAgeMs: RUNG_KEPT_MS })
-  const outcome = await holdingCopy<PushOutcome>(root, async runtime => {
+  const busy: PushOutcome = { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
+  // What is being saved goes along.
+  const runtime = await holdingCopy(root, async project => project)
+  if (!runtime) return busy
+  const send = async (): Promise<PushOutcome> => {
     const push = await pushOrMend(root, runtime, reach)
     if (push.unreachable) return unreachablePush(root, runtime)
     const counted = {
@@ -45,21 +51,22 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
     }
     if (push.ok) return { ...counted, ...(await sentOutcome(root, runtime, push)) }
     return { ...counted, ...(await pushFailure(root, runtime, push, await rung)) }
-  })
-  return outcome ?? { ok: false, changed: false, outcome: 'busy', error: `${basename(root)} is still working` }
+  }
+  return (await sendingAlone(root, send, TURN_WAIT_MS)) ?? busy
 }
 
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
 async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
   await hearOfAccess(root)
-  const push = await pushWithMerge(root, runtime, { reach, mayTell: true })
+  const having = <Answer extends object>(step: () => Promise<Answer>) => holdingCopy(root, step)
+  const push = await pushWithMerge(root, runtime, { reach, mayTell: true, having })
   if (push.ok || push.unreachable || !push.projectUnknown || (await goneOnVault(root))) return push
   if ((await readPosition(root))?.branchName === 'main') {
     const main = await projectProtect(root)
     if (main.ok && main.protected && main.you === false) return { ...push, mainProtected: true }
   }
-  await kelmTransfer(root, ['sync'])
-  return pushWithMerge(root, runtime)
+  await having(() => kelmTransfer(root, ['sync']))
+  return pushWithMerge(root, runtime, { having })
 }
 
 /** The hub's refusal is remembered for minutes, and somebody who was let on the project meanwhile pushes at once. */
@@ -72,7 +79,6 @@ async function hearOfAccess(root: string): Promise<void> {
 
 async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
   await afterPush(root, runtime, push)
-  runtime.pushPending = false
   const aside = push.nothingToSend ? await olderHistoryWords(root) : undefined
   markUnpushed(root, null)
   clearRemoteGone(root)
@@ -84,9 +90,14 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
       : push.nothingToSend && sentOthers.length === 0
         ? 'nothing'
         : 'sent'
-  const save = push.accepted ? (await readPosition(root))?.revision.toLowerCase() : undefined
+  const position = await readPosition(root)
+  const save = push.accepted ? (push.save ?? position?.revision.toLowerCase()) : undefined
   if (save) markPendingVerdict(root, { save, at: Date.now() })
   else if (!push.nothingToSend) markPendingVerdict(root, null)
+  // Others may have saved here while this was sent.
+  const isSavedSince = save ? position?.tip.toLowerCase() !== save : (await unsentSince(root)) !== undefined
+  if (isSavedSince) markUnpushed(root, Date.now())
+  runtime.pushPending = isSavedSince && recordAt(root)?.autoPush === true
   return {
     ok: true,
     changed: outcome !== 'nothing',

@@ -30,16 +30,31 @@ export type PushResult = PushRun & {
   aside?: string | undefined
   /** Not pushed: the sign-in that asked for it has ended. */
   waiting?: boolean
+  /** Not pushed yet: other saves of this copy are being sent. */
+  afterAnother?: boolean
   /** Why the branch that this one began on did not go there first, and what to do. */
   parentStays?: string
 }
 
-/** Sends the copy's saves, merging with what the vault's branch got meanwhile. The caller holds the project's slot. */
+/** Has the copy for a step that moves it. No answer when it was not to be had. */
+type Having = <Answer extends object>(step: () => Promise<Answer>) => Promise<Answer | undefined>
+
+type PushOptions = Pick<SyncOptions, 'reach' | 'mayTell'> & {
+  /** For who does not have the copy while its saves are sent, so that others save meanwhile. */
+  having?: Having
+}
+
+/** Sends the copy's saves, merging with what the vault's branch got meanwhile. */
 export async function pushWithMerge(
   root: string,
   runtime: ProjectRuntime,
-  { reach = vaultReachable(root), mayTell }: Pick<SyncOptions, 'reach' | 'mayTell'> = {},
+  { reach = vaultReachable(root), mayTell, having = step => step() }: PushOptions = {},
 ): Promise<PushResult> {
+  const getOthers = () =>
+    having(async () => {
+      const sync = await syncOnce(root, { mayTell })
+      return { sync, clash: sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined }
+    })
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
   const cutOff = cutOffUnreached(reach, 'push')
@@ -54,11 +69,12 @@ export async function pushWithMerge(
   let notSynced: SyncResult | undefined
   let aside: string | undefined
   for (let round = 0; round < PUSH_ROUNDS && !push.ok && (push.behind || push.mergeHere); round++) {
-    const sync = await syncOnce(root, { mayTell })
+    const got = await getOthers()
+    if (!got) break
+    const { sync, clash } = got
     if (sync.staysBack) break
     merged ||= sync.merged
     aside ??= sync.aside
-    const clash = sync.merged || !sync.ok ? await detectConflict(root, runtime) : undefined
     if (clash?.found === 'waiting') {
       tellPushProgress({ path: root, phase: 'failed', error: 'a clash to settle first' })
       return { ...pushRun({ ok: false, out: sync.out }), clash, aside }
@@ -78,7 +94,7 @@ export async function pushWithMerge(
   )
   if (push.ok && merged) noteUpToDate(root)
   // The vault's merge is a save that this copy lacks: stand on it before the next one is made here.
-  if (push.fastForwarded && !push.accepted) aside ??= (await syncOnce(root, { mayTell }).catch(() => undefined))?.aside
+  if (push.fastForwarded && !push.accepted) aside ??= (await getOthers().catch(() => undefined))?.sync.aside
   if (push.accepted) markPending(root, push.save ?? (await localRevision(root)))
   return { ...push, merged, aside }
 }
