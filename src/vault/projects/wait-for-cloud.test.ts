@@ -5,7 +5,14 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { tempFolder } from '../../../test/support/temp-folder.ts'
 import { resetForTests as forgetOrigins } from '../cloud/origins.ts'
-import { briefly, endProbes, resetForTests, unreachableWhy, vaultAnswersSoon, vaultReachable } from './wait-for-cloud.ts'
+import {
+  briefly,
+  endProbes,
+  resetForTests,
+  unreachableWhy,
+  vaultAnswersSoon,
+  vaultReachable,
+} from './wait-for-cloud.ts'
 
 let server: Server
 let asked: string[]
