@@ -1,6 +1,7 @@
 import { useRef, useState } from 'preact/hooks'
 import { velloran } from '../bridge.ts'
-import { keepColour, keepPicture, taken } from '../state/screen-picture.ts'
+import { keepColour, keepPicture } from '../state/captures.ts'
+import { taken } from '../state/screen-picture.ts'
 
 type Point = { x: number; y: number }
 

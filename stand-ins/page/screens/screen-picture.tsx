@@ -9,27 +9,29 @@ import { Menu } from '../parts/menu.tsx'
 import { Empty, Refusal } from '../parts/notes.tsx'
 import { BackButton, Bar } from '../parts/top-bar.tsx'
 import { nameOf } from '../paths.ts'
-import { entriesOf } from '../state/files.ts'
-import { projects } from '../state/projects.ts'
 import {
   addressOf,
   bringBackDeleted,
   type Capture,
   captures,
-  copied,
   copyCaptures,
-  copyPicture,
   deleteCapture,
   deleted,
+  keepWithinLimit,
+  refreshCaptures,
+  showCapture,
+  takeCopiesIn,
+} from '../state/captures.ts'
+import { entriesOf } from '../state/files.ts'
+import { projects } from '../state/projects.ts'
+import {
+  copied,
+  copyPicture,
   elsewhere,
   fileNameOf,
-  keepWithinLimit,
   putThere,
-  refreshCaptures,
   saveElsewhere,
-  showCapture,
   type Target,
-  takeCopiesIn,
   taken,
   takePicture,
   target,
