@@ -105,6 +105,20 @@ test('a project keeps a name of its own here when the cloud calls two the same',
   expect(JSON.parse(readFileSync(join(paths[1]!, '.velloran.json'), 'utf8'))).toEqual({ name: 'Twins' })
 })
 
+test('a project that was just sent keeps its name, though the cloud knows only its address yet', async () => {
+  const path = await hostedCopy('marsh')
+  await addFolder(path, { awaitImport: true })
+  expect(await renameProject(path, 'Marsh')).toEqual({ ok: true })
+  const listed = (name: string) => ({ projects: [{ repositoryId: repoIdAt(path)!, name: 'marsh', displayName: name }] })
+  changeProject(path, record => void delete record.lastCloudName)
+  takeCloudNames(listed('marsh'))
+  expect(recordOf(path)?.name).toBe('Marsh')
+  for (const name of ['The Marsh', 'marsh']) {
+    takeCloudNames(listed(name))
+    expect(recordOf(path)?.name).toBe(name)
+  }
+})
+
 test('a folder whose cloud copy was deleted is taken up as such', async () => {
   const path = await hostedCopy('old')
   await cloud.change('delete-project', { project: repoIdAt(path), restoreUntil: 1_900_000_000_000 })

@@ -8,6 +8,7 @@ import { apiOrigin } from '../cloud/origins.ts'
 import { repoIdAt } from '../engine/vault-paths.ts'
 import { viewVerdict } from '../history/view-rules-file.ts'
 import { MANIFEST_FILE, manifestText, type Named, sharedName } from '../projects/manifest.ts'
+import { folderNameFor } from '../projects/new-project-folder.ts'
 import { freeNameIn, givenName } from '../projects/project-names.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects, saveProjects } from '../projects/projects-file.ts'
@@ -53,16 +54,18 @@ async function renameOnSite(repository: string, name: string): Promise<Refused |
  */
 export function takeCloudNames(shares: Shares): void {
   const names = new Map(
-    [...(shares.projects ?? []), ...(shares.received ?? [])].flatMap(({ repositoryId, displayName }) => {
+    [...(shares.projects ?? []), ...(shares.received ?? [])].flatMap(({ repositoryId, displayName, name: address }) => {
       const name = plainLine(displayName)
-      return repositoryId && name !== '' ? [[repositoryId, name] as const] : []
+      return repositoryId && name !== '' ? [[repositoryId, { name, address }] as const] : []
     }),
   )
   if (names.size === 0) return
   const file = loadProjects()
   const taken = file.projects.flatMap(record => {
-    const given = record.vaultAt ? names.get(repoIdAt(record.path) ?? '') : undefined
+    const { name: given, address = '' } = (record.vaultAt && names.get(repoIdAt(record.path) ?? '')) || {}
     if (given === undefined || given === record.lastCloudName) return []
+    // The site calls a new project by its address, until it hears the name a moment later.
+    if (record.lastCloudName === undefined && given === folderNameFor(address)) return []
     const wanted = record.copyLabel ? `${given} (${record.copyLabel})` : given
     const projects = file.projects.filter(other => other !== record)
     const name = wanted === record.name ? wanted : freeNameIn({ ...file, projects }, wanted)
