@@ -119,16 +119,19 @@ type SavedEntry = {
 
 type SavedFolder = { ok: true; entries: SavedEntry[] } | { ok: false; entries: []; error: string }
 
-/** A folder of the copy's current save as the vault holds it, telling what is on disk. */
+/** A folder of the copy's current save as the vault holds it, telling what is on disk; of the last one sent where that waits. */
 export async function saveFolder(root: string, given: string): Promise<SavedFolder> {
   const refused = (error: string): SavedFolder => ({ ok: false, entries: [], error })
   if (!hasDot(root)) return refused('that folder is not a project copy')
   const path = pathInProject(given)
   if (strays(path)) return refused('name a folder inside the project')
   const repository = publishedId(root)
-  const save = repository && (await readPosition(root))?.revision
-  if (!repository || !save) return refused('this copy is not in the cloud: its folder on disk is the whole of it')
-  const nodes = await treeLevel(readerOf(repository), save, path)
+  const position = repository ? await readPosition(root) : null
+  if (!repository || !position) return refused('this copy is not in the cloud: its folder on disk is the whole of it')
+  const { revision, remote } = position
+  const listed = (save: string) => treeLevel(readerOf(repository), save, path)
+  // The vault knows nothing of a save that was not sent. All that is new in one was written here.
+  const nodes = (await listed(revision)) ?? (remote && !isSame(remote, revision) ? await listed(remote) : null)
   if (!nodes) return refused('the vault could not list that folder: try again')
   const entries = nodes
     .filter(({ path: rel }) => rel !== '' && !strays(rel))
