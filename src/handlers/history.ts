@@ -64,7 +64,7 @@ async function changes(project: string) {
   await takeUpLeft(resolve(project))
   const status = await projectStatus(project)
   if (!status.ok) return status
-  const standing = await howItStands(resolve(project), 'older', 'unsent', 'outside')
+  const standing = await howItStands(resolve(project), 'older', 'unsent', 'outside', 'heldOut')
   return {
     ...status,
     isStaging: readPick(project).length > 0,

@@ -7,7 +7,7 @@ export function nameIn(author: string | undefined): string {
   return (author ?? '').split('<', 1)[0]!.trim() || 'somebody'
 }
 
-type Made = Partial<Pick<Save, 'author' | 'by' | 'agent' | 'agentName'>>
+export type Made = Partial<Pick<Save, 'author' | 'by' | 'agent' | 'agentName'>>
 
 /** "Ben", "Ben's AI agent maple-viper" or "Ben's action sort" */
 export function makerOf({ author, by, agent, agentName }: Made): string {

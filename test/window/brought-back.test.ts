@@ -34,7 +34,7 @@ test('a save comes back also while the cloud is away, and the window tells what 
   await page.click('Bring all of it back')
   await page.sees('and 1 file that you left out')
   await page.click('Bring it back')
-  await page.sees('2 files came back as in save 1. Left as now: 1 file not on this computer. It is not sent yet.')
+  await page.sees('2 files came back as in save 1. Left as now: 1 file not on this computer.')
   await page.sees('Everything is saved.')
   expect(readFileSync(join(folder, 'a.txt'), 'utf8')).toBe('one')
 })

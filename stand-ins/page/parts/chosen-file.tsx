@@ -2,15 +2,15 @@ import type { Save } from '../bridge.ts'
 import { day } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { formerly, nameOf, onDisk } from '../paths.ts'
-import { makerOf } from '../people-names.ts'
+import { capital, makerOf } from '../people-names.ts'
 import { bringBack } from '../state/bring-back.ts'
-import { type Change, changed, filesOf, versionsOf } from '../state/changes.ts'
+import { type Change, changed, filesOf, isUnsaved, versionsOf } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
 import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { opened } from '../state/open-in-program.ts'
 import { project } from '../state/place.ts'
-import { shown, timeOf } from '../state/time-line.ts'
+import { saveCalled, shown, timeOf } from '../state/time-line.ts'
 import { areSame, NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from './apart.tsx'
 import { ChosenFileHead } from './chosen-file-head.tsx'
@@ -84,8 +84,8 @@ function useMissing(old: Side | undefined): Side | undefined {
   return answer && answer.path === old?.of.path && answer.save === old.of.save ? old : undefined
 }
 
-/** "in save 3", "before" */
-const inThat = (title: string) => (title === BEFORE ? 'before' : `in ${title.toLowerCase()}`)
+/** "in save 3", "in Ann's save 3", "before" */
+const inThat = (title: string) => (title === BEFORE ? 'before' : `in ${title.replace(/^Save /, 'save ')}`)
 
 type Sides = { earlier?: Side | undefined; later?: Side | undefined }
 
@@ -99,12 +99,12 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
   return {
     earlier: versions.earlier && {
       of: versions.earlier,
-      title: last ? `Save ${last.version}` : BEFORE,
+      title: last ? capital(saveCalled(last)) : BEFORE,
       about: [last && `${day(timeOf(last))}, ${makerOf(last)}`, former].filter(Boolean).join(', '),
     },
     later: versions.later && {
       of: versions.later,
-      title: save ? `Save ${save.version}` : 'Now',
+      title: save ? capital(saveCalled(save)) : 'Now',
       about: save ? `${day(timeOf(save))}, ${makerOf(save)}` : nowTold(path),
     },
   }
@@ -116,7 +116,7 @@ function besideMain(change: Change, { main, own }: Apart): Sides {
   const side = (of: Version, title: string, save: Save | undefined): Side => ({
     of,
     title,
-    about: save ? `save ${save.version}, ${makerOf(save)}, ${day(timeOf(save))}` : '',
+    about: save ? `${saveCalled(save)}, ${makerOf(save)}, ${day(timeOf(save))}` : '',
   })
   return {
     earlier: earlier && side(earlier, lineCalled(MAIN), main),
@@ -124,15 +124,14 @@ function besideMain(change: Change, { main, own }: Apart): Sides {
   }
 }
 
-const nowTold = (path: string) =>
-  changed.value?.some(({ rel }) => rel === path) ? 'not saved' : 'as it was last saved'
+const nowTold = (path: string) => (isUnsaved(path) ? 'not saved' : 'as it was last saved')
 
 /** Two versions that somebody chose. */
 function useAlone(path: string): Sides {
   const { earlier, later } = compared.value
   const side = (past: NonNullable<typeof earlier>): Side => ({
     of: { path: past.path, save: past.signature },
-    title: `Save ${past.version}`,
+    title: capital(saveCalled(past)),
     about: `${day(timeOf(past))}, ${past.whose ?? makerOf(past)}`,
   })
   const now = isGone.value ? undefined : { of: { path }, title: 'Now', about: nowTold(path) }

@@ -1,7 +1,7 @@
 import { dayOrClock } from '../dates.ts'
 import { makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { changed } from '../state/changes.ts'
+import { changed, isUnsaved } from '../state/changes.ts'
 import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import { timeOf } from '../state/time-line.ts'
@@ -11,7 +11,6 @@ import { Thumbnail } from './thumbnail.tsx'
 export function FileVersions() {
   const path = file.value!
   const { earlier, later } = compared.value
-  const isChanged = changed.value?.some(({ rel }) => rel === path)
   if (pastUnknown.value) return <p class="soft">{sentence(pastUnknown.value)}</p>
 
   const hue = (signature: string | undefined) => {
@@ -29,7 +28,7 @@ export function FileVersions() {
           type="button"
           class={hue(undefined)}
           aria-pressed={later === undefined}
-          title={isChanged ? 'not saved yet' : 'as it was last saved'}
+          title={isUnsaved(path) ? 'not saved yet' : 'as it was last saved'}
           onClick={() => take(undefined, true)}
         >
           <Thumbnail of={{ path }} stamp={changed.value} />

@@ -4,13 +4,14 @@ import { compareTexts, type Pair, placesIn } from '../compare-texts.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { isPdf, isPicture } from '../file-kinds.ts'
 import { folderOf, formerly, nameOf, onDisk } from '../paths.ts'
+import { capital } from '../people-names.ts'
 import { type Change, changed, clashes, filesOf, stoodOn, versionsOf } from '../state/changes.ts'
 import { besideTold } from '../state/clash.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/look.ts'
 import { choose, project } from '../state/place.ts'
 import { save as saveChanges } from '../state/saving.ts'
-import { latest, newest, shown, toSave } from '../state/time-line.ts'
+import { latest, newest, saveCalled, shown, toSave } from '../state/time-line.ts'
 import { isShownPdf, placeForLook, textAt, type Version, weightOf } from '../state/version-content.ts'
 import { apart, line } from './apart.tsx'
 import { Both } from './compare/texts.tsx'
@@ -81,7 +82,7 @@ function told(save: Save | undefined, files: Change[]): string {
   const isNew = files.every(({ change }) => change === 'A')
   if (!save) return isNew ? 'These files are new.' : 'As last saved on the left, as it is now on the right.'
   const isLast = save.signature === newest.value?.signature
-  const which = shown.value ? `Save ${save.version}` : isLast ? 'The last save' : 'The last save that changed files'
+  const which = shown.value ? capital(saveCalled(save)) : isLast ? 'The last save' : 'The last save that changed files'
   return isNew ? `${which}: these files were new.` : `${which}: before it on the left, after it on the right.`
 }
 

@@ -3,13 +3,13 @@ import type { Save } from '../bridge.ts'
 import { clock, longDay, when } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { formerly } from '../paths.ts'
-import { listed, makerOf } from '../people-names.ts'
+import { capital, listed, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../reword-saves.ts'
 import { bringAllBack } from '../state/bring-back.ts'
 import { changed, filesOf, versionsOf } from '../state/changes.ts'
 import { doorTo, file, order } from '../state/place.ts'
-import { incomplete, latest, newest, timeOf, toSave } from '../state/time-line.ts'
+import { incomplete, latest, newest, saveCalled, timeOf, toSave } from '../state/time-line.ts'
 import { FileRow, whatOf } from './file-row.tsx'
 import { Rows } from './list.tsx'
 import { Ghosts, useAnswer } from './loading.tsx'
@@ -23,17 +23,17 @@ export function SaveList({ save }: { save: Save }) {
     order.value = paths
   }, [paths])
   const door = useMemo(() => doorTo(paths), [paths, file.value])
-  const title = titleOf(save)
+  const [title, name] = [titleOf(save), capital(saveCalled(save))]
   /** Whether all is so now. */
   const isHere = save.signature === newest.value?.signature && changed.value?.length === 0
   return (
-    <section class="list" aria-label={`Save ${save.version}`}>
+    <section class="list" aria-label={name}>
       <div class="head tall">
         <h2 title={save.message} dir="auto">
-          {title || `Save ${save.version}`}
+          {title || name}
         </h2>
         <small>
-          {title && `Save ${save.version}, `}
+          {title && `${name}, `}
           {makerOf(save)}, {longDay(timeOf(save))}, {clock(timeOf(save))}
         </small>
         {!!save.tags?.length && <small>Tagged {listed(save.tags.map(({ tag }) => tag))}</small>}
@@ -69,7 +69,7 @@ export function SaveList({ save }: { save: Save }) {
           <Refusal of={bringAllBack} />
           <button
             type="button"
-            title={`The whole project, as it was in save ${save.version}`}
+            title={`The whole project, as it was in ${saveCalled(save)}`}
             onClick={() => bringAllBack(save)}
             disabled={bringAllBack.busy.value}
           >
@@ -99,7 +99,7 @@ export function LatestSaves() {
           {/* The arrow keys go through all of them. */}
           <button type="button" class="name" tabIndex={place === 0 ? 0 : -1} onClick={() => toSave(save)}>
             <b class="cut" dir="auto">
-              {titleOf(save) || numbered(save)}
+              {titleOf(save) || capital(saveCalled(save))}
             </b>
             <small class="cut">
               {makerOf(save)}, {when(timeOf(save))}
@@ -109,10 +109,4 @@ export function LatestSaves() {
       )}
     </Rows>
   )
-}
-
-/** Two people may each have made a save 5 before theirs came together. */
-function numbered(save: Save): string {
-  const isTwice = latest.value?.some(other => other !== save && other.version === save.version && !titleOf(other))
-  return isTwice ? `${makerOf(save)}'s save ${save.version}` : `Save ${save.version}`
 }

@@ -4,7 +4,7 @@ import { count } from '../counts-and-sizes.ts'
 import { clock, day, minute, month, present, when, year } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { nameOf } from '../paths.ts'
-import { inOwnOrder, makerOf } from '../people-names.ts'
+import { capital, inOwnOrder, makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { titleOf } from '../reword-saves.ts'
 import { older } from '../state/changes.ts'
@@ -17,6 +17,7 @@ import {
   isDragging,
   isSeeking,
   newest,
+  saveCalled,
   tally,
   timeOf,
   toMoment,
@@ -74,13 +75,13 @@ function Step({ by, title }: { by: 'earlier' | 'later'; title: string }) {
 function Where() {
   const { earlier, later } = compared.value
   if (isAlone.value) {
-    const about = earlier ? `beside save ${earlier.version}, ${exactly(timeOf(earlier))}` : ''
-    return <Place name={later ? `Save ${later.version}` : 'Now'} about={about} />
+    const about = earlier ? `beside ${saveCalled(earlier)}, ${exactly(timeOf(earlier))}` : ''
+    return <Place name={later ? capital(saveCalled(later)) : 'Now'} about={about} />
   }
   if (isSeeking.value) return 'Looking for the save'
   if (unfound.value) return `That did not work. ${sentence(unfound.value)}`
   const lacks = incomplete.value === undefined ? '' : `. ${sentence(incomplete.value)}`
-  return <Place name={at.value ? `Save ${at.value.version}` : 'Now'} about={about() + lacks} />
+  return <Place name={at.value ? capital(saveCalled(at.value)) : 'Now'} about={about() + lacks} />
 }
 
 const Place = ({ name, about }: { name: string; about: string }) => (
@@ -135,7 +136,7 @@ function Track() {
   const mine = apart.value?.own ?? changes.value
   // Where saves stand by their numbers, the main line's would stand among these.
   const theirs = 'time' in scale.lies(0) && apart.value?.theirs
-  const label = at.value ? `Save ${at.value.version} ${about()}` : `Now ${about()}`
+  const label = at.value ? `${capital(saveCalled(at.value))} ${about()}` : `Now ${about()}`
   return (
     <div class="track" style={{ '--at': `${here * 100}%` }}>
       <svg viewBox={`0 0 ${FINE} 20`} preserveAspectRatio="none" aria-hidden="true">

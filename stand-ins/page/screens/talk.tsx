@@ -18,7 +18,7 @@ import { changes, isGone } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { isNarrow } from '../state/look.ts'
 import { choose, file, order, project } from '../state/place.ts'
-import { current } from '../state/projects.ts'
+import { current, isFolderGone } from '../state/projects.ts'
 import {
   type AtWork,
   agents,
@@ -71,7 +71,7 @@ export function Talk() {
   }, [latest !== undefined])
   // An empty path is the whole project.
   const path = file.value || undefined
-  if (!current.value?.vaultAt) {
+  if (!current.value?.vaultAt || isFolderGone.value) {
     return (
       <main class="work deep">
         <section class="stage" aria-label="Talk">

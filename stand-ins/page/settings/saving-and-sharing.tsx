@@ -4,7 +4,7 @@ import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
-import { checkCloud, onlyReads, send } from '../state/get-and-send.ts'
+import { checkCloud, onlyReads, send, standing } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
@@ -91,8 +91,9 @@ function LeaveCloud() {
   const { cloudDeletedAt, cloudDeletedUntil } = current.value!
   const root = project.value!
   const { answer: me } = useAnswer(() => velloran.vaultMyRung(root), [root])
-  // Whoever may not is not asked either. Where nobody can tell, the cloud will.
-  if (!cloudDeletedAt && (!me || (me.ok && !me.may.delete))) return null
+  // Whoever may not, or has it no more, is not asked either. While the cloud is silent, it will tell.
+  const mayDelete = me?.ok ? me.may.delete : me && standing.value?.state !== 'failed'
+  if (!cloudDeletedAt && !mayDelete) return null
   return (
     <section>
       <h2>Leaving</h2>

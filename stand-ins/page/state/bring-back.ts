@@ -11,7 +11,7 @@ import { asideTold } from './just-done.ts'
 import { project } from './place.ts'
 import { current, take, tellOf } from './projects.ts'
 import { sure } from './question.ts'
-import { refreshTime, toNow } from './time-line.ts'
+import { refreshTime, saveCalled, toNow } from './time-line.ts'
 
 /** Brings a file back as a save has it; `was` names that one: "in save 3". */
 export const bringBack = actionHere(async (path: string, save: string, was: string) => {
@@ -54,14 +54,14 @@ export const bringAllBack = actionHere(async (save: Save) => {
   const chooseFirst = inTwoVersions()
   if (chooseFirst) return chooseFirst
   // What is not saved yet would stay as it is, and be in no save.
-  const words = `Before save ${save.version} came back`
+  const words = `Before ${saveCalled(save)} came back`
   const { saved } = await velloran.vaultSaveNow(root, words, { all: true, yes: true })
   if (!saved.ok) return saved
   const first = await getFirst(root)
   if (first) return first
   const answer = await velloran.vaultRestoreAsSave(root, save.signature)
   if (!('saved' in answer) || !(answer.ok || answer.saved)) return answer
-  await isBack(root, `${backTold(answer, save)}${answer.ok ? '' : ' It is not sent yet.'}`)
+  await isBack(root, backTold(answer, saveCalled(save)))
   return undefined
 }, mayAllComeBack)
 
@@ -95,14 +95,14 @@ async function getFirst(root: string, path?: string) {
 type Restored = { files?: string[]; outside?: string[]; erased?: string[]; noRoom?: string[] }
 
 /** What came back of a save, and what stayed as it is. */
-function backTold({ files = [], outside = [], erased = [], noRoom = [] }: Restored, { version }: Save): string {
+function backTold({ files = [], outside = [], erased = [], noRoom = [] }: Restored, save: string): string {
   const left = [
     ...(outside.length > 0 ? [`${count(outside.length, 'file')} not on this computer`] : []),
     ...(erased.length > 0 ? [`${count(erased.length, 'file')} erased from the history`] : []),
     ...(noRoom.length > 0 ? [`${count(noRoom.length, 'file')} whose names this disk can't hold`] : []),
   ]
-  if (left.length === 0) return `Everything came back as it was in save ${version}.`
-  return `${count(files.length, 'file')} came back as in save ${version}. Left as now: ${left.join(', ')}.`
+  if (left.length === 0) return `Everything came back as it was in ${save}.`
+  return `${count(files.length, 'file')} came back as in ${save}. Left as now: ${left.join(', ')}.`
 }
 
 /**

@@ -17,10 +17,13 @@ import type { Version } from './version-content.ts'
 export const changed = signal<ChangedFile[] | undefined>()
 /** Whether no file was deleted since the last save, or all of them came back. */
 export const isAllThere = computed(() => changed.value?.every(({ change }) => change !== 'D'))
-/** A file that no save takes: it can't, or the file's folder is switched off here. */
-export type InNoSave = { path: string; why: Unsavable['why'] | 'outside' }
+/** A file that no save takes: it can't, the file's folder is switched off here, or it keeps what somebody typed into a clash. */
+export type InNoSave = { path: string; why: Unsavable['why'] | 'outside' | 'kept' }
 /** What somebody wrote and no save takes. Links are not missed in one, nor are projects that make saves of their own. */
 export const unsavable = signal<InNoSave[]>([])
+/** Whether a file is not in the last save as it is now. */
+export const isUnsaved = (path: string): boolean =>
+  [...(changed.value ?? []).map(({ rel }) => rel), ...unsavable.value.map(one => one.path)].includes(path)
 /** The earlier save that the folder is on; a terminal or an AI agent may have gone there. */
 export const older = signal<Standing['older']>(null)
 /** The save from which the folder's changes are told. */
@@ -82,7 +85,8 @@ export const refreshChanges = onceMore(() =>
       // A file in two versions counts as changed, too, and so do the versions that lie beside it for now.
       const isOfClash = (rel: string) =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
-      const files = status.files.filter(({ rel }) => !isNote(rel) && !isOfClash(rel))
+      const kept = status.standing.heldOut.flatMap(({ path }) => (isOfClash(path) ? [] : path))
+      const files = status.files.filter(({ rel }) => !isNote(rel) && !isOfClash(rel) && !kept.includes(rel))
       const told = files.map(({ from, ...file }): ChangedFile => withFormer(file, from))
       changed.value = asCounted(told, ({ rel }) => rel)
       // Whoever changes one again after it was saved wants that, too.
@@ -92,6 +96,7 @@ export const refreshChanges = onceMore(() =>
       unsavable.value = [
         ...status.unsavable.filter(({ path, why }) => why !== 'link' && !(why === 'project' && isListed(path))),
         ...status.standing.outside.map(path => ({ path, why: 'outside' as const })),
+        ...kept.map(path => ({ path, why: 'kept' as const })),
       ]
     },
   ),

@@ -34,9 +34,6 @@ export const save = actionHere(async (yes?: boolean) => {
     sayAloud(`Saved ${count(files.length, 'file')}.`)
   }
   if (saved.heldBack) tellOf(at, sentence(saved.heldBack))
-  // A clash shows by itself that it waits. What is left of a settled one counts as changed for good.
-  const left = saved.heldOut?.find(({ path }) => files.some(({ rel }) => rel === path))
-  if (left) tellOf(at, `${left.path} is not saved: ${left.why}. Copy what you need of it into another file.`)
   void checkCloud()
   await Promise.all([refreshChanges(), refreshTime()])
   return saved.code === 'mass_delete' ? { ...saved, error: deletesMany(saved) } : saved

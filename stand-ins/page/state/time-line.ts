@@ -1,5 +1,6 @@
 import { computed, effect, signal } from '@preact/signals'
 import { type Save, type Tally, velloran } from '../bridge.ts'
+import { type Made, makerOf } from '../people-names.ts'
 import { messageOf } from './button-action.ts'
 import { onceMore } from './in-turn.ts'
 import { ofProject } from './projects.ts'
@@ -136,6 +137,10 @@ export function broughtBy({ signature }: Pick<Save, 'signature'>): Save | undefi
   const here = rows.findIndex(isIt)
   return rows[here]?.side ? rows.slice(0, here).findLast(row => !row.side) : undefined
 }
+
+/** "save 3"; "Ann's save 3" of one that came along with another, where the line has a save 3 of its own. */
+export const saveCalled = (save: Pick<Save, 'signature' | 'version'> & Made): string =>
+  `${broughtBy(save) ? `${makerOf(save)}'s ` : ''}save ${save.version}`
 
 /** Goes to the save that stood at a moment; where none did yet, to the first. */
 export function toMoment(time: number): Promise<void> {

@@ -5,6 +5,7 @@ import { neverSharedTest } from '../../never-share/is-never-shared.ts'
 import { filledTest } from '../../projects/project-links.ts'
 import { projectOf, projectsNow } from '../../projects/projects-file.ts'
 import { unreachableWhy } from '../../projects/wait-for-cloud.ts'
+import { heldOutOfAll } from '../clashes/beside/held-out-of-saves.ts'
 import { readSwaps, shownFiles } from '../clashes/beside/swaps-record.ts'
 import { superpositionsOf } from '../clashes/open-clashes.ts'
 import { outsideTold } from '../view/out-of-view.ts'
@@ -22,6 +23,8 @@ const LOOKS = {
   unsent: unsentBranches,
   /** Files that are in no save, since the copy keeps only a part of the project and not their place. */
   outside,
+  /** Changed files that a save of everything leaves out, such as what somebody typed while a merge waited. */
+  heldOut: heldOutOfAll,
   cloud: async (root: string) => cloudOf(root),
 }
 
