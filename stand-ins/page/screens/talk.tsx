@@ -115,7 +115,7 @@ export function Talk() {
 function FileTalkedAbout({ path }: { path: string }) {
   const { answer: here } = useAnswer(() => velloran.statFile(onDisk(project.value!, path)), [changed.value])
   const last = isGone.value && changes.value?.find(({ change }) => !change.startsWith('D'))
-  if (here) return <Compare later={{ of: { path }, title: 'Now', about: '' }} />
+  if (here) return <Compare later={{ of: { path }, title: 'Now', about: '' }} stamp={changed.value} />
   if (here === undefined || !changes.value) return <div class="grow" />
   if (last) {
     const of = { path: last.path, save: last.signature }
@@ -174,7 +174,7 @@ function Line({ path, about, many }: { path: string | undefined; about: string; 
           <Icon name="talk" />
         </span>
       ) : (
-        <Thumbnail of={{ path }} />
+        <Thumbnail of={{ path }} stamp={changed.value} />
       )}
       <button
         type="button"

@@ -49,9 +49,10 @@ export function choose(path: string | undefined): void {
   }
 }
 
-/** Goes back to where one was before. */
+/** Goes back to where one was before; to the project where the page was loaded anew since. */
 export function leave(): void {
-  place.value = before ?? { screen: 'projects' }
+  const { project } = place.peek() ?? {}
+  place.value = before ?? (project ? { screen: 'changes', project } : { screen: 'projects' })
 }
 
 export const isAside = (name: Screen | undefined): boolean =>
