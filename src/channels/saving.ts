@@ -42,6 +42,7 @@ export const savingChannels = {
     project,
     options({ save: textIfGiven, only: texts, to: textIfGiven, versions: flag, open: unlessFalse }),
   ]),
+  vaultIgnorePath: changes('vault:ignore-path', [project, textOrEmpty]),
   vaultIgnoreRules: looks('vault:ignore-rules', [project]),
   vaultMergeBranch: changes('vault:merge-branch', [project, textOrEmpty, textIfText]),
   vaultMyAddresses: looks('vault:my-addresses', []),

@@ -108,3 +108,14 @@ test('rules of what is never shared are written only into projects, and emptied 
   expect(text('.quarnignore')).toBe('*.log\n')
   expect(await page.ask('vault:set-ignore-rules', root, [])).toMatchObject({ ok: true, rules: [] })
 })
+
+test('what was saved before it came on the never-share list is told, and leaves the saves without leaving this disk', async () => {
+  const { folder } = await hostedProject(cloud, ann, 'named-late', { 'a.txt': 'a', 'notes/b.txt': 'b' })
+  const { rules } = await page.ask<{ rules: string[] }>('vault:ignore-rules', folder)
+  await page.ask('vault:set-ignore-rules', folder, [...rules, 'notes/'])
+  expect(await page.ask('vault:ignore-rules', folder)).toMatchObject({ stillSaved: ['notes'] })
+  expect(await page.ask('vault:ignore-path', folder, 'a.txt')).toMatchObject({ ok: false })
+  expect(await page.ask('vault:ignore-path', folder, 'notes')).toMatchObject({ ok: true, left: ['notes/b.txt'] })
+  expect(await page.ask('vault:ignore-rules', folder)).toMatchObject({ stillSaved: [] })
+  expect([existsSync(join(folder, 'notes/b.txt')), existsSync(join(folder, 'a.txt'))]).toEqual([true, true])
+})

@@ -8,6 +8,8 @@ import type { savingChannels } from '../channels/saving.ts'
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { askAnew } from '../vault/actions/ask-before-push.ts'
+import { savedThoughNamed } from '../vault/copy/files/saved-though-named.ts'
+import { ignorePath } from '../vault/copy/moves/ignore-path.ts'
 import { takeObeyedWords } from '../vault/history/files-programs-obey.ts'
 import { tellingLeftOut } from '../vault/history/not-on-this-disk.ts'
 import {
@@ -104,7 +106,17 @@ export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
         : { ok: false, error: 'kept, other, mine, theirs, both or file?' }
     },
     vaultThree: resolveThree,
-    vaultIgnoreRules: ignoreRulesOf,
+    vaultIgnorePath: async (project, path) => {
+      const refusal = notAProject(project)
+      if (refusal) return refused(refusal)
+      return (await savedThoughNamed(project)).includes(path)
+        ? ignorePath(project, path)
+        : refused(`no save takes "${path}" any more`)
+    },
+    vaultIgnoreRules: async project => ({
+      ...(await ignoreRulesOf(project)),
+      stillSaved: notAProject(project) ? [] : await savedThoughNamed(project),
+    }),
     vaultSetIgnoreRules: async (project, lines) => {
       const refusal = notAProject(project)
       if (refusal) return unasked(() => refused(refusal))

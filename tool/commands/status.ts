@@ -6,7 +6,7 @@ import { firstFew } from '../../src/base/texts.ts'
 import { type HeldOut, heldOutOfSaves, heldOutWhy } from '../../src/vault/copy/clashes/beside/held-out-of-saves.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/merging/waiting-merge.ts'
 import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
-import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
+import { savedThoughNamed } from '../../src/vault/copy/files/saved-though-named.ts'
 import { type StagedChanges, stagedChanges } from '../../src/vault/copy/saves/commit/staging-list.ts'
 import { goneBackWords } from '../../src/vault/copy/standing/gone-back.ts'
 import { howItStands } from '../../src/vault/copy/standing/how-it-stands.ts'
@@ -21,7 +21,7 @@ import { olderHistoryWords } from '../../src/vault/history/older-history.ts'
 import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
-import { ignoredIn, neverSharedNorKey } from '../../src/vault/never-share/is-never-shared.ts'
+import { neverSharedNorKey } from '../../src/vault/never-share/is-never-shared.ts'
 import { secretWords } from '../../src/vault/never-share/private-keys.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { noFilesWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
@@ -108,8 +108,6 @@ async function heldOutOf(root: string, { staged, unstaged }: StagedChanges, open
   ]
 }
 
-const LOOKED_AT = 100
-
 /** What a changed never-share list says now, as nobody sees it among the changed files. */
 async function neverShareWords(root: string, name: string): Promise<string[]> {
   const { added, removed } = await neverShareChange(root)
@@ -118,7 +116,7 @@ async function neverShareWords(root: string, name: string): Promise<string[]> {
     removed.length > 0 ? `no longer names ${firstFew(removed.map(shown))}` : '',
   ].filter(Boolean)
   const changes = parts.length > 0 ? `: it ${parts.join(', and ')}` : ''
-  const still = await stillSaved(root)
+  const still = await savedThoughNamed(root)
   return [
     `the never-share list has changed, which the next save tells the others${changes}`,
     ...(still.length > 0
@@ -128,11 +126,6 @@ async function neverShareWords(root: string, name: string): Promise<string[]> {
         ]
       : []),
   ]
-}
-
-async function stillSaved(root: string): Promise<string[]> {
-  const saved = await pathKinds(root, ignoredIn(root).slice(0, LOOKED_AT))
-  return [...(saved?.keys() ?? [])]
 }
 
 function place(

@@ -3,13 +3,14 @@ import { Icon, type IconName } from '../icons/icon.tsx'
 import { keyName } from '../key-names.ts'
 import { authorsOf, listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { older, unknown, unsentLines } from '../state/changes.ts'
+import { mergeWaits, older, unknown, unsentLines } from '../state/changes.ts'
 import { checkCloud, coming, get, incoming, onlyReads, progress, send, standing } from '../state/get-and-send.ts'
+import { screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, signIn } from '../state/sign-in.ts'
-import { newest } from '../state/time-line.ts'
+import { newest, shown } from '../state/time-line.ts'
 import { goTo, line, MAIN } from './apart.tsx'
-import { Note } from './notes.tsx'
+import { JustDone, Note, Refusal } from './notes.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
 
@@ -77,6 +78,19 @@ function nextStep(): Next | undefined {
   const left = unsentLines.value.map(({ name }) => inWords(name))
   if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }
   return { icon: 'done', text: onlyReads.value ? 'Nothing new' : 'Everything sent' }
+}
+
+/** What became of getting and sending, beside whatever of the project somebody looks at. */
+export function HowItWent() {
+  // Whoever chooses between versions above the list knows already.
+  const isKnown = screen.value === 'changes' && !shown.value && mergeWaits.value
+  return (
+    <>
+      <JustDone />
+      {!isKnown && <Refusal of={get} />}
+      {!isKnown && <Refusal of={send} />}
+    </>
+  )
 }
 
 /** How far the saves are on their way to the cloud, or what comes from there. Other work goes on meanwhile. */

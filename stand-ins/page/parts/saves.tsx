@@ -11,6 +11,7 @@ import { changed, filesOf, versionsOf } from '../state/changes.ts'
 import { doorTo, file, order } from '../state/place.ts'
 import { incomplete, latest, newest, saveCalled, timeOf, toSave } from '../state/time-line.ts'
 import { FileRow, whatOf } from './file-row.tsx'
+import { HowItWent } from './get-and-send.tsx'
 import { Rows } from './list.tsx'
 import { Ghosts, useAnswer } from './loading.tsx'
 import { Empty, Refusal, Unread } from './notes.tsx'
@@ -64,6 +65,7 @@ export function SaveList({ save }: { save: Save }) {
           }}
         </Rows>
       )}
+      <HowItWent />
       {!isHere && (
         <div class="save">
           <Refusal of={bringAllBack} />

@@ -6,10 +6,10 @@ import { CannotSave, IN_NO_SAVE, isInTrouble, OlderHistory, OnOlderSave, Waiting
 import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { KeepBothOfAll } from '../parts/clash.tsx'
-import { CloudNote, DeletedLines, SendingProgress } from '../parts/get-and-send.tsx'
+import { CloudNote, DeletedLines, HowItWent, SendingProgress } from '../parts/get-and-send.tsx'
 import { Rows, useSteady } from '../parts/list.tsx'
 import { Ghosts } from '../parts/loading.tsx'
-import { Empty, JustDone, Refusal } from '../parts/notes.tsx'
+import { Empty, Refusal } from '../parts/notes.tsx'
 import { Overview } from '../parts/overview.tsx'
 import { LatestSaves, SaveList } from '../parts/saves.tsx'
 import { SaveForm } from '../parts/saving.tsx'
@@ -18,7 +18,7 @@ import { TimeLine } from '../parts/time-line.tsx'
 import { bringFolderBack } from '../state/bring-back.ts'
 import { changed, clashes, mergeWaits, older, unknown, unsavable } from '../state/changes.ts'
 import { openClash, versionsTold } from '../state/clash.ts'
-import { get, getFiles, send, toGet } from '../state/get-and-send.ts'
+import { getFiles, toGet } from '../state/get-and-send.ts'
 import { doorTo, file, order } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { message } from '../state/saving.ts'
@@ -90,10 +90,7 @@ function ChangesAndClashes() {
       {/* Above the list, they would push it away from under the mouse. */}
       {!isInTrouble() && <CloudNote />}
       <DeletedLines />
-      <JustDone />
-      {/* Whoever chooses a version above knows already. */}
-      {!mergeWaits.value && <Refusal of={get} />}
-      {!mergeWaits.value && <Refusal of={send} />}
+      <HowItWent />
       <Refusal of={bringFolderBack} />
       <SendingProgress />
       <KeepBothOfAll />

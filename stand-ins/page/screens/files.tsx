@@ -9,10 +9,11 @@ import { CannotSave } from '../parts/cannot-save.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { closeFile } from '../parts/chosen-file-head.tsx'
 import { FileRow } from '../parts/file-row.tsx'
+import { HowItWent } from '../parts/get-and-send.tsx'
 import { Filter, Rows, useSteady } from '../parts/list.tsx'
 import { Ghosts, useAnswer } from '../parts/loading.tsx'
 import { Menu } from '../parts/menu.tsx'
-import { Empty, JustDone, Refusal, Unread } from '../parts/notes.tsx'
+import { Empty, Refusal, Unread } from '../parts/notes.tsx'
 import { TalkPanel } from '../parts/talk-panel.tsx'
 import { FolderPicture, Thumbnail } from '../parts/thumbnail.tsx'
 import { TimeLine } from '../parts/time-line.tsx'
@@ -91,6 +92,7 @@ export function Files() {
               ))}
             </ul>
           )}
+          <HowItWent />
         </section>
         {isOpened.value ? (
           <ChosenFile path={file.value!} />
@@ -129,7 +131,6 @@ export function Files() {
             >
               {entry => <Tile key={entry.inside} entry={entry} change={changes.get(entry.inside)} enter={enter} />}
             </Rows>
-            <JustDone />
             <Refusal of={takePicture} />
             <Refusal of={takeColour} />
             <Refusal of={getHere} />

@@ -5,6 +5,7 @@ import { until } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
 import { ChosenFileHead } from '../parts/chosen-file-head.tsx'
 import { Compare } from '../parts/compare/compare.tsx'
+import { HowItWent } from '../parts/get-and-send.tsx'
 import { Filter, Rows } from '../parts/list.tsx'
 import { Ghosts, useAnswer } from '../parts/loading.tsx'
 import { Empty, Refusal, Unread } from '../parts/notes.tsx'
@@ -93,6 +94,7 @@ export function Talk() {
             {row => <ListRow key={keyOf(row)} row={row} />}
           </Rows>
         )}
+        <HowItWent />
       </section>
       <section class="stage" aria-label={path ? nameOf(path) : WHOLE}>
         {path === undefined ? (
