@@ -1,8 +1,8 @@
 /** The answer of an operation that was refused: why, in a sentence for the person and perhaps in a word for programs. */
 export type Refused = { ok: false; error: string; code?: string }
 
-export function refused(error: string): Refused {
-  return { ok: false, error }
+export function refused(error: string, code?: string): Refused {
+  return { ok: false, error, ...(code !== undefined && { code }) }
 }
 
 /** Ends an operation from deep inside it; whoever runs the operation answers `refusedBy(error)`. */
@@ -16,6 +16,5 @@ export class Refusal extends Error {
 }
 
 export function refusedBy(error: unknown): Refused {
-  const { message } = error as Error
-  return error instanceof Refusal && error.code ? { ok: false, error: message, code: error.code } : refused(message)
+  return refused((error as Error).message, error instanceof Refusal ? error.code : undefined)
 }

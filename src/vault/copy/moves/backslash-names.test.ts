@@ -5,8 +5,8 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { commitPaths } from '../saves/commit-paths.ts'
 import { obliterateFile } from './obliterate.ts'
+import { restoreAsSave } from './restore-as-save.ts'
 import { restoreFile } from './restore-file.ts'
-import { restoreAsSave } from './restore-save.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE, VELLORAN_MIN_FREE_BYTES: '0' } })

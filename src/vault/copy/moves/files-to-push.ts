@@ -1,6 +1,6 @@
 import { isAbsolute, join, relative, resolve } from 'node:path'
 import { lstatAt } from '../../../base/files-and-folders.ts'
-import type { Refused } from '../../../base/refused.ts'
+import { type Refused, refused } from '../../../base/refused.ts'
 import { slashed } from '../../history/file-in-copy.ts'
 import { projectStatusQuiet, unsavedPlaces } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
@@ -17,22 +17,21 @@ export async function pushToFiles(folder: string, names: readonly string[]): Pro
     if (given.trim() === '') continue
     const name = plainName(root, given) || '.'
     if (name.split('/').some(part => part === '..' || part.toLowerCase() === QUARN_DIR))
-      return { ok: false, code: 'bad_path', error: `${given} is not a file of the project` }
+      return refused(`${given} is not a file of the project`, 'bad_path')
     if (lstatAt(join(root, name))?.isFile()) files.add(name)
     else changes.push(name)
   }
   if (changes.length === 0) return withoutSecrets(root, [...files])
   const changed = await namedChanges(root, changes)
-  if (!changed.ok) return { ok: false, error: changed.error || "this copy's changes could not be read" }
-  if (changed.unknown.length > 0) {
-    const error = `nothing changed in ${changed.unknown.join(', ')}, or not in this copy: nothing was sent`
-    return { ok: false, code: 'not_changed', error }
-  }
+  if (!changed.ok) return refused(changed.error || "this copy's changes could not be read")
+  const unknown = changed.unknown.join(', ')
+  if (unknown !== '')
+    return refused(`nothing changed in ${unknown}, or not in this copy: nothing was sent`, 'not_changed')
   for (const path of changed.byRoot.get(root) ?? []) files.add(path)
   return withoutSecrets(root, [...files])
 }
 
-type FilesToPush = { ok: true; files: string[] } | { ok: false; error: string; code?: string }
+type FilesToPush = { ok: true; files: string[] } | Refused
 
 function plainName(root: string, given: string): string {
   const parts = slashed(root, isAbsolute(given) ? relative(root, given) : given).split('/')
@@ -44,24 +43,23 @@ async function withoutSecrets(root: string, files: string[]): Promise<FilesToPus
   const secret = files.filter(path => isNeverShared(path, false))
   if (secret.length > 0) return refusedSecrets(secret)
   const [held] = await heldOutAmong(root, files)
-  if (held) return { ok: false, error: `nothing was sent: no save takes ${held.path} (${held.why}): ${held.how}` }
+  if (held) return refused(`nothing was sent: no save takes ${held.path} (${held.why}): ${held.how}`)
   return { ok: true, files }
 }
 
 export function refusedSecrets(secret: string[]): Refused {
-  const error = `never shared, so nothing was sent: ${secret.join(', ')} (the never-share rules, or a private key)`
-  return { ok: false, code: 'never_shared', error }
+  const kept = `${secret.join(', ')} (the never-share rules, or a private key)`
+  return refused(`never shared, so nothing was sent: ${kept}`, 'never_shared')
 }
 
 /** Every changed file of the copy that a save would take. */
 export async function everyChange(root: string): Promise<FilesToPush> {
   const status = await projectStatusQuiet(root)
-  if (!status.ok) return { ok: false, error: status.error || "this copy's changes could not be read" }
+  if (!status.ok) return refused(status.error || "this copy's changes could not be read")
   const isNeverShared = neverSharedTest(root)
   const isHeld = new Set(await heldOutOfSaves(root))
   const changed = unsavedPlaces(status.files)
   const files = [...new Set(changed)].filter(path => !isHeld.has(path) && !isNeverShared(path, false))
   if (files.length > 0) return { ok: true, files }
-  const error = 'nothing to save: no file of this copy has changed (name some with --only)'
-  return { ok: false, code: 'nothing', error }
+  return refused('nothing to save: no file of this copy has changed (name some with --only)', 'nothing')
 }

@@ -8,8 +8,8 @@ import { RESIDENT_ENGINE, realCopy } from '../../../../test/support/real-copy.ts
 import { FOLDS_CASE } from '../../../install/path-key.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { loadProjects, saveProjects } from '../../projects/projects-file.ts'
+import { restoreAsSave } from './restore-as-save.ts'
 import { restoreFile } from './restore-file.ts'
-import { restoreAsSave } from './restore-save.ts'
 
 const ann = newPerson('Ann')
 become({ ...ann, env: { ...ann.env, ...RESIDENT_ENGINE } })

@@ -16,8 +16,9 @@ import { saveNow } from '../saves/asked-saves.ts'
 import { writePick } from '../saves/commit/staging-list.ts'
 import { getPaths } from '../view/get-paths.ts'
 import { takePart } from './get-part-of-save.ts'
+import { restoreAsSave } from './restore-as-save.ts'
 import { restoreFile } from './restore-file.ts'
-import { restoreAsSave, restoreVersion, type VersionRestored } from './restore-save.ts'
+import { restoreVersion, type VersionRestored } from './restore-save.ts'
 
 vi.mock('../files/file-at.ts', { spy: true })
 
