@@ -154,7 +154,7 @@ test('gets what the other one changed, and settles three files in two versions, 
   await expect.poll(() => focused(page)).toBe('Everything is saved.')
   // Both had made a save of that number.
   await page.sees("Ann's save 4")
-  await page.sees("Bob's save 4")
+  await page.sees('Save 4\nBob')
 
   expect(readFileSync(join(marsh.ann, 'birds.md'), 'utf8')).toBe("Bob's heron.\n")
   expect(await colour(marsh.ann, 'cover.png')).toEqual([255, 215, 0])
