@@ -50,7 +50,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     const moved = elsewhere.find(({ of }) => !existsSync(join(root, of)))
     if (choice === 'file' && moved)
       throw new Error(`${moved.path} has the marked lines of ${moved.of} in it, fix them first or pick a side`)
-    holdMarksElsewhere(root, elsewhere)
+    await holdMarksElsewhere(root, elsewhere)
     const marked = await firstMarked(root, files)
     // A merge that this process did not know of is kept side by side when it can be, unless it was fixed by hand.
     const isNews = !runtime.conflictFiles?.length && !(choice === 'file' && !marked)
@@ -93,7 +93,7 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 export function abortMerge(root: string): Promise<Resolved> {
   return inTurn(root, async (runtime, scratch) => {
     const files = (await clashingFiles(root, runtime, scratch)) ?? []
-    holdMarksElsewhere(root, await marksElsewhere(root, files))
+    await holdMarksElsewhere(root, await marksElsewhere(root, files))
     const sidecars = files.flatMap(file => sidecarsOf(root, file))
     const clashing = new Set(files.map(file => file.path))
     const edited = (await editedAfterMerge(root)).filter(path => !clashing.has(path))

@@ -1,4 +1,5 @@
 import { copyStatus } from '../../../engine/copy-status.ts'
+import { unstageByName } from '../../../engine/stage.ts'
 import { unsavedHere } from '../../../history/project-status.ts'
 import { SUPERPOSED_FILE, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
@@ -29,9 +30,14 @@ export async function marksElsewhere(root: string, files: readonly ClashFile[]):
 }
 
 /** Holds them out of saves, as files of the person's own, until they save them by name. */
-export function holdMarksElsewhere(root: string, found: readonly KeptCopy[]): void {
+export async function holdMarksElsewhere(root: string, found: readonly KeptCopy[]): Promise<void> {
   if (found.length === 0) return
   addKept(root, found)
+  // A save that met the merge has staged them.
+  await unstageByName(
+    root,
+    found.map(({ path }) => path),
+  )
   for (const { path, of } of found)
     console.warn(
       `[superposition] ${root}: ${path} has the marked lines of ${of} in it, so it stays out of saves until you save it by name`,

@@ -20,7 +20,7 @@ import { editedSinceMerge } from './conflict-markers.ts'
 import { holdMarksElsewhere, marksElsewhere } from './marks-elsewhere.ts'
 import { type Merging, makersOf, type Sides, sidesOf } from './merge-sides.ts'
 import { noteSidecars, removeSidecars, type Sidecar, sidecarsOf } from './sidecars.ts'
-import { joinedFiles, leftOutOfSaves, type Plan, planSuperposition, type Write } from './superposition-plan.ts'
+import { leftOutOfSaves, type Plan, planSuperposition, type Write } from './superposition-plan.ts'
 import { readClashFile } from './waiting-merge.ts'
 
 const FILES_AT_ONCE = 4
@@ -56,21 +56,12 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
     }
     // Somebody may have moved one since a process that was killed left the merge.
     const elsewhere = await marksElsewhere(root, files)
-    const joined = joinedFiles(root, files, scratch)
-    const apart = files.filter(({ path }) => !joined.some(({ to }) => to === path))
-    const plan = planSuperposition(root, sides, apart, clashing)
-    plan.writes.push(...joined)
+    const plan = planSuperposition(root, sides, files, { hasRecord: files.length < clashing.length, scratch })
     await inSteps(plan.writes, ({ to }) => void insideCopy(root, to, 'a clashing path'))
     const unsaved = leftOutOfSaves(root, plan, clashing)
     if (unsaved) throw new Error(`${unsaved} would be left out of the save that keeps both versions; the clash waits`)
     await flushToDisk(plan.writes.map(({ from }) => from))
-    holdMarksElsewhere(root, elsewhere)
-    // A save that met the merge has staged them.
-    if (elsewhere.length > 0)
-      await unstageByName(
-        root,
-        elsewhere.map(({ path }) => path),
-      )
+    await holdMarksElsewhere(root, elsewhere)
     stopShowing(root, plan.paths)
     await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps))
     const saveBoth = async () => {

@@ -18,15 +18,48 @@ import {
 import type { MadeFile, Sides } from './merge-sides.ts'
 import type { ClashFile } from './waiting-merge.ts'
 
-/** Of every clashing file, what stays at its path and where the other version goes. */
-export function planSuperposition(root: string, sides: Sides, files: MadeFile[], clashing: string[]): Plan {
-  const taken = new Set<string>()
-  const writes: Plan['writes'] = []
-  const moves = new Map<string, string>()
-  const isVersion = ({ path }: ClashFile) => path.toLowerCase().startsWith(`${VERSIONS_DIR}/`)
+/** Of every clashing file, what stays at its path and where the other version goes. `scratch` takes up the files made. */
+export function planSuperposition(
+  root: string,
+  sides: Sides,
+  clashing: MadeFile[],
+  { hasRecord, scratch }: { hasRecord: boolean; scratch: string[] },
+): Plan {
+  const joined = joinedFiles(root, clashing, scratch)
+  const apart = clashing.filter(({ path }) => !joined.some(({ to }) => to === path))
+  const [versions, files] = [
+    apart.filter(isVersion),
+    apart.filter(file => !isVersion(file) && (file.here || file.other)),
+  ]
+  // The files that are joined, and the record of clashes, may be all that clashed.
+  if (files.length + versions.length + joined.length === 0 && !hasRecord)
+    throw new Error('no clashing file could be read on either side')
 
-  // Both sides may have set a version aside under one name: the other side's then moves next to it.
-  for (const { path, here, other } of files.filter(isVersion)) {
+  const taken = new Set<string>()
+  const { writes, moves } = writeVersions(root, versions, taken)
+  const record = mergeRecords(sides.here.record, sides.other.record, { base: sides.base, moves })
+  const ownFiles = becomeOwnFiles(root, writes, record, taken)
+  const makers = new Set<string>()
+  for (const file of files) {
+    const known = record.paths[file.path]
+    const split = splitFile(root, known ? sides : comingFrom(sides, file.path), file, taken)
+    const entry: ClashEntry = { ...known, kept: split.kept, versions: [...(known?.versions ?? []), split.version] }
+    const problem = entryProblem(file.path, entry)
+    if (problem) throw new Error(`${file.path} cannot be kept in two versions: ${problem}`)
+    record.paths[file.path] = entry
+    writes.push(...split.writes)
+    makers.add(split.version.by)
+  }
+  return { record, paths: files.map(({ path }) => path), makers, writes: [...writes, ...joined], ownFiles }
+}
+
+const isVersion = ({ path }: ClashFile) => path.toLowerCase().startsWith(`${VERSIONS_DIR}/`)
+
+/** Both sides may have set a version aside under one name: the other side's then moves next to it. */
+function writeVersions(root: string, versions: ClashFile[], taken: Set<string>) {
+  const writes: Write[] = []
+  const moves = new Map<string, string>()
+  for (const { path, here, other } of versions) {
     if (here) writes.push({ from: here, to: path })
     if (!other) continue
     const to = here ? numberedSibling(root, path, taken) : path
@@ -34,11 +67,12 @@ export function planSuperposition(root: string, sides: Sides, files: MadeFile[],
     if (to !== path) moves.set(path, to)
     writes.push({ from: other, to })
   }
+  return { writes, moves }
+}
 
-  const record = mergeRecords(sides.here.record, sides.other.record, { base: sides.base, moves })
-  const paths: string[] = []
-  const makers = new Set<string>()
-  const listed = new Set(Object.values(record.paths).flatMap(entry => entry.versions.map(version => version.at)))
+/** Has versions that no clash lists any more go to places among the person's files. */
+function becomeOwnFiles(root: string, writes: Write[], { paths }: SuperpositionRecord, taken: Set<string>) {
+  const listed = new Set(Object.values(paths).flatMap(entry => entry.versions.map(version => version.at)))
   const ownFiles: Plan['ownFiles'] = new Map()
   for (const write of writes) {
     if (listed.has(write.to)) continue
@@ -49,22 +83,7 @@ export function planSuperposition(root: string, sides: Sides, files: MadeFile[],
     ownFiles.set(write.to, own)
     write.to = own
   }
-  for (const file of files.filter(file => !isVersion(file) && (file.here || file.other))) {
-    const known = record.paths[file.path]
-    const split = splitFile(root, known ? sides : comingFrom(sides, file.path), file, taken)
-    const entry: ClashEntry = { ...known, kept: split.kept, versions: [...(known?.versions ?? []), split.version] }
-    const problem = entryProblem(file.path, entry)
-    if (problem) throw new Error(`${file.path} cannot be kept in two versions: ${problem}`)
-    record.paths[file.path] = entry
-    writes.push(...split.writes)
-    paths.push(file.path)
-    makers.add(split.version.by)
-  }
-  // The record of clashes and the never-share list, which are joined, may be all that clashed.
-  const isAllApart = files.length === clashing.length
-  if (paths.length === 0 && isAllApart && !files.some(isVersion))
-    throw new Error('no clashing file could be read on either side')
-  return { record, paths, makers, writes, ownFiles }
+  return ownFiles
 }
 
 export type Plan = {
@@ -110,7 +129,7 @@ function comingFrom(sides: Sides, path: string): Sides {
 }
 
 /** The files of which one text holds what both sides meant, so that nobody has to settle them. */
-export function joinedFiles(root: string, files: ClashFile[], scratch: string[]): Write[] {
+function joinedFiles(root: string, files: ClashFile[], scratch: string[]): Write[] {
   const texts = files.flatMap(file => {
     const text = file.path === DOT_IGNORE ? joinedList(file) : file.path === MANIFEST_FILE ? oneName(root) : undefined
     return text === undefined ? [] : [{ to: file.path, text }]
