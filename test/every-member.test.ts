@@ -124,6 +124,8 @@ const harm = (project: string, outside: string): Record<Asking, unknown[]> => ({
   shareAuthChangeEmail: ['eve@example.com'],
   shareAuthCodeVerify: ['eve@example.com', '123456'],
   shareAuthForget: ['ann@example.com'],
+  shareAuthJoin: [`4000-k_${'a'.repeat(64)}`],
+  shareAuthLeave: [],
   shareAuthLoginPassword: ['eve@example.com', 'hunter22'],
   shareAuthSwitch: ['eve@example.com'],
   trashPath: [join(outside, 'taxes.txt')],

@@ -8,7 +8,7 @@ import { expect, test, vi } from 'vitest'
 import { processAlive } from '../src/base/process-alive.ts'
 import { writeAt } from './support/folder-with.ts'
 import { HOUSE } from './support/person.ts'
-import { personAtWindow } from './support/person-at-window.ts'
+import { personAtWindow, type SeenPage } from './support/person-at-window.ts'
 import { atTerminal, ended, type Terminal } from './support/quarn.ts'
 
 /** What Bob types to join the cloud on somebody's computer, from the lines that it prints for him. */
@@ -135,7 +135,7 @@ test.concurrent('a start with a window has its cloud and account too, and withou
   expect(await endOther()).toContain("Velloran can't open its window here: there is no display")
 })
 
-test.concurrent('whoever is let into another cloud finds it in their open window, and their own again once they leave', async () => {
+test.concurrent('whoever is let into another cloud joins it in their window, and goes back to their own there', async () => {
   const [ann, bob] = [atTerminal('Ann'), atTerminal('Bob', { VELLORAN_SERVICE_AUTOSTART: '0' })]
   writeAt(join(ann.home, 'plans/a.txt'), 'one\n')
   writeAt(join(bob.home, 'trains/b.txt'), 'two\n')
@@ -147,19 +147,35 @@ test.concurrent('whoever is let into another cloud finds it in their open window
   await bob.quarn('service start')
   let said = ''
   running[1]!.stdout!.on('data', chunk => (said += chunk))
-  await bob.quarn('auth join', '.', {}, bobsKey(ann))
-  // It starts again by itself.
-  await vi.waitFor(() => expect(said).toContain('Velloran is open'), 60_000)
-  const person = await personAtWindow(bob.userData)
-  const page = await person.window('/app/')
-  await page.press('Ctrl+p')
-  await page.sees('Get a copy')
-  person.leave()
+  /** What Bob does in his window, which starts again by itself at the other cloud. */
+  const inWindow = async (work: (page: SeenPage) => Promise<void>, question: string, yes: string) => {
+    const person = await personAtWindow(bob.userData)
+    await work(await person.window('/app/'))
+    const box = await person.window(question)
+    said = ''
+    await wait(600)
+    await box.click(yes)
+    await vi.waitFor(() => expect(said).toContain('Velloran is open'), 60_000)
+    person.leave()
+  }
+  const joins = async (page: SeenPage) => {
+    await page.press('Ctrl+p')
+    await page.click('From a link')
+    await page.type(bobsKey(ann).trim())
+    await page.press('Enter')
+  }
+  await inWindow(joins, 'Go to the cloud', 'Go there')
   await bob.quarn('clone plans --into . --all')
   // The service hears the other cloud, too: what Ann sends comes by itself, and what waits goes there.
   await vi.waitFor(async () => expect(await bob.quarn('service status')).toMatch(/hears 1 project$/m), 40_000)
 
-  await bob.quarn('auth logout')
+  const leaves = async (page: SeenPage) => {
+    await page.press('Ctrl+p')
+    await page.click('trains')
+    await page.sees('or in another cloud')
+    await page.click('Go back to your own cloud')
+  }
+  await inWindow(leaves, 'Go back to your own cloud?', 'Go back')
   writeAt(join(bob.home, 'trains/b.txt'), 'three\n')
   await bob.quarn('commit trains -m three')
   await vi.waitFor(async () => expect(await bob.quarn('push trains')).toContain('sent'), 60_000)

@@ -23,6 +23,8 @@ export const signInChannels = {
   shareAuthLoginPassword: asks('share:auth-login-password', [trimmed, textOrEmpty]),
   shareAuthCodeRequest: changes('share:auth-code-request', [trimmed]),
   shareAuthCodeVerify: asks('share:auth-code-verify', [trimmed, textOrEmpty]),
+  shareAuthJoin: asks('share:auth-join', [trimmed]),
+  shareAuthLeave: asks('share:auth-leave', []),
   shareAuthResetRequest: changes('share:auth-reset-request', [trimmed]),
   shareAuthReset: changes('share:auth-reset', [trimmed, textOrEmpty, textOrEmpty]),
   shareAuthSetName: changes('share:auth-set-name', [textOrEmpty]),

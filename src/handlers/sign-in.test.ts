@@ -40,6 +40,7 @@ page.has(
   signInChannels,
   signInHandlers({
     module: async () => installed,
+    quarn: async () => ({ ok: true }),
     openInBrowser: async address => opened(address),
     comeForward: async () => 'front',
   }),

@@ -1,10 +1,13 @@
+import { existsSync } from 'node:fs'
 import { setTimeout as wait } from 'node:timers/promises'
 import { eventList } from '../base/event-list.ts'
 import { plainLine } from '../base/plain-text.ts'
-import { refused } from '../base/refused.ts'
+import type { Question } from '../base/question.ts'
+import { type Refused, refused } from '../base/refused.ts'
 import type { TakenBy } from '../channels/marks.ts'
 import type { signInChannels } from '../channels/sign-in.ts'
 import type { HandlersOf } from '../channels/table.ts'
+import { joinedFile } from '../install/local-cloud-address.ts'
 import { clearVaultJwt } from '../vault/cloud/vault-tokens.ts'
 import { accountSummary } from '../vault/index.ts'
 import { accountChange, askAccount } from './account-requests.ts'
@@ -18,6 +21,8 @@ const NO_SHELF = refused(
 )
 
 type SignInNeeds = {
+  /** Runs a command of the tool, with a line that is typed. */
+  quarn(command: string[], typed?: string): Promise<{ ok: true } | Refused>
   module(): Promise<Partial<SignInModule>>
   openInBrowser(address: string): Promise<unknown>
   /** Brings the application before the browser, and says whether that worked. */
@@ -33,7 +38,7 @@ const twoFactorNeeded = eventList<[{ email: string; retry: boolean; error?: stri
 type Prompt = { resolve(code: string): void; reject(error: Error): void }
 let waiting: Prompt | undefined
 
-export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNeeds) => {
+export const signInHandlers = ({ module, quarn, openInBrowser, comeForward }: SignInNeeds) => {
   /** Runs with the module where that has what is needed; what it throws becomes a refusal. */
   const withModule =
     <Need extends keyof SignInModule, Args extends unknown[], Done>(
@@ -91,7 +96,7 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       const { status } = await module()
       if (!status) return { signedIn: false, available: false }
       try {
-        return { available: true, ...(await status()) }
+        return { available: true, ...(existsSync(joinedFile()) && { isGuest: true }), ...(await status()) }
       } catch (error) {
         return { available: true, signedIn: false, error: (error as Error).message }
       }
@@ -177,6 +182,10 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
       auth.setLook(email, look) ? { ok: true } : refused('no stored login by that address'),
     ),
 
+    // The application starts again at the other cloud as soon as it is noted.
+    shareAuthJoin: key => ({ question: JOINING, act: () => quarn(['auth', 'join'], key) }),
+    shareAuthLeave: () => ({ question: LEAVING, act: () => quarn(['auth', 'logout']) }),
+
     shareAuthResetRequest: withModule(['requestPasswordReset'], async (auth, email) => {
       await auth.requestPasswordReset({ email })
       return { ok: true }
@@ -201,6 +210,19 @@ export const signInHandlers = ({ module, openInBrowser, comeForward }: SignInNee
     vaultAccountApi: askAccount,
     vaultAccountSummary: () => accountSummary(),
   } satisfies HandlersOf<typeof signInChannels>
+}
+
+const JOINING: Question = {
+  text: 'Go to the cloud that this key opens?',
+  detail:
+    'What you send goes to the computer of whoever gave you the key, until you go back to your own cloud. If nobody gave you one, choose Cancel.',
+  yes: 'Go there',
+}
+const LEAVING: Question = {
+  text: 'Go back to your own cloud?',
+  detail:
+    'What you share with others here gets nothing new then. To come back, you need the key of your invitation again.',
+  yes: 'Go back',
 }
 
 const isSame = (one: string | undefined, other: string) => one?.toLowerCase() === other.trim().toLowerCase()

@@ -1,3 +1,4 @@
+import { askQuarn } from '../app/ask-quarn.ts'
 import { advancedShortcutsDir } from '../app/command-shortcuts.ts'
 import { openInBrowser } from '../app/open-in-browser.ts'
 import { connectorChannels } from '../channels/agents.ts'
@@ -75,6 +76,7 @@ export const pageHandlers = ({ desktop, install, isDev, keys, capture }: Run) =>
   ...teamHandlers,
   ...signInHandlers({
     module: () => signInModule(scriptPlaces(install, 'cli-auth.js')),
+    quarn: (command, typed) => askQuarn(shareCliScript(install), command, typed),
     openInBrowser: address => openInBrowser(desktop.shell, address),
     comeForward: () => comeForward(desktop),
   }),

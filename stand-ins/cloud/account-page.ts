@@ -22,7 +22,7 @@ import {
   secondFactorHolds,
 } from './second-factor.ts'
 import { credentialId, credentialsOf, endCredential, newCredential, verifyAddress } from './sign-in.ts'
-import { teamsOf } from './teams.ts'
+import { isInvited, takeInvitations, teamsOf } from './teams.ts'
 
 type Respond = (cloud: Cloud, ask: Ask, account: Account) => Answer
 const get = (path: string, answer: Respond) => byAccount('api', 'GET', path, answer)
@@ -32,6 +32,7 @@ const post = (path: string, answer: Respond) => byAccount('api', 'POST', path, a
 export const accountPage: Route[] = [
   get('/api/auth/get-session', (cloud, _, { id, name, email, image, verified }) => {
     const twoFactorEnabled = hasSecondFactor(cloud.state, id)
+    if (verified && isInvited(cloud.state, email)) takeInvitations(cloud.state, id, email)
     return ok({ user: { id, name, email, image, emailVerified: verified, twoFactorEnabled } })
   }),
   post('/api/auth/update-user', (cloud, { body }, { id }) => {

@@ -5,7 +5,7 @@ import { type Account, accountByEmail, makeAccount } from './accounts.ts'
 import { type CloudState, readSetting } from './cloud-state.ts'
 import { type Project, projectsOfTeam, shareProject, unshareProject } from './projects.ts'
 import { credentialId, credentialsOf, endCredential, newCredential } from './sign-in.ts'
-import { addMember, badgeOf, dropInvitation, removeMember } from './teams.ts'
+import { addMember, badgeOf, dropInvitation, inviteToTeam, removeMember } from './teams.ts'
 
 /** The label of a key that came with a place on the team. */
 const FIRST_KEY = 'an invitation'
@@ -17,7 +17,11 @@ export function invite(state: CloudState, project: Project, email: string, { nam
   const account = makeAccount(state, name ?? email.split('@', 1)[0]!, email)
   shareProject(state, project.id, account.id, may)
   const isNew = team && badgeOf(state, project.team, account.id) === undefined
-  if (isNew) addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
+  if (isNew) {
+    addMember(state, project.team, account.id, may === 'write' ? 'editor' : 'reader')
+    // Until they have come, with the key or otherwise.
+    inviteToTeam(state, project.team, account.email)
+  }
   // It stays good until somebody ends it, like every sign-in.
   const key = newCredential(state, account.id, { kind: 'session', label: isNew ? FIRST_KEY : 'a further invitation' })
   return invitation(Number(readSetting(state, 'port')), { account, project: project.displayName, key })
@@ -68,24 +72,21 @@ ${homeOfTheirs(account, platform === 'win32')}
 Then, in the folder of Velloran
 (on another computer, in another terminal):
 
-  bin/quarn auth join
-
-or on Windows:
-
-  bin/quarn.cmd auth join
-
-It asks for a key, which is for nobody else:
-
-  ${port}-${key}
-
-This opens the window, where "Get a copy"
-brings ${plainLine(project)}:
-
   npm start
 
 or on Windows:
 
-  npm.cmd start`
+  npm.cmd start
+
+Its window asks for a link. Paste this key there,
+which is for nobody else:
+
+  ${port}-${key}
+
+Then "Get a copy" brings ${plainLine(project)}.
+Without a window, this asks for the key:
+
+  bin/quarn auth join`
 }
 
 /** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */

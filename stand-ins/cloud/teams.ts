@@ -70,11 +70,15 @@ export function invitationsOf(state: CloudState, team: string): string[] {
   return state.prepare('SELECT email FROM invitations WHERE team = ?').pluck().all(team) as string[]
 }
 
+export function isInvited(state: CloudState, email: string): boolean {
+  return state.prepare('SELECT 1 FROM invitations WHERE email = ?').get(email) !== undefined
+}
+
 export function dropInvitation(state: CloudState, team: string, email: string): boolean {
   return state.prepare('DELETE FROM invitations WHERE team = ? AND email = ?').run(team, email).changes > 0
 }
 
-/** Called for an address that was just shown to be the account's. */
+/** Called for an address that was just shown to be the account's, or whose owner has come with the key that they got. */
 export function takeInvitations(state: CloudState, account: string, email: string): void {
   const teams = state.prepare('DELETE FROM invitations WHERE email = ? RETURNING team').pluck().all(email) as string[]
   for (const team of teams) if (!badgeOf(state, team, account)) addMember(state, team, account, 'editor')

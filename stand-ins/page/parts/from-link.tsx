@@ -6,7 +6,7 @@ import { openCopy } from '../state/add-project.ts'
 import { action } from '../state/button-action.ts'
 import { place } from '../state/place.ts'
 import { refreshProjects } from '../state/projects.ts'
-import { account, signIn } from '../state/sign-in.ts'
+import { account, joinCloud, signIn } from '../state/sign-in.ts'
 import { Refusal } from './notes.tsx'
 
 /** Takes a project that somebody sent a link to; first it shows what that holds. */
@@ -17,17 +17,18 @@ export function FromLink({ asked }: { asked?: true }) {
     if (asked) field.current?.focus()
   }, [])
   const seen = preview.value?.link === link ? preview.value : undefined
-  const isBusy = lookAtLink.busy.value || takeLink.busy.value
-  const verb = takeLink.busy.value ? 'Getting it' : seen ? 'Get a copy' : 'Get it'
+  const isBusy = lookAtLink.busy.value || takeLink.busy.value || joinCloud.busy.value
+  const isKey = KEY.test(link)
+  const verb = isKey ? 'Go there' : takeLink.busy.value ? 'Getting it' : seen ? 'Get a copy' : 'Get it'
   return (
     <form
       class="link"
       onSubmit={event => {
         event.preventDefault()
-        void (seen ? takeLink(link) : lookAtLink(link))
+        void (isKey ? joinCloud(link) : seen ? takeLink(link) : lookAtLink(link))
       }}
     >
-      <label for="link">Somebody sent you a link?</label>
+      <label for="link">Somebody sent you a link, or the key of an invitation?</label>
       <div class="row">
         <input
           id="link"
@@ -51,6 +52,7 @@ export function FromLink({ asked }: { asked?: true }) {
           </span>
         </p>
       )}
+      <Refusal of={joinCloud} />
       <Refusal of={lookAtLink} />
       <Refusal of={takeLink}>
         {account.value?.signedIn === false && (
@@ -62,6 +64,9 @@ export function FromLink({ asked }: { asked?: true }) {
     </form>
   )
 }
+
+/** It opens the cloud on somebody else's computer. */
+const KEY = /^\s*\d{1,5}-\w+_[0-9a-f]{64}\s*$/
 
 /** What lies behind a link, before it is taken. */
 const preview = signal<{ link: string; name: string; files: number; bytes: number } | undefined>()

@@ -7,10 +7,11 @@ import { mergeWaits, older, unknown, unsentLines } from '../state/changes.ts'
 import { checkCloud, coming, get, incoming, onlyReads, progress, send, standing } from '../state/get-and-send.ts'
 import { screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
-import { account, signIn } from '../state/sign-in.ts'
+import { account, isGuest, signIn } from '../state/sign-in.ts'
 import { newest, shown } from '../state/time-line.ts'
 import { goTo, line, MAIN } from './apart.tsx'
 import { JustDone, Note, Refusal } from './notes.tsx'
+import { LeaveCloud } from './sign-in.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
 
@@ -176,9 +177,7 @@ export function CloudNote() {
     return (
       <Note icon="offline">
         <span class="grow">Sign in to get and send saves.</span>
-        <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
-          Sign in
-        </button>
+        <SignInFirst as="Sign in" />
       </Note>
     )
   }
@@ -190,9 +189,7 @@ export function CloudNote() {
           The cloud does not open this project to {email ?? 'you'}: it is gone there, open to others alone, or in
           another cloud. All of it is still on this computer.
         </span>
-        <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
-          Sign in as somebody else
-        </button>
+        {isGuest.value ? <LeaveCloud /> : <SignInFirst as="Sign in as somebody else" />}
       </Note>
     )
   }
@@ -213,3 +210,9 @@ export function CloudNote() {
   }
   return null
 }
+
+const SignInFirst = ({ as }: { as: string }) => (
+  <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
+    {as}
+  </button>
+)

@@ -1,6 +1,6 @@
 import { velloran } from '../bridge.ts'
 import { sentence } from '../reword-refusals.ts'
-import { browserSignIn, finish, isSigningIn, secondProof, sendProof } from '../state/sign-in.ts'
+import { browserSignIn, finish, isSigningIn, leaveCloud, secondProof, sendProof } from '../state/sign-in.ts'
 import { Refusal } from './notes.tsx'
 import { Dialog } from './question.tsx'
 
@@ -34,6 +34,13 @@ export function SignIn() {
     </Dialog>
   )
 }
+
+/** For a guest of somebody else's cloud, who has one of their own. */
+export const LeaveCloud = () => (
+  <button type="button" disabled={leaveCloud.busy.value} onClick={() => leaveCloud()}>
+    Go back to your own cloud
+  </button>
+)
 
 function Proof() {
   const { email, error } = secondProof.value!

@@ -14,6 +14,10 @@ import { CopyButton, Option, ProgramText, Switch } from './option.tsx'
 
 type Person = { id?: string; name?: string; email?: string; role?: string; badge?: string }
 
+/** A cloud that answers with a page lacks what was asked of it. */
+const NOT_HERE = 'not_json'
+/** Whoever let somebody in may wait for them to come. */
+const COMES_MS = 5000
 const ROLES: Record<string, string> = { write: 'reads and writes', read: 'reads' }
 
 /** Who can open the project, and the ways to bring others in. */
@@ -27,11 +31,21 @@ export function WhoCanOpen({ name }: { name: string }) {
     ])
     const mayLetIn = me.ok && me.may?.people === true
     const mayOpen = me.ok && me.may?.access === true
-    return { people, info, mayLetIn, mayOpen, invited: mayLetIn ? await invitedNow(root) : [] }
+    const invited = mayLetIn ? await invitedNow(root) : []
+    if (invited) hideTaken(invited)
+    return { people, info, mayLetIn, mayOpen, invited }
   }, [root, current.value?.hostedUrl, minute.value])
   const { people, info, mayLetIn, mayOpen, invited = [] } = answer ?? {}
-  // They stand with the lines for them.
-  const others = (people?.people as Person[] | undefined)?.filter(one => !one.email || one.email !== lines.value?.email)
+  const isAwaited = invited.length > 0
+  useEffect(() => {
+    const look = isAwaited && setInterval(() => document.hidden || again(), COMES_MS)
+    return () => clearInterval(look || undefined)
+  }, [isAwaited])
+  // They stand below, with the way in for them.
+  const waiting = [...invited, ...(lines.value ? [lines.value.email] : [])].map(email => email.toLowerCase())
+  const others = (people?.people as Person[] | undefined)?.filter(
+    ({ email = '' }) => !waiting.includes(email.toLowerCase()),
+  )
   const mine = (account.value as Person | undefined)?.email
   const link = info?.hostedUrl
   const isOnlyHere = link?.startsWith('http://127.0.0.1') === true
@@ -96,7 +110,17 @@ export function WhoCanOpen({ name }: { name: string }) {
 const visibility = action((on: boolean) => velloran.vaultSetVisibility(project.peek()!, on ? 'public' : 'private'))
 
 /** The lines by which somebody reaches the cloud of this computer. They hold a key of theirs, and go with the settings. */
-const lines = signal<{ email: string; text: string } | undefined>()
+const lines = signal<{ email: string; text: string; isAwaited?: true } | undefined>()
+/** Whoever has come needs them no more. Those for a second computer of somebody who is in stay. */
+function hideTaken(invited: string[]): void {
+  const shown = lines.peek()
+  if (!shown) return
+  const isAwaited = invited.some(email => isSame(email, shown.email))
+  if (isAwaited) shown.isAwaited = true
+  else if (shown.isAwaited) lines.value = undefined
+}
+const isSame = (one: string, other: string) => one.toLowerCase() === other.toLowerCase()
+
 /** Whose letter is shown. */
 const written = signal<string | undefined>()
 
@@ -114,9 +138,11 @@ function LetIn({ name, site, invited, done }: Given & { invited: string[]; done(
   const back = (email: string) => void takeBack(email).then(done)
   return (
     <>
-      {invited.map(email => (
-        <Waiting key={email} {...{ name, site, email }} back={() => back(email)} />
-      ))}
+      {invited
+        .filter(email => !isSame(email, lines.value?.email ?? ''))
+        .map(email => (
+          <Waiting key={email} {...{ name, site, email }} back={() => back(email)} />
+        ))}
       {lines.value && <Lines {...lines.value} name={name} back={back} />}
       <Refusal of={takeBack} />
       <form
@@ -141,7 +167,13 @@ function LetIn({ name, site, invited, done }: Given & { invited: string[]; done(
       <small class="under">
         They can open and change all projects of your team: everything that you send, not this one alone.
       </small>
-      <Refusal of={letIn} />
+      <Refusal of={letIn}>
+        {site && letIn.refused.value?.code === NOT_HERE && (
+          <button type="button" onClick={() => frame.openExternal(`https://${site}`)}>
+            Open its website
+          </button>
+        )}
+      </Refusal>
     </>
   )
 }
@@ -214,7 +246,8 @@ const letIn = action(async (email: string, isIn: () => void) => {
   if (!isHere) written.value = email
   const answer = isHere ? here : await ofTeam(root, 'members', { method: 'POST', body: { email } })
   if (answer.ok) isIn()
-  return answer
+  const isMissing = 'code' in answer && answer.code === NOT_HERE
+  return isMissing ? { ...answer, error: 'this cloud lets people in on its website' } : answer
 })
 
 const takeBack = action(async (email: string) => {
@@ -233,9 +266,8 @@ const takeOut = action(
 )
 
 /** Who was let in and has not come yet. Other clouds may not tell. */
-async function invitedNow(root: string): Promise<string[]> {
-  const { invited } = await ofTeam(root, 'invited')
-  return invited ?? []
+async function invitedNow(root: string): Promise<string[] | undefined> {
+  return (await ofTeam(root, 'invited')).invited
 }
 
 async function ofTeam(root: string, what: string, request: { method?: string; body?: unknown } = {}) {

@@ -1,8 +1,9 @@
 import { when } from '../dates.ts'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
+import { LeaveCloud } from '../parts/sign-in.tsx'
 import { action } from '../state/button-action.ts'
-import { account, accountApi, refreshAccount, signIn } from '../state/sign-in.ts'
+import { account, accountApi, isGuest, leaveCloud, refreshAccount, signIn } from '../state/sign-in.ts'
 import { Option } from './option.tsx'
 
 type Account = { signedIn?: boolean; available?: boolean; name?: string; email?: string; error?: string }
@@ -27,6 +28,10 @@ function Yourself() {
             Try again
           </button>
         </Option>
+      ) : isGuest.value ? (
+        <Option title={name ?? email ?? 'You are signed in'} about="At the cloud that you were invited to.">
+          <LeaveCloud />
+        </Option>
       ) : signedIn ? (
         <Option title={name ?? email ?? 'You are signed in'} about={name && email}>
           <button type="button" onClick={signIn}>
@@ -42,6 +47,7 @@ function Yourself() {
           )}
         </Option>
       )}
+      <Refusal of={leaveCloud} />
     </section>
   )
 }

@@ -1,4 +1,4 @@
-import { signal } from '@preact/signals'
+import { computed, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { refreshMe } from '../people-names.ts'
 import { action } from './button-action.ts'
@@ -14,6 +14,14 @@ export const sendProof = action((code: string) => velloran.shareAuthTwoFactorSub
 
 /** What is done with the end of the sign-in that runs. */
 let ended: ((signedIn: boolean) => void) | undefined
+
+/** Set while the person uses the cloud on somebody else's computer, to which they were invited. */
+export const isGuest = computed(
+  () => account.value?.signedIn === true && 'isGuest' in account.value && account.value.isGuest === true,
+)
+/** Both end with Velloran starting again at the other cloud. */
+export const joinCloud = action((key: string) => velloran.shareAuthJoin(key))
+export const leaveCloud = action(() => velloran.shareAuthLeave())
 
 export async function refreshAccount(): Promise<void> {
   account.value = await velloran.shareAuthStatus().catch(() => undefined)
