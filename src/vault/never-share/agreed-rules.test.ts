@@ -116,6 +116,6 @@ test('a sync that fails half way takes no rule off the list', async () => {
   expect(await bob.does(async root => restoreVersion(root, (await saveSignature(root, '1'))!))).toMatchObject({
     ok: true,
   })
-  expect(await bob.does(root => syncOnce(root))).toMatchObject({ ok: false })
+  expect(await bob.does(root => syncOnce(root, { mayTell: true }))).toMatchObject({ ok: false })
   expect(bob.read('.quarnignore')).toContain(LIST)
 })
