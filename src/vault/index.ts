@@ -132,7 +132,7 @@ export { saveNow } from './copy/saves/asked-saves.ts'
 export { catchUp } from './copy/saves/catch-up.ts'
 export { commitRefusal, refusalLine } from './copy/saves/commit/commit-refusal.ts'
 export { restorePartialBackups } from './copy/saves/commit/files-in-part.ts'
-export { heldBackWords } from './copy/saves/commit/hold-private-keys.ts'
+export { heldBackWords } from './copy/saves/commit/held-back.ts'
 export { globRegex } from './copy/saves/commit/named-changes.ts'
 export { neverShareVerdict } from './copy/saves/commit/never-share-verdict.ts'
 export {

@@ -13,7 +13,7 @@ import type { Position } from '../../history/position.ts'
 import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { viewRulesFor } from '../../rules/view-lines.ts'
 import { commitVersion, stageTargets } from '../saves/commit/commit.ts'
-import { heldBackOf } from '../saves/commit/hold-private-keys.ts'
+import { heldBackOf } from '../saves/commit/held-back.ts'
 import { refusedSecrets } from './files-to-push.ts'
 
 /** Makes the save in a copy of its own that holds these files alone, and sends it. Answers what went wrong. */

@@ -8,7 +8,8 @@ import { keyHeadAt } from '../../../never-share/private-keys.ts'
 import { saveNow } from '../asked-saves.ts'
 import { commitVersion } from './commit.ts'
 import { commitRefusal } from './commit-refusal.ts'
-import { heldBackOf, holdPrivateKeys } from './hold-private-keys.ts'
+import { heldBackOf } from './held-back.ts'
+import { holdPrivateKeys } from './hold-private-keys.ts'
 
 vi.mock('../../../never-share/private-keys.ts', { spy: true })
 
