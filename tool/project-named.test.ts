@@ -24,6 +24,7 @@ beforeAll(() => {
     { path: join(work, 'a/twin'), name: 'Twin', addedAt: 4 },
     { path: join(work, 'b/twin'), name: 'twin', addedAt: 5 },
     { path: join(work, 'linked'), name: 'Linked', addedAt: 6 },
+    { path: join(work, 'pipes'), name: 'Pipes/new', addedAt: 6 },
     { path: join(work, 'second/big'), name: 'big (second)', copyLabel: 'second', addedAt: 6 },
   ]
   writeFileSync(join(ann.userData, 'vault/projects.json'), JSON.stringify({ version: 8, projects }))
@@ -36,6 +37,7 @@ beforeAll(() => {
 test.each([
   ['nothing, inside one', [], 'plans/drawings', plans, []],
   ['its name, in any case', ['pump'], '.', plans, []],
+  ['a name that looks like a path', ['pipes/new'], '.', join(work, 'pipes'), []],
   ["its folder's name", ['plans', 'a.txt'], '.', plans, ['a.txt']],
   ['a name before the same name of a folder', ['notes'], '.', notes, []],
   ['its folder', ['plans/'], '.', plans, []],

@@ -220,10 +220,10 @@ function projectsNamed(word: string, here: string): ProjectRecord[] {
   const keys = [pathKey(folder), pathKey(realPlace(folder))]
   const listed = projects.filter(({ path }) => keys.includes(pathKey(path)))
   const byFolder = listed.length === 0 && hasDot(folder) ? projectsLinkedTo(folder) : listed
-  if (byFolder.length > 0 || /[/\\]/.test(word)) return byFolder
+  if (byFolder.length > 0) return byFolder
   const name = word.toLowerCase()
   const byName = projects.filter(project => project.name.toLowerCase() === name)
-  if (byName.length > 0) return byName
+  if (byName.length > 0 || /[/\\]/.test(word)) return byName
   // A further copy has a name of its own, since its folder is called as the first one's.
   return projects.filter(({ path, copyLabel }) => copyLabel === undefined && basename(path).toLowerCase() === name)
 }

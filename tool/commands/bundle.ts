@@ -1,6 +1,7 @@
 import { resolve } from 'node:path'
 import type { Command } from 'commander'
 import { formatBytes, parseSize } from '../../src/base/sizes.ts'
+import { firstFew } from '../../src/base/texts.ts'
 import { bundleClone, bundleCreate, bundleListHeads, bundleVerify, projectExport } from '../../src/vault/index.ts'
 import { advise, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { filledLeftOutWords } from '../left-out-words.ts'
@@ -93,7 +94,7 @@ async function create(root: string, { output, branches, since, split }: Options)
   })
   answer(
     made,
-    ({ files, saves, bytes }) => `${files.map(shown).join(', ')}: ${count(saves, 'save')}, ${formatBytes(bytes)}`,
+    ({ files, saves, bytes }) => `${firstFew(files.map(shown))}: ${count(saves, 'save')}, ${formatBytes(bytes)}`,
   )
   if (made.ok) advise([await notSentWords(root), await filledLeftOutWords(root)])
 }

@@ -1,8 +1,15 @@
 import type { Command } from 'commander'
 import { fmtSize, formatBytes } from '../../src/base/sizes.ts'
 import { firstFew } from '../../src/base/texts.ts'
-import { cacheLimits, dropPartialDownload, partialDownloads, setAsideIn, warmHistory } from '../../src/vault/index.ts'
-import { answer, count, refuseCall, shown } from '../answer.ts'
+import {
+  cacheLimits,
+  dropPartialDownload,
+  fileHistoryPage,
+  partialDownloads,
+  setAsideIn,
+  warmHistory,
+} from '../../src/vault/index.ts'
+import { answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { wholeNumber } from '../option-values.ts'
 import { type Asked, inProject, projectPaths } from '../project-named.ts'
@@ -45,8 +52,12 @@ export function cache(command: Command): void {
 async function keepAtHand(asked: Asked, file: string, depth: number | undefined): Promise<void> {
   const [relPath] = projectPaths(asked, [file])
   const kept = await warmHistory(asked.root, { ...(relPath && { relPath }), ...(depth && { depth }) })
+  if (kept.ok && kept.warmed === 0 && relPath) {
+    const { entries } = await fileHistoryPage(asked.root, relPath, { limit: 1, gone: true, merged: true })
+    if (entries.length === 0) return refuse(`no save holds ${shown(file)}`)
+  }
   answer(kept, ({ warmed, stopped }) => [
-    `${count(warmed, 'old version')} of ${shown(file)} more at hand`,
+    warmed > 0 ? `${count(warmed, 'old version')} of ${shown(file)} more at hand` : `all of ${shown(file)} is at hand`,
     stopped === 'budget' ? 'no more fit: old versions may take no more of this disk' : undefined,
   ])
 }

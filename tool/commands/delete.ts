@@ -6,7 +6,7 @@ import { isInFolder } from '../../src/install/path-key.ts'
 import { dayOf } from '../../src/vault/cloud/no-cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { deleteFromVault, uninstallLocal } from '../../src/vault/index.ts'
-import { adviseOn, answer, refuse, shown } from '../answer.ts'
+import { advise, adviseOn, answer, refuse, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { type Asked, inProject } from '../project-named.ts'
 
@@ -53,5 +53,6 @@ async function deleteInCloud(asked: Asked, yes?: true): Promise<void> {
     const back = until ? ` (\`quarn restore ${shellWord(name)}\` brings it back until ${dayOf(until)})` : ''
     return `the cloud copy of ${shown(name)} is deleted${back}`
   })
+  if ('code' in deleted && deleted.code === 'rung_too_low') advise(`  quarn delete ${shellWord(name)} --local`)
   adviseOn(deleted, asked)
 }

@@ -1,5 +1,6 @@
 import type { Command } from 'commander'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
+import { NOT_IN_CLOUD } from '../../src/vault/cloud/no-cloud-words.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { getProjectsState, type ProjectEntry, type ProjectsState } from '../../src/vault/folders/projects-state.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
@@ -47,7 +48,7 @@ function linesOf({ projects, cloudOnly }: ProjectsState): string[] {
 function state({ status, detail, vaultAt, remoteGoneAt, cloudDeletedAt, unpushedAt }: ProjectEntry): string {
   if (status !== 'ready') return detail ?? status
   if (cloudDeletedAt) return 'no longer in the cloud'
-  if (remoteGoneAt) return 'no longer in the cloud for you'
+  if (remoteGoneAt) return NOT_IN_CLOUD
   if (!vaultAt) return 'on this computer only'
   return unpushedAt ? 'in the cloud, with saves not sent yet' : 'in the cloud'
 }

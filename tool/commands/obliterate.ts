@@ -30,9 +30,10 @@ export function obliterate(command: Command): void {
         answer(erased, ({ stayedPieces }) =>
           stayedPieces
             ? `${areGone}, but not all of it could be erased`
-            : `${areGone}, and ${paths.length === 1 ? 'its' : 'their'} text is in no save any more`,
+            : `${areGone}, and ${paths.length === 1 ? 'its' : 'their'} text is erased from every save, ${where}`,
         )
         if ('warning' in erased) advise(erased.warning)
+        if (erased.ok && isPublished(asked.root)) advise('copies on other computers may still hold it')
         adviseOn(erased, asked)
       }),
     )

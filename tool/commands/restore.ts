@@ -88,12 +88,14 @@ async function restorePath(asked: Asked, path: string, save: string): Promise<vo
   if (!(await isFolder(root, path))) return restoreOne(asked, path, save)
   if (isCurrent) return undoChanges(asked, path)
   const taken = await restoreFolder(root, path, save)
-  answer(
-    taken,
-    () => `${count(taken.taken?.length ?? 0, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them`,
+  const { length } = taken.taken ?? []
+  const notTaken = notTakenWords(taken)
+  const none = notTaken.some(Boolean) ? undefined : `nothing in ${shown(path)} differs from that save`
+  answer(taken, () =>
+    length > 0 ? `${count(length, 'file')} of ${shown(path)} as at that save: \`quarn commit\` saves them` : none,
   )
   if (taken.setAside) advise(setAsideWords(taken.setAside))
-  advise(notTakenWords(taken))
+  advise(notTaken)
   adviseOn(taken, asked)
 }
 

@@ -3,6 +3,7 @@ import type { Command } from 'commander'
 import { sameBytes } from '../../src/base/file-sha256.ts'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
+import { NOT_IN_CLOUD } from '../../src/vault/cloud/no-cloud-words.ts'
 import { type HeldOut, heldOutOfSaves, heldOutWhy } from '../../src/vault/copy/clashes/beside/held-out-of-saves.ts'
 import { waitingMerge } from '../../src/vault/copy/clashes/merging/waiting-merge.ts'
 import { type ShownClash, superpositionsOf } from '../../src/vault/copy/clashes/open-clashes.ts'
@@ -36,7 +37,7 @@ export function status(command: Command): void {
     .option('--cloud', 'ask the cloud how the copy stands against it')
     .addHelpText('after', '\nExample:\n  quarn status plans --cloud')
     .action((project: string | undefined, { cloud }: { cloud?: true }) =>
-      inProject([project], async ({ root, project: { name, unpushedAt, lastPush } }) => {
+      inProject([project], async ({ root, project: { name, unpushedAt, lastPush, remoteGoneAt } }) => {
         // All at once: people ask this so often that each engine run in a row shows.
         const [position, changes, sent, notHere, outside, unsent, { older }, freshness] = await Promise.all([
           vaultPosition(root),
@@ -73,7 +74,7 @@ export function status(command: Command): void {
         }
         answer(read, () => [
           `${projectShown(name)}  ${shown(root)}`,
-          place(position, sent, unpushedAt !== undefined && !olderHistory, freshness),
+          place(position, sent, unpushedAt !== undefined && !olderHistory, remoteGoneAt !== undefined, freshness),
           olderHistory,
           ...changed(changes, heldOut),
           ...rules,
@@ -132,15 +133,16 @@ function place(
   position: Position | null,
   { published, unsent }: Outgoing,
   waits: boolean,
+  isGone: boolean,
   freshness?: Freshness,
 ): string {
   if (!position) return 'no save yet'
   const { branchName, revisionNumber, tip, tipNumber, revision } = position
   const behind = tip !== revision ? ` (the newest save here is #${tipNumber})` : ''
-  const cloud = freshness ? cloudWords(freshness) : sentWords(published, unsent, waits)
+  const cloud = freshness ? cloudWords(freshness) : isGone ? NOT_IN_CLOUD : sentWords(published, unsent, waits)
   // Whoever follows the cloud may have heard of newer saves, and brought none down.
   const more =
-    published && !freshness && unsent === 0 && (position.remoteNumber ?? 0) > tipNumber
+    published && !freshness && !isGone && unsent === 0 && (position.remoteNumber ?? 0) > tipNumber
       ? ', and others sent more to pull'
       : ''
   return `on ${shown(branchName)}, save #${revisionNumber}${behind}; ${cloud}${more}`

@@ -11,6 +11,9 @@ export const SIGNED_OUT_WORDS =
   'You are signed out: the sign-in on this machine is no longer valid on the server. Your files and every version are still on this machine.'
 export const TAKEN_DOWN_CODE = 'taken_down'
 
+/** Where a copy stands whose cloud copy does not open to this person any more. */
+export const NOT_IN_CLOUD = 'no longer in the cloud for you'
+
 /** What a person can do about a project whose cloud copy is gone; each line names its command in one column. */
 export function remoteGoneHow(project: string, restoreUntil?: number | null): string[] {
   const name = shellWord(project)
@@ -20,7 +23,10 @@ export function remoteGoneHow(project: string, restoreUntil?: number | null): st
       ? [nextStep('bring it back, history intact:', `quarn restore ${name}   (until ${dayOf(restoreUntil)})`)]
       : []),
     nextStep('keep it here as a local project:', `quarn disconnect ${name}`),
-    nextStep('publish it again as a new cloud copy:', `quarn republish ${name} --yes`),
+    nextStep(
+      'publish it again as a new cloud copy:',
+      restorable ? `quarn republish ${name} --yes --fresh` : `quarn republish ${name} --yes`,
+    ),
     nextStep('remove this copy from this machine:', `quarn delete ${name} --local --yes`),
   ]
 }

@@ -74,7 +74,7 @@ test('a bundle that is cut short, missing or none says so', async () => {
   await expect(readEntries(out)).rejects.toThrow('the bundle ends early: a part is missing or cut short')
   await expect(openBundle(`${out}x`)).rejects.toThrow(`no bundle at ${out}x`)
   writeFileSync(out, 'VELLORAN-BUNDLE/2\n')
-  await expect(openBundle(out)).rejects.toThrow('is not an Velloran bundle')
+  await expect(openBundle(out)).rejects.toThrow('is not a Velloran bundle')
   writeFileSync(out, `VELLORAN-BUNDLE/1\n${'\0'.repeat(8)}`)
   await expect(openBundle(out)).rejects.toThrow('has no readable manifest')
 })

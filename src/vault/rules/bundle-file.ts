@@ -151,7 +151,7 @@ export async function openBundle(
 
 async function readManifest(reader: PartReader, path: string): Promise<BundleManifest> {
   const magic = await reader.read(Buffer.alloc(BUNDLE_MAGIC.length))
-  if (magic.toString('latin1') !== BUNDLE_MAGIC) throw new Error(`${path} is not an Velloran bundle`)
+  if (magic.toString('latin1') !== BUNDLE_MAGIC) throw new Error(`${path} is not a Velloran bundle`)
   const length = (await reader.read(Buffer.alloc(LENGTH_BYTES))).readBigUInt64LE()
   if (length === 0n || length >= BigInt(MANIFEST_MOST)) throw new Error(`${path} has no readable manifest`)
   const json = await reader.read(Buffer.alloc(Number(length)))

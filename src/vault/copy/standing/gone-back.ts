@@ -45,7 +45,7 @@ export function goneBackWords(name: string, { on, files, takesBack }: GoneBack):
   const [save, pull] = ['commit', 'pull'].map(command => `\`quarn ${command} ${shellWord(name)}\``)
   const what = files === undefined ? 'files' : files === 1 ? '1 file' : `${files} files`
   return takesBack
-    ? `this copy stands on #${on}: ${save} takes ${what} back to how they were there, for everybody (${pull} goes to the newest instead)`
+    ? `this copy stands on #${on}: ${save} takes ${what} back to how ${files === 1 ? 'it was' : 'they were'} there, for everybody (${pull} goes to the newest instead)`
     : `this copy stands on #${on}: ${save} saves your changes alone, over the newest save (${pull} goes there now)`
 }
 
