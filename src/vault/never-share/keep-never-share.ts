@@ -42,6 +42,17 @@ export function droppedNeverShare(root: string, before: readonly string[] | null
   return [...new Set(before)].filter(line => !line.startsWith('!') && !now.has(line))
 }
 
+/** The answer of work that may take rules off the list, with those that it took. */
+export async function tellingDropped<Answer extends object>(
+  root: string,
+  work: () => Promise<Answer>,
+): Promise<Answer & { droppedNeverShare?: string[] }> {
+  const before = neverShareLines(root)
+  const answer = await work()
+  const dropped = droppedNeverShare(root, before)
+  return dropped.length > 0 ? { ...answer, droppedNeverShare: dropped } : answer
+}
+
 /** Tells of rules that others took away. What they kept out here stays out. */
 export function goneRulesWords(rules: readonly string[] = []): string | undefined {
   return rules.length > 0 ? `saves take new files like these from now on: ${firstFew(rules.map(plainLine))}` : undefined

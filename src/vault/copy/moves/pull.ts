@@ -20,9 +20,9 @@ import { vaultBranch } from '../../history/read-branches.ts'
 import { noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { revisionFileSizes } from '../../history/save-sizes.ts'
 import { changedPlaces, versionDiffQuiet } from '../../history/version-diff.ts'
-import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
+import { tellingDropped } from '../../never-share/keep-never-share.ts'
 import { movingCopy } from '../../never-share/moving-copy.ts'
-import { namesNeverShare, neverShareLines } from '../../never-share/never-share-list.ts'
+import { namesNeverShare } from '../../never-share/never-share-list.ts'
 import { clearRemoteGone, markRemoteGone, takenDownReason, whyGone } from '../../projects/gone-on-vault.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../../projects/wait-for-cloud.ts'
@@ -66,10 +66,7 @@ export async function syncNow(folder: string, options: PullOptions = {}): Promis
   if (!followsOthers && !namesNeverShare(only)) return movingCopy(root, () => syncNowRun(root, options))
   if (!options.ring) forgetGoingBack(root)
   // The list is everybody's: what they took off it stays off, and the person learns what the next save may take.
-  const before = neverShareLines(root)
-  const pulled = await syncNowRun(root, options)
-  const dropped = droppedNeverShare(root, before)
-  return dropped.length > 0 ? { ...pulled, droppedNeverShare: dropped } : pulled
+  return tellingDropped(root, () => syncNowRun(root, options))
 }
 
 async function syncNowRun(root: string, options: PullOptions): Promise<PullResult> {

@@ -12,7 +12,8 @@ import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { swapSuperposition } from '../clashes/beside/swap.ts'
 import { textAtRevision } from '../files/file-at.ts'
-import { type FileRestored, restoreFile, restoreLastSaved } from './restore-file.ts'
+import { type FileRestored, restoreFile } from './restore-file.ts'
+import { restoreLastSaved } from './restore-last-saved.ts'
 
 vi.mock('../../../base/flush-to-disk.ts', { spy: true })
 

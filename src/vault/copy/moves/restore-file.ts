@@ -1,11 +1,10 @@
 import { existsSync } from 'node:fs'
 import { basename, join, resolve } from 'node:path'
 import { fileSha256 } from '../../../base/file-sha256.ts'
-import { lstatAt, statAt } from '../../../base/files-and-folders.ts'
+import { lstatAt } from '../../../base/files-and-folders.ts'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
-import { inSteps } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
-import { copyStatus, underNamed } from '../../engine/copy-status.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { pathArg } from '../../engine/path-args.ts'
@@ -15,25 +14,23 @@ import { NOT_IN_PROJECT, rootFor } from '../../history/file-in-copy.ts'
 import { hereElseOnVault, notHereWords } from '../../history/here-else-on-vault.ts'
 import { leftOutWords } from '../../history/not-on-this-disk.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
-import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
 import { roomTest } from '../../history/room-on-disk.ts'
 import { BAD_SAVE_ID, isSaveIdText } from '../../history/save-named.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
-import { droppedNeverShare } from '../../never-share/keep-never-share.ts'
-import { namesNeverShare, neverShareLines } from '../../never-share/never-share-list.ts'
+import { tellingDropped } from '../../never-share/keep-never-share.ts'
+import { namesNeverShare } from '../../never-share/never-share-list.ts'
 import { filledTest, filledWords } from '../../projects/project-links.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { keepShownEdits, putOwnAway, showThere } from '../clashes/beside/shown-version.ts'
-import { showKept } from '../clashes/beside/swap.ts'
 import { liveSwaps } from '../clashes/beside/swaps-record.ts'
 import { fileAt, isErasedAt } from '../files/file-at.ts'
 import { fileStamp, replaceUnedited } from '../files/put-in-place.ts'
-import { dropTmp, tmpIn } from '../files/scratch.ts'
+import { withScratch } from '../files/scratch.ts'
 import { restoreSetAside, type SetAsideRun } from '../files/set-aside.ts'
-import { keepEditsAside, putEditsAside, undoEdits } from '../files/undo-edits.ts'
-import { takenPlaceWords, unsavedFiles } from '../files/unsaved-edits.ts'
+import { keepEditsAside, putEditsAside } from '../files/undo-edits.ts'
+import { takenPlaceWords, type UnsavedTest, unsavedFiles } from '../files/unsaved-edits.ts'
 import { commitVersion } from '../saves/commit/commit.ts'
 import { commitFailDetail, refusalLine } from '../saves/commit/commit-refusal.ts'
 import { commitPaths } from '../saves/commit-paths.ts'
@@ -42,7 +39,7 @@ import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { getOthersFirst } from './others-first.ts'
 import { noteTaken } from './taken-files.ts'
 
-const MERGE_WAITS =
+export const MERGE_WAITS =
   'a merge is waiting in this project, and restoring one file would commit all of it. Finish it with `quarn resolve <project> mine|theirs|file` or undo it with `quarn resolve <project> abort` first'
 
 export type FileRestored = {
@@ -82,11 +79,8 @@ async function restoreFileOnce(
   if (!hasDot(root)) return { ok: false, error: NO_REPOSITORY }
   const rel = rootFor(root, file, false)?.rel
   if (rel === undefined) return { ok: false, error: NOT_IN_PROJECT }
-  if (!namesNeverShare([rel])) return restoreFileRun(root, rel, save, options)
-  const before = neverShareLines(root)
-  const restored = await restoreFileRun(root, rel, save, options)
-  const dropped = droppedNeverShare(root, before)
-  return dropped.length > 0 ? { ...restored, droppedNeverShare: dropped } : restored
+  const restore = () => restoreFileRun(root, rel, save, options)
+  return namesNeverShare([rel]) ? tellingDropped(root, restore) : restore()
 }
 
 async function restoreFileRun(
@@ -142,21 +136,30 @@ async function resetFile(root: string, file: string, save: string, known: string
   // What a save that was cut short left staged is not to be saved with this file.
   if (status.staged.length > 0) await unstageAll(root)
   await noteTaken(root, save, [file])
-  const scratch = tmpIn(root, 'restore')
-  try {
-    const read = await fileAt(root, file, save, scratch)
-    // The engine would write over what somebody types meanwhile.
-    if (read === 'written') {
-      const seen = fileStamp(join(root, file))
-      if (isShown && showThere(root, file, scratch)) return { ok: true }
-      if (!isUnsaved(file) && replaceUnedited(root, scratch, join(root, file), seen)) return { ok: true }
-      const { run } = await putEditsAside(root, [{ path: file, text: scratch }])
-      if (run) return { ok: true, setAside: await keepEditsAside(root, run) }
+  return (await writeSaved(root, file, save, { isShown, isUnsaved })) ?? resetByEngine(root, file, save, isUnsaved)
+}
+
+/** The engine would write over what somebody types meanwhile. Nothing where the text can't be read here. */
+async function writeSaved(
+  root: string,
+  file: string,
+  save: string,
+  { isShown, isUnsaved }: { isShown: boolean; isUnsaved: UnsavedTest },
+): Promise<FileRestored | undefined> {
+  return withScratch(root, 'restore', async scratch => {
+    if ((await fileAt(root, file, save, scratch)) !== 'written') {
+      const isErased = await isErasedAt(root, file, save)
+      return isErased ? { ok: false, code: 'not_written', error: erasedWords(file) } : undefined
     }
-    if (await isErasedAt(root, file, save)) return { ok: false, code: 'not_written', error: erasedWords(file) }
-  } finally {
-    dropTmp(scratch)
-  }
+    const seen = fileStamp(join(root, file))
+    if (isShown && showThere(root, file, scratch)) return { ok: true }
+    if (!isUnsaved(file) && replaceUnedited(root, scratch, join(root, file), seen)) return { ok: true }
+    const { run } = await putEditsAside(root, [{ path: file, text: scratch }])
+    return run && { ok: true, setAside: await keepEditsAside(root, run) }
+  })
+}
+
+async function resetByEngine(root: string, file: string, save: string, isUnsaved: UnsavedTest): Promise<FileRestored> {
   // A folder may come back where a file lies now: the engine would write over that.
   const setAside = isUnsaved(file) ? (await putEditsAside(root, [{ path: file }])).run : undefined
   const run = await hereElseOnVault(root, offline =>
@@ -192,56 +195,4 @@ async function saveRestored(root: string, project: ProjectRuntime, file: string)
   project.lastVersionAt = Date.now()
   void refreshVersionCount(root)
   return { ok: true }
-}
-
-/**
- * Takes back what was changed in these files since the last save, in one go. They are that save's again, so that no new
- * save is needed; the edits go aside.
- */
-export const restoreLastSaved = oneAtATime(
-  'file restore',
-  restoreLastSavedOnce,
-  (folder, files) => `${projectKey(folder)}|${pathsKey(files)}`,
-)
-
-async function restoreLastSavedOnce(folder: string, files: readonly string[]): Promise<FileRestored> {
-  const root = resolve(folder)
-  try {
-    await inSteps(files, file => void savedPlace(root, file, 'a restored file'))
-    const restored = await holdingCopy(root, () => takeBack(root, [...files]))
-    return restored ?? { ok: false, error: BUSY }
-  } catch (error) {
-    return { ok: false, error: heldOpenHere(root, error) ?? `nothing was restored: ${(error as Error).message}` }
-  }
-}
-
-async function takeBack(root: string, names: string[]): Promise<FileRestored> {
-  const { mergeWaits, staged } = await copyStatus(root)
-  if (mergeWaits) return { ok: false, code: 'merge_pending', error: MERGE_WAITS }
-  const files = await filesIn(root, names)
-  const ours = staged.filter(underNamed(files))
-  if (ours.length > 0) await unstageByName(root, ours, { unread: true })
-  const { paths } = liveSwaps(root)
-  const isShown = (file: string) => paths[file]?.at !== undefined
-  for (const file of files.filter(isShown)) await showKept(root, file)
-  const { run } = await undoEdits(
-    root,
-    files.filter(file => !isShown(file)),
-  )
-  const setAside = await keepEditsAside(root, run)
-  return setAside ? { ok: true, setAside } : { ok: true }
-}
-
-/** A folder stands for the files in it that were edited. Another version that is shown there is no edit. */
-async function filesIn(root: string, names: string[]): Promise<string[]> {
-  const isFolder = (name: string) => statAt(join(root, name))?.isDirectory() === true
-  const folders = names.filter(isFolder)
-  if (folders.length === 0) return names
-  const status = await projectStatusQuiet(root)
-  if (!status.ok) throw new Error(status.error)
-  const isWithin = underNamed(folders)
-  const { paths } = liveSwaps(root)
-  const isEdited = ({ rel, change, from }: ChangedFile) => change === 'M' && !from && !paths[rel]?.at
-  const edited = status.files.filter(file => isEdited(file) && isWithin(file.rel))
-  return [...new Set([...names.filter(name => !isFolder(name)), ...edited.map(({ rel }) => rel)])]
 }

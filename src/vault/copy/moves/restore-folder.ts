@@ -3,7 +3,7 @@ import { freePlaces, restoreSetAside, type SetAsideRun } from '../files/set-asid
 import { savedHere } from '../files/unsaved-edits.ts'
 import { syncNow } from './pull.ts'
 import { notPulled, type PullResult } from './pull-result.ts'
-import { restoreLastSaved } from './restore-file.ts'
+import { restoreLastSaved } from './restore-last-saved.ts'
 
 type FolderRestored = PullResult & {
   /** Where the unsaved edits went that were in it. */
