@@ -60,20 +60,11 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 
     // A save that was refused or cut short may have staged the person's other edits: only what was merged is saved.
     await unstageAll(root)
-    const paths = files.map(file => file.path)
-    stopShowing(root, paths)
-    const settleAll = async () => {
-      for (const file of files) {
-        if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
-        else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
-        // The engine takes a file off its list only when it was unstaged and then staged by name.
-        await unstageByName(root, [file.path])
-        await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))
-        removeSidecars(root, sidecarsOf(root, file))
-        dropEmptyFolders(root, dirname(join(root, file.path)))
-      }
-    }
-    await withAllKeptHome(root, settleAll)
+    stopShowing(
+      root,
+      files.map(file => file.path),
+    )
+    await withAllKeptHome(root, () => settleFiles(root, files, choice))
     const commit = await commitVersion(root, MESSAGES[choice], { offline: true })
     if (!commit.ok && commit.noSave !== 'nothing new') throw new Error(commitRefusal(commit.out))
 
@@ -87,6 +78,18 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
     runtime.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   })
+}
+
+async function settleFiles(root: string, files: readonly ClashFile[], choice: ResolveChoice): Promise<void> {
+  for (const file of files) {
+    if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
+    else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
+    // The engine takes a file off its list only when it was unstaged and then staged by name.
+    await unstageByName(root, [file.path])
+    await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))
+    removeSidecars(root, sidecarsOf(root, file))
+    dropEmptyFolders(root, dirname(join(root, file.path)))
+  }
 }
 
 /** Undoes a waiting merge: the files are again as in the copy's save. */
