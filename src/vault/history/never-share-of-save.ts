@@ -12,7 +12,7 @@ import { keepNeverShare } from '../never-share/keep-never-share.ts'
 import { DOT_IGNORE, ignoreText, writeNeverShare } from '../never-share/never-share-list.ts'
 import { keepSecretsOut, keepsSecretsOut } from '../never-share/nothing-preset.ts'
 import { rulesToComeBack } from '../never-share/rules-to-come-back.ts'
-import { rulesOfText } from '../rules/never-share-rules.ts'
+import { rulesLackedBy, rulesOfText } from '../rules/never-share-rules.ts'
 import { hereElseOnVault } from './here-else-on-vault.ts'
 import { viewVerdict } from './view-rules-file.ts'
 
@@ -62,8 +62,7 @@ export async function neverShareChange(root: string): Promise<{ added: string[];
   const saved = await savedList(root)
   const before = rulesOfText((saved.ok && saved.text) || '')
   const now = rulesOfText(ignoreText(root) ?? '')
-  const without = (rules: string[], others: string[]) => rules.filter(rule => !others.includes(rule))
-  return { added: without(now, before), removed: without(before, now) }
+  return { added: rulesLackedBy(before, now), removed: rulesLackedBy(now, before) }
 }
 
 /** The text is null when the save has no list. */

@@ -1,6 +1,6 @@
 import { inSteps } from '../../base/pause.ts'
 import { shellWord } from '../../base/shell-word.ts'
-import { ignoreTest, locksFor } from '../rules/never-share-rules.ts'
+import { ignoreTest, locksFor, rulesLackedBy } from '../rules/never-share-rules.ts'
 import { neverSharedByName } from './is-never-shared.ts'
 import { filesByFolder } from './local-walk.ts'
 import { neverShareLines } from './never-share-list.ts'
@@ -35,8 +35,8 @@ export function agreedRules(root: string): string[] | undefined {
 /** What lies here that these rules kept out and the ones now let through; a folder ends with a slash. */
 export async function letThrough(root: string, before: readonly string[], now: readonly string[]): Promise<string[]> {
   const isOpened =
-    before.some(rule => !rule.startsWith('!') && !now.includes(rule)) ||
-    now.some(rule => rule.startsWith('!') && !before.includes(rule))
+    rulesLackedBy(now, before).some(rule => !rule.startsWith('!')) ||
+    rulesLackedBy(before, now).some(rule => rule.startsWith('!'))
   if (!isOpened) return []
   const keptOut = ignoreTest(before, { locked: locksFor(before) })
   const keepsOut = neverSharedByName(root, now)

@@ -4,6 +4,7 @@ import { textsIn } from '../../base/json-of.ts'
 import { plainLine } from '../../base/plain-text.ts'
 import { noteInHand, notesIn } from '../../base/process-notes.ts'
 import { firstFew } from '../../base/texts.ts'
+import { rulesLackedBy } from '../rules/never-share-rules.ts'
 import { IN_HAND, QUARN_DIR } from '../rules/own-folders.ts'
 import { heedAgreedRules } from './agreed-rules.ts'
 import { DOT_IGNORE, neverShareLines, textOrEmpty, writeNeverShare } from './never-share-list.ts'
@@ -38,8 +39,8 @@ export function addNeverShare(root: string, rules: readonly string[]): void {
 
 /** The rules held before that `.quarnignore` lacks now; nothing is written. */
 export function droppedNeverShare(root: string, before: readonly string[] | null): string[] {
-  const now = new Set(neverShareLines(root))
-  return [...new Set(before)].filter(line => !line.startsWith('!') && !now.has(line))
+  const gone = rulesLackedBy(neverShareLines(root) ?? [], before ?? [])
+  return [...new Set(gone)].filter(line => !line.startsWith('!'))
 }
 
 /** The answer of work that may take rules off the list, with those that it took. */
@@ -60,7 +61,8 @@ export function goneRulesWords(rules: readonly string[] = []): string | undefine
 
 /** Tells of the rules that came since: whoever makes new files like that would believe them to be saved. */
 export function newRulesWords(root: string, before: readonly string[] | null): string | undefined {
-  const rules = neverShareLines(root)?.filter(line => !line.startsWith('!') && before?.includes(line) === false) ?? []
+  const now = before ? (neverShareLines(root) ?? []) : []
+  const rules = rulesLackedBy(before ?? [], now).filter(line => !line.startsWith('!'))
   return rules.length > 0 ? `no save takes new files like these any more: ${firstFew(rules.map(plainLine))}` : undefined
 }
 

@@ -15,8 +15,10 @@ import { exactLine } from './private-keys.ts'
  * out by that.
  */
 export function stillUnshared(root: string): string[] {
+  const held = heldIn(root)
+  if (held.length === 0) return []
   const isListed = ignoreTest(neverShareLines(root) ?? [])
-  return heldIn(root).filter(path => !isListed(path.replace(/\/$/, ''), path.endsWith('/')))
+  return held.filter(path => !isListed(path.replace(/\/$/, ''), path.endsWith('/')))
 }
 
 /** The lock lines that keep it out. */

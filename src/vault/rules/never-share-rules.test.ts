@@ -69,6 +69,14 @@ test('a pattern made to backtrack does not hold the walk up', () => {
   expect(performance.now() - started).toBeLessThan(5000)
 })
 
+test('each file is judged at once, however many globs end as it does', () => {
+  const test = ignoreTest(Array.from({ length: 20_000 }, (_, at) => `cache-${at}-*.tmp`))
+  const started = performance.now()
+  const kept = Array.from({ length: 2000 }, (_, at) => test(`src/cache-${at * 20}-a.tmp`, false))
+  expect(kept.filter(Boolean)).toHaveLength(1000)
+  expect(performance.now() - started).toBeLessThan(5000)
+})
+
 function byTryingEach(rules: string[], path: string, isFolder: boolean): boolean {
   const parts = path.split('/')
   let kept = false

@@ -13,6 +13,10 @@ import {
 /** The place of a rule that there is none of. */
 const NONE = -1
 const FOLDERS_REMEMBERED = 50_000
+const LISTS_KEPT = 4
+
+/** The lists asked for last, by their text: one command asks many times, and a list may be as long as people make it. */
+const ready = new Map<string, ReadyRules>()
 
 /** Whether a project path, of a folder or a file, is never shared. */
 export type PathTest = (path: string, isFolder: boolean) => boolean
@@ -24,6 +28,12 @@ export function rulesOfText(text: string): string[] {
     .split(/\r?\n/)
     .map(line => line.trim())
     .filter(line => line !== '' && !line.startsWith('#'))
+}
+
+/** The rules of one list that another lacks. */
+export function rulesLackedBy(list: readonly string[], rules: readonly string[]): string[] {
+  const known = new Set(list)
+  return rules.filter(rule => !known.has(rule))
 }
 
 /**
@@ -116,8 +126,7 @@ function addedAtEnd(earlier: string, list: string): string | undefined {
 
 /** Whether the last rule that matches a path, or a folder above it, keeps it out. */
 function lastRuleTest(lines: readonly string[]): (path: string, isFolder: boolean) => boolean {
-  const rules = lines.map(parseRule)
-  const lastOf = rulesByShape(rules)
+  const { rules, lastOf } = readyRules(lines)
   const ofFolder = new Map<string, number>()
 
   function lastOfFolder(folder: string): number {
@@ -138,6 +147,21 @@ function lastRuleTest(lines: readonly string[]): (path: string, isFolder: boolea
     const last = lastWithAbove(withoutEmptyParts(path).normalize().toLowerCase(), isFolder)
     return last !== NONE && rules[last]?.keepsOut === true
   }
+}
+
+type ReadyRules = { rules: readonly Rule[]; lastOf: ReturnType<typeof rulesByShape> }
+
+function readyRules(lines: readonly string[]): ReadyRules {
+  const text = JSON.stringify(lines)
+  const found = ready.get(text) ?? makeReady(lines.map(parseRule))
+  ready.delete(text)
+  ready.set(text, found)
+  for (const oldest of ready.keys()) if (ready.size > LISTS_KEPT) ready.delete(oldest)
+  return found
+}
+
+function makeReady(rules: readonly Rule[]): ReadyRules {
+  return { rules, lastOf: rulesByShape(rules) }
 }
 
 function withoutEmptyParts(path: string): string {
@@ -167,17 +191,17 @@ function parseRule(line: string): Rule {
 }
 
 /**
- * Finds the last rule that matches one path itself. Plain names and paths are looked up; of the globs only those are
- * tried that end, or begin, with the path's own letter.
+ * Finds the last rule that matches one path itself. Plain names and paths are looked up, and so are globs by the texts
+ * before their first and after their last wildcard.
  */
 function rulesByShape(rules: readonly Rule[]): (path: string, name: string, isFolder: boolean) => number {
   const names = new Map<string, LastRules>()
   const paths = new Map<string, LastRules>()
-  const byLastLetter = new Map<string, GlobRule[]>()
-  const byFirstLetter = new Map<string, GlobRule[]>()
-  const anyLetter: GlobRule[] = []
+  const byLastLetter = new Map<string, GlobsByEnds[]>()
+  const byFirstLetter = new Map<string, GlobsByEnds[]>()
+  const anyLetter: GlobsByEnds[] = []
 
-  // The last rule comes first in each group.
+  // The last rule comes first wherever several stand.
   for (const [at, rule] of rules.toReversed().entries()) {
     const index = rules.length - 1 - at
     if (rule.glob === '') continue
@@ -186,19 +210,22 @@ function rulesByShape(rules: readonly Rule[]): (path: string, name: string, isFo
       continue
     }
     const glob = { ...rule, ...compileGlob(rule.glob), index }
-    if (glob.tail !== '') addTo(byLastLetter, glob.tail.slice(-1), glob)
-    else if (glob.head !== '') addTo(byFirstLetter, glob.head.slice(0, 1), glob)
-    else anyLetter.push(glob)
+    if (glob.tail !== '') addGlob(groupOf(byLastLetter, glob.tail.slice(-1)), glob)
+    else if (glob.head !== '') addGlob(groupOf(byFirstLetter, glob.head.slice(0, 1)), glob)
+    else addGlob(anyLetter, glob)
   }
 
   return (path, name, isFolder) => {
     const kind = isFolder ? 'folder' : 'file'
     let last = Math.max(names.get(name)?.[kind] ?? NONE, paths.get(path)?.[kind] ?? NONE)
-    const look = (globs: readonly GlobRule[] | undefined) => {
-      for (const one of globs ?? []) {
-        if (one.index < last) return
-        if (one.foldersOnly && !isFolder) continue
-        if (globMatches(one, one.of === 'name' ? name : path)) last = one.index
+    const look = (groups: readonly GlobsByEnds[] = []) => {
+      for (const { of, head, tail, globs } of groups) {
+        const text = of === 'name' ? name : path
+        if (text.length < head + tail) continue
+        for (const one of globs.get(text.slice(0, head) + text.slice(text.length - tail)) ?? []) {
+          if (one.index < last) break
+          if ((isFolder || !one.foldersOnly) && globMatches(one, text)) last = one.index
+        }
       }
     }
     look(byLastLetter.get(name.slice(-1)))
@@ -222,10 +249,22 @@ function noteLast(table: Map<string, LastRules>, { glob, foldersOnly }: Rule, in
   })
 }
 
-function addTo(groups: Map<string, GlobRule[]>, letter: string, rule: GlobRule): void {
-  const group = groups.get(letter)
-  if (group) group.push(rule)
-  else groups.set(letter, [rule])
+/** Globs whose heads, and whose tails, are of one length, by both together. */
+type GlobsByEnds = { of: Rule['of']; head: number; tail: number; globs: Map<string, GlobRule[]> }
+
+function addGlob(groups: GlobsByEnds[], rule: GlobRule): void {
+  const { of, head, tail } = rule
+  let group = groups.find(one => one.of === of && one.head === head.length && one.tail === tail.length)
+  if (!group) groups.push((group = { of, head: head.length, tail: tail.length, globs: new Map() }))
+  groupOf(group.globs, head + tail).push(rule)
+}
+
+function groupOf<Member>(groups: Map<string, Member[]>, key: string): Member[] {
+  const known = groups.get(key)
+  if (known) return known
+  const group: Member[] = []
+  groups.set(key, group)
+  return group
 }
 
 /**
@@ -233,7 +272,9 @@ function addTo(groups: Map<string, GlobRule[]>, letter: string, rule: GlobRule):
  * characters, and "**" with a "/" after it any number of whole folders, none included.
  */
 type Glob = {
-  steps: readonly string[]
+  pattern: string
+  /** Taken apart for the first path that may match. */
+  steps?: readonly string[]
   /** The plain texts between its wildcards. Most paths lack one, which is told at once. */
   plain: readonly string[]
   /** Those before the first and after the last wildcard. */
@@ -244,15 +285,9 @@ type Glob = {
 }
 
 export function compileGlob(pattern: string): Glob {
-  const steps: readonly string[] = pattern.match(/\*\*\/|\*\*|./gsu) ?? []
   const plain = pattern.split(/\*\*\/|[*?]/)
-  return {
-    steps,
-    plain,
-    head: plain[0] ?? '',
-    tail: plain.length > 1 ? (plain.at(-1) ?? '') : '',
-    loneStar: plain.length === 2 && steps.includes('*'),
-  }
+  const [head = '', tail = ''] = plain.length > 1 ? [plain[0], plain.at(-1)] : plain
+  return { pattern, plain, head, tail, loneStar: pattern === `${head}*${tail}` }
 }
 
 /**
@@ -261,7 +296,7 @@ export function compileGlob(pattern: string): Glob {
  * bounded by the text times the pattern.
  */
 export function globMatches(glob: Glob, text: string): boolean {
-  const { steps, plain, head, tail } = glob
+  const { plain, head, tail } = glob
   if (text.length < head.length + tail.length || !text.startsWith(head) || !text.endsWith(tail)) return false
   if (glob.loneStar) return !text.slice(head.length, text.length - tail.length).includes('/')
   let end = 0
@@ -270,6 +305,7 @@ export function globMatches(glob: Glob, text: string): boolean {
     if (start < 0) return false
     end = start + one.length
   }
+  const steps = (glob.steps ??= glob.pattern.match(/\*\*\/|\*\*|./gsu) ?? [])
   let here = new Uint8Array(steps.length + 1)
   let next = new Uint8Array(steps.length + 1)
   arrive(steps, here, 0)
