@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type AtVelloran, openVelloran } from '../support/application.ts'
@@ -79,4 +80,45 @@ test('what somebody else sets off is shown with its script, and runs on this com
   await page.click('Never saved')
   await page.click('Actions')
   await expect.poll(isOn).toBe(false)
+})
+
+test('an action is given what it asks for, and the secret that this computer lacks for it', async () => {
+  const { page } = ann
+  writeAt(
+    join(marsh, '.velloran/actions/print.yml'),
+    `
+name: Print the guide
+on: { manual: { inputs: { paper: { description: What paper, default: A4 } } } }
+runs-on: maker
+needs: { write: [printed.txt], secrets: [PRINTER_KEY] }
+steps: [{ run: 'echo "$QUARN_INPUT_PAPER \${#PRINTER_KEY}" > printed.txt' }]
+`,
+  )
+  const { quarn } = atTerminal('Ann', ann.env)
+  await quarn(`commit ${marsh} -m print`)
+  await quarn(`push ${marsh} --wait`)
+  // Whoever has had it run them from a terminal has agreed already.
+  await page.click('Run them here')
+  await page.click('Never saved')
+  await page.click('Actions')
+  await page.sees('Print the guide')
+  await page.click('Run it now…')
+  await page.click('[name=paper]', 2)
+  await page.type('A5')
+  await page.press('Enter')
+  await ann.answer('Run the action print', 'Run')
+  // Bob's last save is below hers.
+  await page.click('Let it run')
+  await ann.answer('Run the action print', 'Run')
+  await page.sees('the secret PRINTER_KEY is not set')
+  await page.click('Set it…')
+  await page.click('[type=password]')
+  await page.type('1234')
+  await page.press('Enter')
+  await ann.answer('Give actions the secret', 'Set it')
+  const printed = async () => {
+    await quarn(`pull ${marsh}`)
+    return existsSync(join(marsh, 'printed.txt')) && readFileSync(join(marsh, 'printed.txt'), 'utf8')
+  }
+  await expect.poll(printed).toBe('A5 4\n')
 })

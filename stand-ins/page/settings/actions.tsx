@@ -86,6 +86,7 @@ export function Actions() {
         ))}
         {answer && actions.length + ahead.length === 0 && <Option title="This project has no actions." />}
         <Refusal of={start} />
+        <Refusal of={setSecret} />
       </section>
       {answer && (
         <section>
@@ -164,33 +165,53 @@ type ActionGiven = { action: Told; last: Run | undefined; leftAlone: string | un
 
 function Action({ action: told, last, leftAlone, done }: ActionGiven) {
   const [isAsked, ask] = useState(false)
+  const [isTold, tell] = useState(false)
   if (!told.ok) {
     const [problem] = told.problems
     return <Option title={told.file} about={`Line ${problem?.line ?? 1}: ${problem?.message ?? 'it can’t be read'}`} />
   }
   const { title, inputs, name, definition, runsOn } = told
   const run = (given: Record<string, string> = {}) => start(name!, given).then(done)
+  const [, secret] = (last?.state === 'offered' && /^the secret (\w+) is not set/.exec(leftAlone ?? '')) || []
   return (
     <>
       <Last title={title} when={whenOf(definition)} run={last} runsOn={runsOn} leftAlone={leftAlone}>
+        {secret && (
+          <button type="button" disabled={setSecret.busy.value} onClick={() => tell(true)}>
+            Set it…
+          </button>
+        )}
         <button type="button" disabled={start.busy.value} onClick={() => (inputs.length > 0 ? ask(true) : run())}>
           Run it now{inputs.length > 0 && '…'}
         </button>
       </Last>
-      {isAsked && <Inputs title={title} of={inputs} run={run} closed={() => ask(false)} />}
+      {isAsked && <Asked title={title} of={inputs} verb="Run it" then={run} closed={() => ask(false)} />}
+      {secret && isTold && (
+        <Asked
+          title={title}
+          of={[{ name: secret, required: true }]}
+          verb="Set it"
+          isSecret
+          then={({ [secret]: value }) => setSecret(secret, value!)}
+          closed={() => tell(false)}
+        />
+      )}
     </>
   )
 }
 
-type InputsGiven = {
+type AskedGiven = {
   title: string
   of: Extract<Told, { ok: true }>['inputs']
-  run(given: Record<string, string>): void
+  verb: string
+  /** Nobody is to read it over the person's shoulder. */
+  isSecret?: true
+  then(given: Record<string, string>): void
   closed(): void
 }
 
-/** What an action wants to know before it runs. */
-function Inputs({ title, of, run, closed }: InputsGiven) {
+/** What an action wants to know. */
+function Asked({ title, of, verb, isSecret, then, closed }: AskedGiven) {
   return (
     <Dialog label={title} closed={closed}>
       <h2>{title}</h2>
@@ -199,13 +220,20 @@ function Inputs({ title, of, run, closed }: InputsGiven) {
           event.preventDefault()
           const given = [...new FormData(event.currentTarget)].map(([name, value]) => [name, String(value)])
           closed()
-          run(Object.fromEntries(given.filter(([, value]) => value !== '')))
+          then(Object.fromEntries(given.filter(([, value]) => value !== '')))
         }}
       >
         {of.map(({ name, description, default: usual, required }) => (
           <label key={name}>
             {description ?? name}
-            <input type="text" name={name} defaultValue={usual ?? ''} required={required === true} title="" />
+            <input
+              // The types let no field be now this and now that.
+              type={(isSecret ? 'password' : 'text') as 'text'}
+              name={name}
+              defaultValue={usual ?? ''}
+              required={required === true}
+              title=""
+            />
           </label>
         ))}
         <div class="row end">
@@ -213,7 +241,7 @@ function Inputs({ title, of, run, closed }: InputsGiven) {
             Cancel
           </button>
           <button type="submit" class="main">
-            Run it
+            {verb}
           </button>
         </div>
       </form>
@@ -308,5 +336,8 @@ const letRun = action(({ action: name, branch_name: branch, save }: Run) =>
 )
 const start = action((name: string, inputs: Record<string, string>) =>
   velloran.vaultActionStart(project.peek()!, name, { inputs }),
+)
+const setSecret = action((name: string, value: string) =>
+  velloran.vaultActionSecretSet({ project: project.peek()! }, name, value),
 )
 const runHere = action((on: boolean) => velloran.vaultRunnerSwitch(project.peek()!, on, {}))
