@@ -104,7 +104,7 @@ test('an erased file leaves every save, here, on the vault and with the others',
   await bob.does(root => syncNow(root))
   expect(await bob.does(root => obliterateFile(root, ['secret.txt']))).toMatchObject({ code: 'needs_manage' })
   await cloud.switches({ pushes: { times: 1, refuse: 'not now' } })
-  const warning = expect.stringContaining('(file twin.txt): remove it there and obliterate again')
+  const warning = 'another file has the same text, so earlier saves keep it (file twin.txt): obliterate that file too'
   const notSent = { ok: false, code: 'push_failed', saved: true, stayedFiles: ['twin.txt'], warning }
   expect(await ann.does(root => obliterateFile(root, ['same.txt']))).toMatchObject(notSent)
   const erased = { ok: true, paths: ['secret.txt'], saved: true, pushed: true }
@@ -116,6 +116,27 @@ test('an erased file leaves every save, here, on the vault and with the others',
   expect(await ann.does(root => textAtRevision(root, 'same.txt', signature))).toBe('twice')
   expect(await ann.does(root => obliterateFile(root, ['twin.txt']))).not.toHaveProperty('warning')
   expect(await ann.does(root => textAtRevision(root, 'same.txt', signature))).toBe(null)
+})
+
+test.each([
+  ['before it answers', { path: '/obliterate', method: 'POST' }],
+  ['while it erases', { path: '/tidy/' }],
+])('a cloud that goes away %s is told, and the next try finishes it', async (when, asked) => {
+  ann.write('note.txt', when)
+  await ann.does(root => saveNow(root, 'a note'))
+  expect(await ann.does(pushNow)).toMatchObject({ ok: true })
+  await cloud.clear()
+  await cloud.rule({ service: 'vault', ...asked, drop: true })
+  const erased = ann.does(root => obliterateFile(root, ['note.txt']))
+  await expect.poll(async () => (await cloud.requests()).some(({ path }) => path.includes(asked.path))).toBe(true)
+  const now = Date.now
+  vi.spyOn(Date, 'now').mockImplementation(() => now() + 61_000)
+  const error = expect.stringMatching(/^the cloud went away .* run this again/)
+  expect(await erased).toEqual({ ok: false, code: 'unreachable', error })
+  vi.restoreAllMocks()
+  await cloud.clear()
+  expect(ann.read('note.txt')).toBe(when)
+  expect(await ann.does(root => obliterateFile(root, ['note.txt']))).toMatchObject({ ok: true, pushed: true })
 })
 
 test('a branch that began on unsent saves with the erased file is sent with them, and others can go there', async () => {

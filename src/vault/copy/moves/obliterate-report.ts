@@ -34,11 +34,14 @@ export type ObliterateTold = {
   warning?: string
 }
 
-/** What the person must hear of a report, and whether a missing purge is all of it. */
-export function obliterateTold(report?: ObliterateReport | null): { told: ObliterateTold; noPurgerOnly: boolean } {
+/** What the person who erased these files must hear of a report, and whether a missing purge is all of it. */
+export function obliterateTold(
+  report?: ObliterateReport | null,
+  erased: readonly string[] = [],
+): { told: ObliterateTold; noPurgerOnly: boolean } {
   if (!report) return { told: {}, noPurgerOnly: false }
   const { revived, stayedFiles = [], stayedSaves = [], purged, noPurger } = report
-  const warnings = warningsOf(report)
+  const warnings = warningsOf(report, erased)
   const told: ObliterateTold = {}
   if (revived) {
     told.stayedPieces = revived
@@ -50,14 +53,16 @@ export function obliterateTold(report?: ObliterateReport | null): { told: Oblite
   return { told, noPurgerOnly: purged === false && noPurger === true && warnings.length === 1 }
 }
 
-function warningsOf(report: ObliterateReport): string[] {
-  const { inOtherProjects, revived, purged, noPurger, incomplete, lentCount } = report
+function warningsOf(report: ObliterateReport, erased: readonly string[]): string[] {
+  const { inOtherProjects, revived, purged, noPurger, incomplete, lentCount, stayedFiles = [] } = report
   const warnings: string[] = []
   if (inOtherProjects)
     warnings.push(
       'another project of the team still holds some of this content, so its bytes stay there: obliterate it in that project too to remove it from the team',
     )
-  if (revived)
+  if (revived && erased.length > 0 && stayedFiles.some(path => !erased.includes(path)))
+    warnings.push(sharedTextWords(report))
+  else if (revived)
     warnings.push(
       `some of its content was pushed again while it ran and stays in the saves that name it${stayedWhere(report)}: remove it there and obliterate again`,
     )
@@ -73,6 +78,10 @@ function warningsOf(report: ObliterateReport): string[] {
       `${lentCount} pack(s) holding it are still read by another project of the team, so its bytes stay there until that project's tidy`,
     )
   return warnings
+}
+
+export function sharedTextWords(report?: ObliterateReport): string {
+  return `another file has the same text, so earlier saves keep it${stayedWhere(report)}: obliterate that file too`
 }
 
 /** Names where content stayed that was pushed again, in parentheses. */

@@ -6,8 +6,8 @@ import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts
 import type { Refused } from '../../../base/refused.ts'
 import { firstFew } from '../../../base/texts.ts'
 import { answeredWords } from '../../cloud/ask-cloud.ts'
-import { dayOf } from '../../cloud/no-cloud-words.ts'
-import { vaultSend } from '../../cloud/vault-requests.ts'
+import { dayOf, UNREACHABLE } from '../../cloud/no-cloud-words.ts'
+import { SIGN_IN_FIRST, vaultSend } from '../../cloud/vault-requests.ts'
 import { branchMemo } from '../../engine/copy-memos.ts'
 import { fullDriveRefusal } from '../../engine/free-space.ts'
 import { obliterateOne } from '../../engine/obliterate-one.ts'
@@ -37,6 +37,7 @@ import {
   type ObliterateTold,
   obliterateNothingDone,
   obliterateTold,
+  sharedTextWords,
 } from './obliterate-report.ts'
 import { vaultJob } from './vault-job.ts'
 
@@ -45,8 +46,6 @@ const OURS = new Set([DOT_IGNORE, MANIFEST_FILE])
 const POLL = { everyMs: 2000, atMostMs: 30 * 60_000 }
 
 const VERSIONS_MOST = 5000
-
-const SHARED_TEXT = 'another file has the same text, so earlier saves keep it: obliterate that file too'
 
 /** What was done so far, also when a later step was refused. */
 type Done = {
@@ -101,8 +100,10 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   const { report } = vault
   const here = await obliterateHere(root, paths, report)
   if (!here.ok) return here
-  const { told, noPurgerOnly } = obliterateTold(report)
-  const ofCopy = repository ? [told.warning] : [here.stayedPieces ? SHARED_TEXT : undefined, heldByDeletedCopy(root)]
+  const { told, noPurgerOnly } = obliterateTold(report, paths)
+  const ofCopy = repository
+    ? [told.warning]
+    : [here.stayedPieces ? sharedTextWords() : undefined, heldByDeletedCopy(root)]
   const warning = [...ofCopy, await listedElsewhere(root, paths)].filter(Boolean).join('; ')
   const done = { ...here, ...told, ...(warning && { warning }) }
   if (!repository) return { ...done, pushed: false }
@@ -138,7 +139,8 @@ async function obliterateOnVault(
   repository: string,
   paths: string[],
 ): Promise<{ ok: true; report: ObliterateReport } | Refused> {
-  const asked = await vaultSend(repository, 'POST', 'obliterate', { paths })
+  const asked = await vaultSend(repository, 'POST', 'obliterate', { paths }).catch(unlessSignedOut)
+  if (!asked) return wentAway()
   const { run, code, message } = fieldsOf(asked.text)
   if (asked.status !== 200 || typeof run !== 'string' || run === '') {
     const refusal = words(code) ?? (asked.status === 403 ? 'needs_manage' : undefined)
@@ -146,7 +148,7 @@ async function obliterateOnVault(
     return { ok: false, error, code: refusal }
   }
   const job = await vaultJob<ObliterateReport>(repository, run, POLL)
-  if (job.status === 'running') return stillRunning(run, job.waiting)
+  if (job.status === 'running') return job.isSilent ? wentAway() : stillRunning(run, job.waiting)
   if (job.status !== 'complete') {
     const why = job.error ? ` (${job.error})` : ''
     const error = `the vault's obliterate ${run} ${job.status} before it finished${why}: obliterate again to finish it; if it stops the same way, tell support (nothing here was changed)`
@@ -156,6 +158,17 @@ async function obliterateOnVault(
   if (!obliterateNothingDone(report)) return { ok: true, report }
   const error = `the vault did not obliterate it: ${report.incomplete} (nothing here was changed)`
   return { ok: false, code: report.incompleteCode || 'obliterate_incomplete', error }
+}
+
+function unlessSignedOut(error: Error): undefined {
+  if (error.message === SIGN_IN_FIRST) throw error
+}
+
+/** It may have heard what it was asked for. */
+function wentAway(): Refused {
+  const error =
+    'the cloud went away before it could say that all is erased there: run this again once it is back, which finishes it here (nothing here was changed yet)'
+  return { ok: false, code: UNREACHABLE, error }
 }
 
 function stillRunning(run: string, waiting: string | undefined): Refused {
