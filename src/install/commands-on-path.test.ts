@@ -5,6 +5,8 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { HOUSE } from '../../test/support/person.ts'
 import { tempFolder } from '../../test/support/temp-folder.ts'
 import { ensureMcpLauncher, ensurePosixCli, ensureQuarnCli, posixCliDir, resetForTests } from './commands-on-path.ts'
+import { setDesktopPlatform } from './desktop-platform.ts'
+import { resetForTests as forgetIdentity } from './install-identity.ts'
 
 let home: string
 let tools: string
@@ -22,6 +24,8 @@ beforeEach(() => {
 })
 afterEach(() => {
   resetForTests()
+  setDesktopPlatform(undefined)
+  forgetIdentity()
   vi.unstubAllEnvs()
   vi.restoreAllMocks()
 })
@@ -37,6 +41,28 @@ test('quarn runs from a new terminal, and tells when the application is gone', (
   rmSync(shareCli)
   expect(() => inTerminal('quarn', 'log')).toThrow('Velloran was moved or removed')
   expect(inTerminal('quarn', 'share', 'hook', 'gemini-cli', 'BeforeAgent')).toBe('')
+})
+
+test('of two installs the first keeps quarn while it is there', () => {
+  const resources = join(HOUSE, 'resources', 'velloran')
+  ensurePosixCli(resources, shareCli)
+
+  const resourcesPath = tempFolder('second install')
+  mkdirSync(join(resourcesPath, 'velloran'))
+  writeFileSync(join(resourcesPath, 'velloran', 'identity.json'), '{"identity":"vesk"}')
+  setDesktopPlatform({ userDataDir: () => '', trash: async () => {}, isPackaged: true, resourcesPath })
+  forgetIdentity()
+  const secondCli = join(tools, 'second-cli.js')
+  writeFileSync(secondCli, 'console.log("second")')
+  const startSecond = () => {
+    resetForTests()
+    ensurePosixCli(resources, secondCli)
+  }
+  startSecond()
+  expect([inTerminal('quarn'), inTerminal(join(posixCliDir(), 'quarn'))]).toEqual(['tool', 'second'])
+  rmSync(shareCli)
+  startSecond()
+  expect(inTerminal('quarn')).toBe('second')
 })
 
 test('an application that was opened from its disk image leaves quarn to the one that stays', () => {

@@ -8,6 +8,7 @@ import { powerShell, powerShellText, type RunCommand, runHidden } from '../base/
 import { shellQuoted } from '../base/shell-word.ts'
 import { appImageFile, shimDir, writeShims } from './appimage-shims.ts'
 import { getBaseDataDir } from './base-data-folder.ts'
+import { otherInstall } from './install-identity.ts'
 import { windowsToolFolder } from './installed-quarn.ts'
 import { macAppTransient } from './mac-app-transient.ts'
 
@@ -46,13 +47,15 @@ function placeTools(resources: string, shareCli: string | null): void {
     }
     copyNewer(source, join(bin, tool))
     chmodSync(join(bin, tool), 0o755)
-    writeIfOther(join(links, tool), `#!/bin/sh\nexec ${shellQuoted(join(bin, tool))} "$@"\n`, 0o755)
+    if (isOthers(links, tool))
+      console.log(`[Vornide] ${tool} in ${links} stays that of ${otherInstall().productName}; this one's is in ${bin}`)
+    else writeIfOther(join(links, tool), startOf(join(bin, tool)), 0o755)
     return true
   })
   if (placed.length === 0) return
   const runtime = join(bin, 'node-runtime.txt')
   // They go on with another application that is there, when this one is only passing.
-  if (macAppTransient(process.execPath) && existsSync(readableText(runtime)?.trim() ?? '')) return
+  if (macAppTransient(process.execPath) && namesFile(runtime)) return
 
   const mcp = mcpScript && lasting(mcpScript)
   const quarn = shareCli && lasting(quickest(shareCli))
@@ -65,6 +68,21 @@ function placeTools(resources: string, shareCli: string | null): void {
   if ((process.env.PATH ?? '').split(':').includes(links)) return
   const line = `          export PATH="${links}:$PATH"`
   console.log(`[Vornide] ${links} is not on PATH. To use them from a terminal, add:\n${line}`)
+}
+
+function startOf(tool: string): string {
+  return `#!/bin/sh\nexec ${shellQuoted(tool)} "$@"\n`
+}
+
+/** The other install keeps the commands that lead to it while it is there: a terminal would go on in other projects. */
+function isOthers(links: string, tool: string): boolean {
+  const bin = join(dirname(getBaseDataDir()), otherInstall().appData, 'bin')
+  const isThere = ['node-runtime.txt', 'quarn-js-path.txt'].every(name => namesFile(join(bin, name)))
+  return isThere && readableText(join(links, tool)) === startOf(join(bin, tool))
+}
+
+function namesFile(file: string): boolean {
+  return existsSync(readableText(file)?.trim() ?? '')
 }
 
 /** A tool for all machines, or the one for this kind. */

@@ -80,6 +80,11 @@ export function identity(): Identity {
   return chosen
 }
 
+/** The install that may stand beside this one. */
+export function otherInstall(): Identity {
+  return identity().kind === 'vesk' ? REAL : VESK
+}
+
 /** Where an install says which one it is; the ordinary one has no such file. */
 function identityCandidates(): string[] {
   return [join(resourcesFolder(), 'velloran', IDENTITY_FILE)]
@@ -128,4 +133,8 @@ function identityMember(path: string, text: string): unknown {
   } catch {
     throw new Error(`${path}: the install's identity is not JSON`)
   }
+}
+
+export function resetForTests(): void {
+  chosen = undefined
 }
