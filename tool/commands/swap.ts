@@ -1,7 +1,7 @@
 import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
+import { mergesCleanly } from '../../src/vault/copy/clashes/merges-cleanly.ts'
 import type { OpenClash } from '../../src/vault/copy/clashes/open-clashes.ts'
-import { mergesCleanly } from '../../src/vault/copy/clashes/three-way-view.ts'
 import { superposedClashes, superpositionsLabelled, swapSuperposition } from '../../src/vault/index.ts'
 import { answer, shown } from '../answer.ts'
 import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'

@@ -10,6 +10,12 @@ export type MergeResult = {
 /** What the markers call the three sides. */
 export type MergeLabels = { ours: string; base: string; theirs: string }
 
+/** One text with the changes of both; nothing where somebody has to choose. */
+export async function bothChanges(base: string, ours: string, theirs: string): Promise<string | undefined> {
+  const merged = await diff3Merge(base, ours, theirs, { ours: '', base: '', theirs: '' })
+  return merged?.conflicts === 0 ? merged.text : undefined
+}
+
 /** Merges two changed texts over their common base; nothing when a side is more than `cap` edits from it. */
 export async function diff3Merge(
   baseText: string,

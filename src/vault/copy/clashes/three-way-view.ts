@@ -1,9 +1,8 @@
-import { chmodSync, copyFileSync, existsSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { fittedPath } from '../../../base/file-names.ts'
 import { fileSha256 } from '../../../base/file-sha256.ts'
-import { lstatAt, statAt } from '../../../base/files-and-folders.ts'
-import { isMergeableText } from '../../../base/mergeable-text.ts'
+import { statAt } from '../../../base/files-and-folders.ts'
+import { mergeableTextAt } from '../../../base/mergeable-text.ts'
 import { pause } from '../../../base/pause.ts'
 import { shellWord } from '../../../base/shell-word.ts'
 import { insideCopy } from '../../../base/stored-path.ts'
@@ -13,10 +12,9 @@ import { withAllKeptHome } from '../../never-share/keep-never-share.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { diff3Merge, type MergeLabels, type MergeResult } from '../../rules/three-way-merge.ts'
 import { BUSY_SAVING, holdingCopy } from '../../turns/holding-copy.ts'
-import { fileAt, keptTo, textAtRevision } from '../files/file-at.ts'
-import { fileStamp, moveInto } from '../files/put-in-place.ts'
-import { dropTmp, tmpIn, withScratch } from '../files/scratch.ts'
-import { savedHere, unsavedFiles } from '../files/unsaved-edits.ts'
+import { fileAt } from '../files/file-at.ts'
+import { fileStamp } from '../files/put-in-place.ts'
+import { dropTmp, tmpIn } from '../files/scratch.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { keepAsOwn } from './beside/kept-copies.ts'
 import { passingText } from './beside/marked-views.ts'
@@ -25,7 +23,7 @@ import { carrySwappedEdits, refuseFolderThere, showThere } from './beside/shown-
 import { type ClashEntry, type OtherVersion, readSuperposed, refusedWords } from './beside/superposition-record.ts'
 import { SOON_MS } from './beside/swap.ts'
 import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
-import type { ShownClash } from './open-clashes.ts'
+import { lay, layBranch, layOther, noteViewed, type ThreeWayFiles, threeWayFiles } from './three-way-files.ts'
 
 type ThreeWayView =
   | {
@@ -120,61 +118,6 @@ function sidesOf(root: string, path: string, maker: string | undefined): { entry
   return { entry, version }
 }
 
-function layBranch(root: string, path: string, files: ThreeWayFiles, from: 'path' | 'tip'): Promise<boolean> {
-  return lay(root, path, files.branch, async scratch => {
-    if (from === 'path') {
-      copyFileSync(join(root, path), scratch)
-      // Edits that no save has are the person's own text, also where we copied them to.
-      return savedHere(root, path)
-    }
-    if ((await keptTo(root, path, scratch)) === 'failed')
-      throw new Error(`the branch's version of ${path} could not be read at its tip`)
-    return true
-  })
-}
-
-function layOther(root: string, path: string, files: ThreeWayFiles, version: OtherVersion): Promise<boolean> {
-  const { at, save, by, deleted } = version
-  return lay(root, path, files.other, async scratch => {
-    if (!at || deleted) return true
-    if (existsSync(join(root, at))) copyFileSync(join(root, at), scratch)
-    else if ((await fileAt(root, path, save, scratch)) === 'failed')
-      throw new Error(`${by}'s version of ${path} could not be read (save ${save.slice(0, 12)})`)
-    return true
-  })
-}
-
-/**
- * Lays one file beside a clashing one; when `write` writes nothing, none lies there afterwards. `write` answers whether
- * the text is somewhere else too. What lay there before goes only when that holds for it.
- */
-async function lay(
-  root: string,
-  path: string,
-  beside: string,
-  write: (scratch: string) => Promise<boolean>,
-): Promise<boolean> {
-  const file = insideCopy(root, beside, 'a copy beside it')
-  return withScratch(root, 'three', async scratch => {
-    const alsoElsewhere = await write(scratch)
-    const digest = fileSha256(scratch)
-    if (existsSync(file) && fileSha256(file) !== digest) await clear(root, path, beside)
-    if (digest === null) return false
-    // First on record: a save would send what lies there unknown.
-    noteViewed(root, path, beside, alsoElsewhere ? digest : null)
-    moveInto(scratch, file)
-    return true
-  })
-}
-
-async function clear(root: string, path: string, beside: string): Promise<void> {
-  const unsaved = await unsavedFiles(root, [beside], readSwaps(root).paths[path]?.viewed)
-  const swaps = readSwaps(root)
-  if (unsaved(beside)) keepAsOwn(root, beside, path, swaps, 'a new view takes its place')
-  else rmSync(join(root, beside), { force: true })
-  writeSwaps(root, swaps)
-}
-
 function showMerged(root: string, path: string, text: string, seen: string): void {
   const file = join(root, path)
   const edited = `${path} was edited just now: ask again`
@@ -203,58 +146,11 @@ function keepOwnLines(root: string, path: string): void {
   writeSwaps(root, swaps)
 }
 
-function noteViewed(root: string, path: string, written: string, digest: string | null): void {
-  const swaps = readSwaps(root)
-  const swap = swaps.paths[path] ?? {}
-  swaps.paths[path] = { ...swap, viewed: { ...swap.viewed, [written]: digest } }
-  writeSwaps(root, swaps)
-}
-
-/** The files that a three-way view lays beside a clashing file, as project paths. */
-type ThreeWayFiles = { branch: string; other: string; base: string }
-
-function threeWayFiles(root: string, path: string, version: OtherVersion): ThreeWayFiles {
-  const { viewed = {} } = readSwaps(root).paths[path] ?? {}
-  // A file of the project's own may have such a name, as where an earlier clash was settled with both versions kept.
-  const beside = (word: string, number = 1): string => {
-    const file = fittedPath(path, `~${word}${number === 1 ? '' : `-${number}`}`)
-    return viewed[file] !== undefined || !lstatAt(join(root, file)) ? file : beside(word, number + 1)
-  }
-  // A maker of such a name must not fall together with the file of that meaning, here or beside a waiting merge.
-  const by = ['branch', 'base', 'mine', 'theirs'].includes(version.by) ? `${version.by}-2` : version.by
-  return { branch: beside('branch'), other: beside(by), base: beside('base') }
-}
-
 /** The three texts of a view merged; nothing when a side is missing or is no text, or they lie too far apart. */
 async function mergedView(root: string, files: ThreeWayFiles, labels: MergeLabels): Promise<MergeResult | undefined> {
-  const ours = textAt(root, files.branch)
-  const theirs = textAt(root, files.other)
-  const base = existsSync(join(root, files.base)) ? textAt(root, files.base) : ''
+  const ours = mergeableTextAt(join(root, files.branch))
+  const theirs = mergeableTextAt(join(root, files.other))
+  const base = existsSync(join(root, files.base)) ? mergeableTextAt(join(root, files.base)) : ''
   if (ours === null || theirs === null || base === null) return undefined
   return diff3Merge(base, ours, theirs, labels)
-}
-
-function textAt(root: string, path: string): string | null {
-  const file = join(root, path)
-  // A folder may have taken the file's place.
-  if (!statAt(file)?.isFile()) return null
-  const bytes = readFileSync(file)
-  return isMergeableText(bytes) ? bytes.toString('utf8') : null
-}
-
-/** Whether both sides of a clash changed different lines of one text, so that `resolveThree` leaves nothing to decide. */
-export async function mergesCleanly(root: string, clash: Pick<ShownClash, 'path' | 'kept' | 'versions' | 'here'>) {
-  const { path, kept, versions, here } = clash
-  const [version, ...more] = versions
-  if (!version || more.length > 0 || kept.deleted || version.deleted) return false
-  const base = version.base ?? (await commonAncestor(root, kept.save, version.save))
-  const texts = await Promise.all([
-    base ? textAtRevision(root, path, base) : null,
-    here === 'kept' ? textAt(root, path) : textAtRevision(root, path, kept.save),
-    (version.at ? textAt(root, version.at) : null) ?? textAtRevision(root, path, version.save),
-  ])
-  const [before, ours, theirs] = texts
-  if (!before || !ours || !theirs || texts.some(text => text?.includes('\0'))) return false
-  const merged = await diff3Merge(before, ours, theirs, { ours: '', base: '', theirs: '' })
-  return merged?.conflicts === 0
 }

@@ -1,8 +1,8 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileSha256, sameBytes } from '../../../base/file-sha256.ts'
-import { fileSize, foldersAbove, statAt } from '../../../base/files-and-folders.ts'
-import { isMergeableText } from '../../../base/mergeable-text.ts'
+import { foldersAbove, statAt } from '../../../base/files-and-folders.ts'
+import { mergeableTextAt } from '../../../base/mergeable-text.ts'
 import { fewAtATime } from '../../../base/pause.ts'
 import { Refusal } from '../../../base/refused.ts'
 import { type Unsaved, unsavedHere } from '../../history/project-status.ts'
@@ -11,7 +11,7 @@ import { DOT_IGNORE } from '../../never-share/never-share-list.ts'
 import { MANIFEST_FILE } from '../../projects/manifest.ts'
 import { joinedNeverShare } from '../../rules/never-share-rules.ts'
 import { SUPERPOSED_FILE } from '../../rules/own-folders.ts'
-import { diff3Merge } from '../../rules/three-way-merge.ts'
+import { bothChanges } from '../../rules/three-way-merge.ts'
 import { heldOutOfSaves } from '../clashes/beside/held-out-of-saves.ts'
 import { joinedRecords } from '../clashes/beside/join-records.ts'
 import { type MarkedView, markedViews, passingText } from '../clashes/beside/marked-views.ts'
@@ -138,15 +138,11 @@ async function merge(
   text: string,
   { path, before, theirs }: Pick<CarriedFile, 'path' | 'before' | 'theirs'>,
 ): Promise<Merged | undefined> {
-  const sides = [before, own, theirs]
-  if (!theirs || sides.some(file => file && fileSize(file) > MERGED_MOST)) return undefined
+  if (!theirs) return undefined
   const of = fileStamp(own)
-  const bytes = sides.map(file => (file ? readFileSync(file) : Buffer.alloc(0)))
-  if (!bytes.every(side => isMergeableText(side))) return undefined
-  const [base, ours, other] = bytes.map(side => side.toString('utf8')) as [string, string, string]
-  const lists = JOINED.get(path)?.(base, ours, other)
-  const merged = lists === undefined && before ? await diff3Merge(base, ours, other, NO_LABELS) : undefined
-  const joined = lists ?? (merged?.conflicts === 0 ? merged.text : undefined)
+  const [base, ours, other] = [before ? mergeableTextAt(before) : '', mergeableTextAt(own), mergeableTextAt(theirs)]
+  if (base === null || ours === null || other === null) return undefined
+  const joined = JOINED.get(path)?.(base, ours, other) ?? (before ? await bothChanges(base, ours, other) : undefined)
   if (joined === undefined) return undefined
   writeFileSync(text, joined, { mode: statAt(own)?.mode })
   return { text, of }
@@ -157,6 +153,3 @@ const JOINED = new Map<string, (base: string, ours: string, theirs: string) => s
   [DOT_IGNORE, joinedNeverShare],
   [SUPERPOSED_FILE, joinedRecords],
 ])
-
-const MERGED_MOST = 8 * 1024 * 1024
-const NO_LABELS = { ours: '', base: '', theirs: '' }
