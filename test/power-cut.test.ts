@@ -61,8 +61,8 @@ test('a power cut that takes the small files of a copy loses nothing, and nothin
     expect(damage(join(ann.home, 'plans', '.quarn'), left)).toEqual(
       expect.arrayContaining(['config.toml', 'id', 'private-keys', 'velloran-swaps', 'view']),
     )
-    for (const shared of ['.velloran/superposed', '.velloran.json'])
-      writeFileSync(join(ann.home, 'plans', shared), left(99))
+    writeFileSync(join(ann.home, 'plans/.velloran/superposed'), left(99))
+    writeFileSync(join(ann.home, 'plans/.velloran.json'), left(1).length > 0 ? left(99) : '{"na')
     // An empty list could be the person's own.
     if (left(1).length > 0) writeFileSync(join(ann.home, 'plans/.quarnignore'), left(500))
     write(ann, 'b.txt', text)
