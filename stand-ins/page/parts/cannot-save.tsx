@@ -134,7 +134,7 @@ const WHY_IN_NONE: Partial<Record<InNoSave['why'], string>> = {
   filled: 'another project fills this folder: save it there',
   name: 'no save can hold its name',
   project: 'a project of its own: move it out',
-  kept: 'what you typed, kept here: copy what you need',
+  kept: 'what you typed, to copy from',
 }
 
 export const whyInNone = ({ path, why }: InNoSave): string | undefined =>

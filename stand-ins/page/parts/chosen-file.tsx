@@ -4,7 +4,7 @@ import { Icon } from '../icons/icon.tsx'
 import { formerly, nameOf, onDisk } from '../paths.ts'
 import { capital, makerOf } from '../people-names.ts'
 import { bringBack } from '../state/bring-back.ts'
-import { type Change, changed, filesOf, isUnsaved, versionsOf } from '../state/changes.ts'
+import { type Change, changed, filesOf, isUnsaved, unsavable, versionsOf } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
 import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
@@ -13,6 +13,7 @@ import { project } from '../state/place.ts'
 import { saveCalled, shown, timeOf } from '../state/time-line.ts'
 import { areSame, NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from './apart.tsx'
+import { whyInNone } from './cannot-save.tsx'
 import { ChosenFileHead } from './chosen-file-head.tsx'
 import { TwoVersions } from './clash.tsx'
 import { Compare } from './compare/compare.tsx'
@@ -124,7 +125,11 @@ function besideMain(change: Change, { main, own }: Apart): Sides {
   }
 }
 
-const nowTold = (path: string) => (isUnsaved(path) ? 'not saved' : 'as it was last saved')
+function nowTold(path: string): string {
+  const inNone = unsavable.value.find(one => one.path === path)
+  if (inNone) return `not saved (${whyInNone(inNone)})`
+  return isUnsaved(path) ? 'not saved' : 'as it was last saved'
+}
 
 /** Two versions that somebody chose. */
 function useAlone(path: string): Sides {
