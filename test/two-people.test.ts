@@ -505,6 +505,20 @@ test.each([
   },
 )
 
+test('what somebody chose while a third version came is called theirs', async () => {
+  const people = await sharedProject(cloud, 'Three', { 'a.txt': FIRST }, 'Cay', 'Ann', 'Bob')
+  for (const copy of people) copy.write('a.txt', `by ${copy.name}\n`)
+  for (const copy of people) await save(copy, copy.name)
+  const [, ann, bob] = people as [SharedCopy, SharedCopy, SharedCopy]
+  const error = expect.stringContaining('two versions wait again: a.txt')
+  expect(await ann.does(root => settleSuperposition(root, ['a.txt'], 'mine'))).toMatchObject({ ok: false, error })
+  await sync(bob)
+  for (const copy of [ann, bob]) {
+    const { open } = await copy.does(superpositionsLabelled)
+    expect(open).toMatchObject([{ kept: { label: 'ann' }, versions: [{ label: 'bob' }] }])
+  }
+})
+
 test.each(['this copy', 'the vault'])(
   'who writes on in their own version while the clash is settled finds those pages in a file beside it, merged by %s',
   async merger => {

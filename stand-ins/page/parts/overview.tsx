@@ -5,7 +5,7 @@ import { count, size } from '../counts-and-sizes.ts'
 import { isPdf, isPicture } from '../file-kinds.ts'
 import { folderOf, formerly, nameOf, onDisk } from '../paths.ts'
 import { capital } from '../people-names.ts'
-import { type Change, changed, clashes, filesOf, stoodOn, versionsOf } from '../state/changes.ts'
+import { type Change, changed, clashes, filesOf, older, stoodOn, versionsOf } from '../state/changes.ts'
 import { besideTold } from '../state/clash.ts'
 import { inTurn } from '../state/in-turn.ts'
 import { isNarrow } from '../state/look.ts'
@@ -80,7 +80,8 @@ async function changeShown(): Promise<{ save: Save; files: Change[] } | undefine
 function told(save: Save | undefined, files: Change[]): string {
   if (!save && !newest.value) return 'These files are in no save yet.'
   const isNew = files.every(({ change }) => change === 'A')
-  if (!save) return isNew ? 'These files are new.' : 'As last saved on the left, as it is now on the right.'
+  const before = older.value ? `in save ${older.value.on}` : 'last saved'
+  if (!save) return isNew ? 'These files are new.' : `As ${before} on the left, as it is now on the right.`
   const isLast = save.signature === newest.value?.signature
   const which = shown.value ? capital(saveCalled(save)) : isLast ? 'The last save' : 'The last save that changed files'
   return isNew ? `${which}: these files were new.` : `${which}: before it on the left, after it on the right.`

@@ -11,7 +11,7 @@ import {
 } from './beside/superposition-record.ts'
 import { type KeptCopy, liveSwaps } from './beside/swaps-record.ts'
 import { clashLabels, type LabelledSides } from './clash-labels.ts'
-import { laterSavesOf, sinceOf } from './since-the-clash.ts'
+import { type LaterSave, laterSavesOf, sinceOf } from './since-the-clash.ts'
 
 /** Each clash is a chain of engine runs: hundreds of chains at once would choke the machine. */
 export const READS_AT_ONCE = 6
@@ -88,7 +88,7 @@ async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
     if (!(await saveAt(root, save).catch(() => null)))
       return { ...clash, ...namedAsTold(kept, versions), savedSince: 0 }
   const later = kept.deleted ? null : await laterSavesOf(root, path, kept.save, versions).catch(() => null)
-  const sides = await clashLabels(root, path, kept, versions)
+  const sides = await clashLabels(root, path, await standingNow(root, path, kept, later ?? []), versions)
   const since = clash.since ?? (clash.here === 'kept' ? await sinceOf(root, path, kept) : null)
   const settledTwice = await settledTwiceOf(root, path, sides).catch(() => null)
   return {
@@ -98,6 +98,12 @@ async function labelled(root: string, clash: ShownClash): Promise<OpenClash> {
     ...(since ? { since } : {}),
     ...(settledTwice ? { settledTwice } : {}),
   }
+}
+
+/** Where somebody settled the clash while a further version came, what they chose stands at the path in place of the first one. */
+async function standingNow(root: string, path: string, kept: KeptVersion, later: LaterSave[]): Promise<KeptVersion> {
+  const settling = later.find(({ message }) => settlingWords(message.trim(), path))
+  return settling ? { ...(await makerOf(root, settling.signature)), save: settling.signature } : kept
 }
 
 function namedAsTold(kept: KeptVersion, versions: OtherVersion[]): LabelledSides {
