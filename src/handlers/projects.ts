@@ -12,6 +12,7 @@ import type { projectNewsChannels, projectsChannels } from '../channels/projects
 import type { HandlersOf } from '../channels/table.ts'
 import type { Desktop } from '../desktop/desktop.ts'
 import { isInFolder } from '../install/path-key.ts'
+import { lookForShared } from '../vault/cloud/cloud-projects.ts'
 import { isHalfMade } from '../vault/folders/folder-for-copy.ts'
 import {
   addFolder,
@@ -49,7 +50,10 @@ export const projectsHandlers = (desktop: Pick<Desktop, 'facts' | 'shell'>) =>
       resumeProjects().catch(error => console.warn(`[vault] the projects were not taken up: ${error.message}`))
       // Read first: a state that waited for them could be older than the next one.
       const own = await ownFolders(desktop.facts)
-      return withOwnFolders(own, await getProjectsState({ cloud: 'cached' }))
+      const state = await getProjectsState({ cloud: 'cached' })
+      // Who has no project yet may wait for the one that they were invited to.
+      if (state.projects.length === 0) void lookForShared()
+      return withOwnFolders(own, state)
     },
     vaultOpened: markOpened,
     vaultRememberTab: rememberTab,

@@ -24,6 +24,7 @@ import { startThumbSweeps } from '../media/pictures/thumb-cache.ts'
 import { serveMediaTo } from '../media/streaming/media-server.ts'
 import { hooksInstall } from '../vault/agents/hooks.ts'
 import { maybeAutoInstallMcp } from '../vault/agents/mcp-entries.ts'
+import { lookForShared } from '../vault/cloud/cloud-projects.ts'
 import { checkClientFloor } from '../vault/cloud/update-required.ts'
 import { linkToService, resumeProjects } from '../vault/index.ts'
 import { startVault } from '../vault/start.ts'
@@ -32,7 +33,7 @@ import { createMainWindow } from '../windows/create-main-window.ts'
 import { deliverLinkIn, deliverPathIn, hearOpenedAddresses } from '../windows/deep-links.ts'
 import { installPreferencesWatchdog } from '../windows/developer-tools.ts'
 import { registerExplorerOpenWith } from '../windows/explorer-menu.ts'
-import { mainWindow, summonWindow } from '../windows/main-window.ts'
+import { mainWindow, summonWindow, windowChanged } from '../windows/main-window.ts'
 import { hearQuestions } from '../windows/relayed-questions.ts'
 import { createTray } from '../windows/tray.ts'
 import type { Opened } from './open-once.ts'
@@ -255,6 +256,8 @@ function takeUpProjects(run: Run): void {
     // First, since a running service spares this process the index of what the projects' files hold.
     ['service linked', linkService],
     ['projects taken up', () => void resumeProjects()],
+    // Whoever comes back to the window may have heard of a project that is shared with them.
+    ['shared projects followed', () => windowChanged.on((_, what) => void (what === 'focused' && lookForShared()))],
   ])
   setTimeout(writeHooks, paced(HOOKS_MS), run)
 }

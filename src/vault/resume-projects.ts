@@ -79,7 +79,15 @@ async function followList(listed: Readonly<ProjectsFile>): Promise<void> {
       watchAs(watchOf(record))
     }
     if (gone.length + others.length > 0) tellLiveChanged('')
+    for (const [path, record] of after!) if (!isSharedAlike(record, before!.get(path))) tellLiveChanged(path)
   }
+}
+
+const SHARED = ['name', 'vaultAt', 'cloudDeletedAt', 'remoteGoneAt', 'autoPush'] as const
+
+/** Whether a project stands to the cloud as it did. One that is new here is told of with the list. */
+function isSharedAlike(record: ProjectRecord, before = record): boolean {
+  return SHARED.every(field => record[field] === before[field])
 }
 
 function isWatchedAlike(record: ProjectRecord, before: ProjectRecord | undefined): boolean {

@@ -1,6 +1,7 @@
 import { eventList } from '../../base/event-list.ts'
 import { asFields, isRecord, words } from '../../base/json-of.ts'
 import { within } from '../../base/time-limit.ts'
+import { isRecent } from '../../base/times.ts'
 import { tryLater } from './ask-cloud.ts'
 import { siteAnswer } from './ask-site.ts'
 import { currentShareCredential } from './credential.ts'
@@ -174,3 +175,11 @@ export const cloudList: CloudLister = cloudLister({
   fetchShares,
   changed: cloudListChanged.tell,
 })
+
+const JUST_MS = 10_000
+
+/** Asks anew for whoever may look for what somebody has just shared with them. What is new is told as a change. */
+export async function lookForShared(): Promise<void> {
+  const { at } = await cloudList.get('cached')
+  if (!isRecent(at ?? 0, JUST_MS)) await cloudList.get('fresh')
+}

@@ -15,6 +15,7 @@ import { isGoneBack, readPosition, readPositionNow } from '../history/position.t
 import { vaultBranch } from '../history/read-branches.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { localFiles } from '../never-share/local-walk.ts'
+import { goneOnVault, markRemoteGone } from '../projects/gone-on-vault.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { isServiceLinked } from '../service-calls/service-process.ts'
@@ -97,9 +98,16 @@ const LIVE = new Set<unknown>(['open', 'tags', 'claims', 'run', 'threads', 'pres
 export function actOnRing(root: string, ring: BellMessage): void {
   noteVerdictRing(root, ring)
   if (LIVE.has(ring.kind)) tellLiveChanged(root)
+  if (ring.kind === 'gone') void noteGone(root)
   if (!MOVES_HISTORY.has(ring.kind)) return
   forgetHistory(root)
   void lookForSaves(root, ring).catch(() => {})
+}
+
+/** Somebody deleted the project in the cloud, or the vault had a bad moment. */
+async function noteGone(root: string): Promise<void> {
+  const askedAt = Date.now()
+  if (await goneOnVault(root)) markRemoteGone(root, askedAt)
 }
 
 async function lookForSaves(root: string, { kind, head }: BellMessage): Promise<void> {

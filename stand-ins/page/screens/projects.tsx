@@ -1,5 +1,5 @@
 import { useSignal } from '@preact/signals'
-import { useEffect, useLayoutEffect, useRef } from 'preact/hooks'
+import { useLayoutEffect, useRef } from 'preact/hooks'
 import type { Project, ProjectsState } from '../bridge.ts'
 import { count, size } from '../counts-and-sizes.ts'
 import { since } from '../dates.ts'
@@ -16,13 +16,10 @@ import { has } from '../sort-and-find-names.ts'
 import { addFolder, getCopy } from '../state/add-project.ts'
 import { openProject } from '../state/open-project.ts'
 import { go } from '../state/place.ts'
-import { projects, refreshProjects } from '../state/projects.ts'
+import { projects } from '../state/projects.ts'
 
 type Far = NonNullable<ProjectsState['cloudOnly']>[number]
 const LIST = 'Projects'
-
-/** Somebody may wait here for what another one shares with them. */
-const SHARED_MS = 15_000
 
 type Card = { here: Project } | { far: Far }
 
@@ -32,10 +29,6 @@ export function Projects() {
   const isLink = useSignal(false)
   const field = useRef<HTMLInputElement>(null)
   useLayoutEffect(() => field.current?.focus(), [])
-  useEffect(() => {
-    const look = setInterval(() => document.hidden || refreshProjects(), SHARED_MS)
-    return () => clearInterval(look)
-  }, [])
 
   const { projects: here = [], cloudOnly } = projects.value ?? {}
   // Saves made by themselves would move the cards about while somebody reaches for one.

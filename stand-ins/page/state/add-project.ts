@@ -4,7 +4,7 @@ import { action } from './button-action.ts'
 import { getFiles } from './get-and-send.ts'
 import { tell } from './just-done.ts'
 import { openProject } from './open-project.ts'
-import { go, place, project, screen } from './place.ts'
+import { go, isAtProjects, place, project, screen } from './place.ts'
 import { projects, refreshProjects, take } from './projects.ts'
 
 /** The folder that is being added. */
@@ -40,18 +40,16 @@ export const addFolder = action(async (folders?: string[]) => {
 export function hearDrops(): void {
   addEventListener('dragover', event => {
     event.preventDefault()
-    if (event.dataTransfer && !takesFolders()) event.dataTransfer.dropEffect = 'none'
+    if (event.dataTransfer && !isAtProjects.value) event.dataTransfer.dropEffect = 'none'
   })
   addEventListener('drop', event => {
     event.preventDefault()
     const dropped = [...(event.dataTransfer?.items ?? [])].filter(({ kind }) => kind === 'file')
-    if (dropped.length === 0 || !takesFolders()) return
+    if (dropped.length === 0 || !isAtProjects.value) return
     const folders = dropped.filter(one => one.webkitGetAsEntry()?.isDirectory)
     void addFolder(folders.map(one => velloran.vaultPathForFile(one.getAsFile()!)))
   })
 }
-
-const takesFolders = () => screen.value === 'start' || screen.value === 'projects'
 
 /** Gets a project that is only in the cloud. */
 export const getCopy = action(async (name: string) => {

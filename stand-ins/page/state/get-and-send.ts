@@ -53,10 +53,10 @@ const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
 
 /** Asks whenever that may have changed. */
 export function followCloud(): void {
-  // Velloran makes saves by itself, others send theirs, and a terminal may do both.
+  // Velloran makes saves by itself, others send theirs, and a terminal may do both, or delete the project in the cloud.
   const moved = computed(() => {
-    const { incoming: rows, unpushedAt, lastPush, branchList } = current.value ?? {}
-    const there = [rows?.[0]?.sha, rows?.length, unpushedAt, lastPush?.at]
+    const { incoming: rows, unpushedAt, lastPush, branchList, vaultAt, remoteGoneAt } = current.value ?? {}
+    const there = [rows?.[0]?.sha, rows?.length, unpushedAt, lastPush?.at, vaultAt, remoteGoneAt]
     return [newest.value?.signature, branchList?.current, ...there].join()
   })
   effect(() => {

@@ -6,7 +6,7 @@ import { moveDrafts } from './drafts.ts'
 import { checkCloud, followCloud, forgetSending, refreshHoldings } from './get-and-send.ts'
 import { onceMore } from './in-turn.ts'
 import { tell } from './just-done.ts'
-import { isAside, place, project, screen } from './place.ts'
+import { isAside, isAtProjects, place, project, screen } from './place.ts'
 import { current, isFolderGone, projects, refreshProjects } from './projects.ts'
 import { forgetSaving } from './saving.ts'
 import { forgetTalk, isTalkOpen, refreshTalk } from './talk.ts'
@@ -57,6 +57,8 @@ export const isImporting = () => current.value?.status === 'importing'
 
 /** How often others' saves and words are looked for, since nothing tells of all of them. */
 const CHECK_MS = 60_000
+/** Somebody may wait before the list for what another one shares with them. */
+const SHARED_MS = 15_000
 /** How long the list of projects, and what is said, are not asked for again. */
 const LIST_MS = 500
 const TALK_MS = 3000
@@ -113,6 +115,7 @@ export function followProjects(): void {
     void refreshChanges()
   })
   setInterval(look, CHECK_MS)
+  setInterval(() => isAtProjects.peek() && !document.hidden && refreshProjects(), SHARED_MS)
 }
 
 /** Other programs put projects on the list, and take them off it. */

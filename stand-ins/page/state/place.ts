@@ -14,6 +14,8 @@ const LIVED_MS = 3000
 export const place = signal<Place | undefined>(kept())
 export const project = computed(() => place.value?.project)
 export const screen = computed(() => place.value?.screen)
+/** Before all projects, or where the first one is yet to be added. */
+export const isAtProjects = computed(() => screen.value === 'start' || screen.value === 'projects')
 /** The chosen file of the project, by its path in there. */
 export const file = computed(() => place.value?.file)
 /** Whether it fills the stage of Files, in place of its folder. */
