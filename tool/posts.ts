@@ -3,6 +3,7 @@ import { localTime } from '../src/base/times.ts'
 import type { BoardThread, PostedEntry, ThreadEntry } from '../src/vault/team/board-records.ts'
 import { authorWords, saidName, threadCommand } from '../src/vault/team/news-lines.ts'
 import { shown } from './answer.ts'
+import { namingProject } from './name-project-in-advice.ts'
 
 /** Posts as people read them: a line of ours with the id, and the text below it, set in from the edge. */
 export function entryLines(entries: ThreadEntry[], pinned: string[] = []): string[] {
@@ -11,15 +12,17 @@ export function entryLines(entries: ThreadEntry[], pinned: string[] = []): strin
 
 /** The same for posts of several threads, each with the command that reads its thread. */
 export function postedLines(posted: PostedEntry[]): string[] {
-  return posted.flatMap(({ thread, entry }) => [
-    `${headOf(entry, false)}  (${threadCommand(thread)})`,
-    ...textOf(entry),
-  ])
+  return posted.flatMap(({ thread, entry }) => [`${headOf(entry, false)}  (${readerOf(thread)})`, ...textOf(entry)])
 }
 
 export function threadLine(thread: BoardThread): string {
   const { meta, hidden } = thread
-  return [threadCommand(thread), meta?.title && saidName(meta.title), hidden && '(hidden)'].filter(Boolean).join('  ')
+  return [readerOf(thread), meta?.title && saidName(meta.title), hidden && '(hidden)'].filter(Boolean).join('  ')
+}
+
+/** The command that reads a thread, from wherever the person asked for this project. */
+function readerOf(thread: BoardThread): string {
+  return namingProject(`\`${threadCommand(thread)}\``).slice(1, -1)
 }
 
 function headOf(entry: ThreadEntry, isPinned: boolean): string {

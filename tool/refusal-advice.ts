@@ -109,8 +109,8 @@ export function waysOn(
 
 /** How the vault's "yes" and "only" are said to the command that was asked for. */
 function overLimitWords(): string {
-  const part = wordsAsked()[0] === 'clone' ? '--folders <a,b>' : '--only <folder>'
-  return `--yes takes all, ${part} a part`
+  const part = { clone: '--folders <a,b>', pull: '--only <folder>' }[wordsAsked()[0] ?? '']
+  return part ? `--yes takes all, ${part} a part` : '--yes takes all'
 }
 
 /** What was to be sent is sent after the sign-in; anything else is asked for again. */

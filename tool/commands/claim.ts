@@ -53,7 +53,7 @@ export function claims(command: Command): void {
         answer(await projectClaims(asked.root), ({ claims }) =>
           claims.length > 0
             ? claims.map(claimLine)
-            : `nobody has claimed anything: \`quarn claim ${shellWord(asked.project.name)} <ticket>\` does`,
+            : `nobody has claimed anything: \`quarn claim ${shellWord(asked.project.name)} <file>\` does`,
         )
       }),
     )

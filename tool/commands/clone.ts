@@ -6,7 +6,7 @@ import { onTransfers } from '../../src/vault/engine/transfers.ts'
 import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { addFromLink, installFromVault, takeDownload } from '../../src/vault/index.ts'
 import { managedRoot } from '../../src/vault/projects/new-project-folder.ts'
-import { advise, answer, refuseCall, shown } from '../answer.ts'
+import { advise, adviseOn, answer, refuseCall, shown } from '../answer.ts'
 import { someOption } from '../option-values.ts'
 import { clashesOpenWords } from '../telling-of-clashes.ts'
 
@@ -71,6 +71,7 @@ export function clone(command: Command): void {
           accessOnly && `\`quarn show ${shellWord(path)}\` lists them`,
         ])
         advise(cloned.ok ? await copyWords(cloned.path) : wayOn(cloned.error))
+        if (isOverLimit(cloned)) adviseOn(cloned, { project: { name: project } })
         return
       }
       for (const [kind, paths] of [
@@ -83,13 +84,21 @@ export function clone(command: Command): void {
           advise(
             `${shown(cloned.path)} is made, but holds ${kind === 'files' && folders ? 'only the folders' : 'no files'} yet`,
           )
-        if (!taken.ok) return answer(taken, () => [])
+        if (!taken.ok) {
+          answer(taken, () => [])
+          const [copy, list] = [shellWord(cloned.path), shellWord(paths.join(','))]
+          const again = kind === 'files' ? `quarn pull ${copy} --files ${list}` : `quarn pull ${copy} --folders ${list}`
+          if (isOverLimit(taken)) advise(`  it takes them all the same with: ${again} --yes`)
+          return
+        }
         advise(taken.note)
       }
       answer(cloned, ({ path }) => `copied to ${shown(path)}`)
       advise(await copyWords(cloned.path))
     })
 }
+
+const isOverLimit = (told: object): boolean => 'code' in told && told.code === 'over_limit'
 
 function takenByLink({ all, view, yes }: Options) {
   if (view !== undefined) return { view: resolve(view) }

@@ -85,7 +85,9 @@ function unfitOptions({ root, project }: Asked, options: Options): string | unde
   const way =
     options.team || options.region
       ? `\`quarn republish ${name}\` takes it, and begins a new cloud copy there, without the history`
-      : `\`quarn visibility ${name}\` tells and sets who can open it`
+      : options.public
+        ? `\`quarn visibility ${name}\` tells and sets who can open it`
+        : 'its address stays as it is'
   return `${listed(ofFirstPush)} only at the first push, and ${shown(project.name)} is in the cloud already: ${way}`
 }
 

@@ -4,9 +4,9 @@ import { firstFew } from '../../src/base/texts.ts'
 import type { SparseAnswer } from '../../src/vault/copy/view/sparse-set.ts'
 import type { ViewRules } from '../../src/vault/history/view-rules-file.ts'
 import { getPaths, pruneOutOfView, setAsideWords, sparseSet, viewRulesOf } from '../../src/vault/index.ts'
-import { advise, answer, refuse, shown } from '../answer.ts'
+import { advise, adviseOn, answer, refuse, shown } from '../answer.ts'
 import { listOption } from '../option-values.ts'
-import { cutAtVerb, inProject, projectPaths } from '../project-named.ts'
+import { type Asked, cutAtVerb, inProject, projectPaths } from '../project-named.ts'
 
 type Mode = 'keep' | 'exclude' | 'whole'
 type Options = {
@@ -49,21 +49,23 @@ export function sparseCheckout(command: Command): void {
       const { place, verb, rest: paths } = cutAtVerb(words, ['add'])
       return inProject(place, async asked => {
         const { root } = asked
-        if (verb) return bring(root, projectPaths(asked, paths), options.yes)
+        if (verb) return bring(asked, projectPaths(asked, paths), options.yes)
         if (options.prune) return prune(root, options.yes)
         const { mode, set, add, remove, force, yes } = options
         if (!mode && !set && !add && !remove) return answer(viewRulesOf(root), viewLines)
         const changed = await sparseSet(root, { mode, set, add, remove, force: force === true, yes: yes === true })
         answer(changed, changedLines)
+        adviseOn(changed, asked)
       })
     })
 }
 
-async function bring(root: string, paths: string[], yes?: true): Promise<void> {
-  const got = await getPaths(root, paths, yes)
+async function bring(asked: Asked, paths: string[], yes?: true): Promise<void> {
+  const got = await getPaths(asked.root, paths, yes)
   if (got.ok && got.note && paths.every(path => got.missing.includes(path))) return refuse(got.note)
   answer(got, ({ fetched }) => (fetched.length > 0 ? `here now: ${fetched.map(shown).join(', ')}` : 'nothing new came'))
   if (got.ok) advise(got.note)
+  adviseOn(got, asked)
 }
 
 async function prune(root: string, yes?: true): Promise<void> {

@@ -21,7 +21,7 @@ import { advise, answer, asItStood, refuseCall, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
 import { isKnown } from '../path-named.ts'
 import { entryLines, postedLines, threadLine } from '../posts.ts'
-import { type Asked, inProjectAt, projectPaths } from '../project-named.ts'
+import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
 import { waitForPosts } from './wait.ts'
 
 type Options = {
@@ -104,7 +104,10 @@ async function work(asked: Asked, target: ThreadTarget, options: Options): Promi
   const { root } = asked
   const { by, message, pin, unpin, hide, remove } = options
   if (by !== undefined) return readAuthor(asked, by, options)
-  if (options.list) return answer(await projectThreads(root), ({ threads }) => threads.map(threadLine))
+  if (options.list)
+    return answer(await projectThreads(root), ({ threads }) =>
+      threads.length > 0 ? threads.map(threadLine) : 'nobody has written anything yet',
+    )
   if (message !== undefined) return write(asked, target, message, options)
   if (options.wait !== undefined) return waitForPosts(asked, target, options.wait === true ? undefined : options.wait)
   if (options.keep || options.end || options.for !== undefined) return setClock(asked, target, options)
@@ -133,14 +136,14 @@ async function read(asked: Asked, target: ThreadTarget, options: Options): Promi
   // A text in the place of the path is mostly meant as the post.
   const [text = ''] = asked.rest
   if (/\s/.test(text) && !existsSync(join(asked.root, text))) {
-    advise(`  a post goes behind -m: quarn thread -m ${shellWord(text)}`)
+    advise(`  a post goes behind -m: ${callFor(asked, 'thread', '-m', shellWord(text))}`)
   }
 }
 
 function emptyWords(hasEnded = false): string {
   return hasEnded
     ? 'this thread has ended: --hidden shows it, and -m "..." opens it again'
-    : 'nobody has written here yet: -m "..." does'
+    : 'nobody has written in this thread yet: -m "..." does, and --list names the others'
 }
 
 async function readAuthor({ root }: Asked, name: string, options: Options): Promise<void> {
