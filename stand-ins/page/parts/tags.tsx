@@ -1,3 +1,4 @@
+import { effect, signal } from '@preact/signals'
 import { useRef, useState } from 'preact/hooks'
 import { tagList } from '../../../src/vault/rules/tag-word.ts'
 import { velloran } from '../bridge.ts'
@@ -5,6 +6,7 @@ import { until } from '../dates.ts'
 import { focusSoon } from '../focus.ts'
 import { Icon } from '../icons/icon.tsx'
 import { nameOf } from '../paths.ts'
+import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
 import { oneByOne } from '../state/in-turn.ts'
 import { project } from '../state/place.ts'
@@ -64,9 +66,28 @@ export function Tags({ path }: { path: string }) {
           </button>
         )}
       </div>
+      <Waiting path={path} />
       <Refusal of={tagged} />
     </section>
   )
+}
+
+type Change = { at: string; path: string; add: string[]; remove: string[] }
+
+/** What was changed while the cloud did not answer: Velloran sends it by itself, some time after that is back. */
+const late = signal<Change[]>([])
+
+effect(() => {
+  const words = tags.value
+  const has = (path: string) => (word: string) => words.get(path)?.some(one => one.word === word) ?? false
+  const isSo = ({ path, add, remove }: Change) => add.every(has(path)) && !remove.some(has(path))
+  late.value = late.peek().filter(change => change.at !== project.peek() || !isSo(change))
+})
+
+function Waiting({ path }: { path: string }) {
+  const here = late.value.filter(change => change.at === project.value && change.path === path)
+  const told = here.flatMap(({ add, remove }) => [...add, ...remove.map(word => `${word} taken off`)])
+  return told.length > 0 ? <p class="soft">Not sent yet: {listed(told)}.</p> : null
 }
 
 const inOrder = oneByOne()
@@ -85,7 +106,8 @@ const tagged = action(async (at: string, path: string, add: string[], remove: st
       error: `Tags are kept in the cloud, and ${nameOf(path)} is not there yet: save and send it first.`,
     }
   }
-  if (answer.ok && at === project.peek()) {
+  if (answer.ok && answer.queued) late.value = [...late.peek(), { at, path, add, remove }]
+  else if (answer.ok && at === project.peek()) {
     const left = (tags.peek().get(path) ?? []).filter(({ word }) => !remove.includes(word))
     tags.value = new Map(tags.peek()).set(path, [...left, ...add.map(word => ({ word }))])
   }

@@ -77,6 +77,9 @@ async function readTalk(): Promise<void> {
         )
       silent.value = listed.ok || talks.peek()?.length ? undefined : listed.error
       if (held.ok) claims.value = [...held.claims]
+      // What a cloud refused that did not answer is no news any more once it does.
+      if (held.ok && wasAway) claim.forget()
+      wasAway = !held.ok
       if (present.ok)
         agents.value = present.machines.flatMap(({ name, mine, sessions }) =>
           atWork(sessions, mine || isMe(name ?? '') ? 'you' : name),
@@ -89,6 +92,8 @@ async function readTalk(): Promise<void> {
     },
   )
 }
+
+let wasAway = false
 
 type Presence = Extract<Awaited<ReturnType<typeof velloran.vaultPresence>>, { ok: true }>
 type Sessions = Presence['machines'][number]['sessions']
