@@ -4,7 +4,7 @@ import { count } from '../counts-and-sizes.ts'
 import { Icon } from '../icons/icon.tsx'
 import { folderOf, formerly } from '../paths.ts'
 import { bringFolderBack } from '../state/bring-back.ts'
-import { type Change, changed, type InNoSave, leftOut, tick, versionsOf } from '../state/changes.ts'
+import { type Change, changed, type InNoSave, leftOut, mergeWaits, tick, versionsOf } from '../state/changes.ts'
 import { choicesOf, peopleIn, versionsTold } from '../state/clash.ts'
 import { choose } from '../state/place.ts'
 import { newest } from '../state/time-line.ts'
@@ -132,7 +132,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
       what={whatOf(change) ?? runsTold(runs)}
       isDoor={isDoor}
     >
-      <Tick label={`Save ${rel}`} paths={[rel]} isDoor={isDoor} />
+      {!mergeWaits.value && <Tick label={`Save ${rel}`} paths={[rel]} isDoor={isDoor} />}
     </FileRow>
   )
 }

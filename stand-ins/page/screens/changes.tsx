@@ -104,6 +104,7 @@ function ChangesAndClashes() {
 
 function headOfChanges(): string {
   if (clashes.value.length > 0) return `In ${versionsTold(clashes.value)}`
+  if (mergeWaits.value) return 'Waits for you to choose'
   if (changed.value?.length) return 'Not saved yet'
   if (unsavable.value.length > 0) return IN_NO_SAVE
   if (older.value) return 'On an earlier save'
