@@ -10,6 +10,7 @@ import { vaultPosition } from '../../src/vault/history/position.ts'
 import { saveNamed } from '../../src/vault/history/save-named.ts'
 import { diffBlocks, fileDiff, projectStatus } from '../../src/vault/read-verbs.ts'
 import { tellsOfClashes } from '../../src/vault/rules/own-folders.ts'
+import { isWithin } from '../../src/vault/rules/path-in-project.ts'
 import { unifiedDiff } from '../../src/vault/rules/unified-diff.ts'
 import { advise, answer, count, meanwhile, refuse, shown } from '../answer.ts'
 import { type Changed, changedFiles } from '../changed-files.ts'
@@ -70,7 +71,7 @@ async function listDiffs(
 ): Promise<void> {
   const { root } = asked
   const isNamed = (file: Changed, named: string) =>
-    isAtOrBelow(file.path, named) || (file.from !== undefined && isAtOrBelow(file.from, named))
+    isWithin(file.path, named) || (file.from !== undefined && isWithin(file.from, named))
   for (const named of paths) {
     if (changed.some(file => isNamed(file, named)) || (await isKnown(root, named))) continue
     refuse(`${shown(named)} is not here, and no save holds it`)
@@ -109,10 +110,6 @@ async function adviseSides(asked: Asked): Promise<void> {
 
 function nameLine({ path, change, from }: Changed): string {
   return `${change}  ${shown(path)}${from ? `  (was ${shown(from)})` : ''}`
-}
-
-function isAtOrBelow(path: string, named: string): boolean {
-  return path === named || path.startsWith(`${named}/`)
 }
 
 async function listBlocks(root: string, paths: string[]): Promise<void> {

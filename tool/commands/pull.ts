@@ -10,7 +10,7 @@ import { notOnThisDisk } from '../../src/vault/history/not-on-this-disk.ts'
 import { saveSignature } from '../../src/vault/history/save-named.ts'
 import { copyHolds, getFiles, syncNow, takeDownload, vaultPosition } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { pathInProject } from '../../src/vault/rules/path-in-project.ts'
+import { isWithin, pathInProject } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { someOption } from '../option-values.ts'
@@ -119,7 +119,6 @@ async function notInSave(
   const signature = await saveSignature(root, save).catch(() => null)
   const paths = names.map(name => pathInProject(name))
   const held = signature ? await pathKinds(root, paths, signature) : null
-  const isKnown = (path: string) =>
-    path === '.' || held?.has(path) || taken.some(file => file === path || file.startsWith(`${path}/`))
+  const isKnown = (path: string) => path === '.' || held?.has(path) || taken.some(file => isWithin(file, path))
   return held ? names.filter((_, at) => !isKnown(paths[at]!)) : []
 }

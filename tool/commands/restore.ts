@@ -26,6 +26,7 @@ import {
   vaultPosition,
 } from '../../src/vault/index.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
+import { isWithin } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
@@ -145,8 +146,8 @@ async function undoChanges(asked: Asked, folder: string): Promise<void> {
   const { root } = asked
   const status = await projectStatus(root)
   if (!status.ok) return answer(status, () => [])
-  const isWithin = (path: string) => folder === '.' || path === folder || path.startsWith(`${folder}/`)
-  const gone = status.files.flatMap(({ rel, change, from }) => (change === 'D' ? [rel] : (from ?? []))).filter(isWithin)
+  const isMeant = (path: string) => folder === '.' || isWithin(path, folder)
+  const gone = status.files.flatMap(({ rel, change, from }) => (change === 'D' ? [rel] : (from ?? []))).filter(isMeant)
   const taken = gone.find(path => statAt(join(root, path))?.isDirectory())
   if (taken) return refuse(`${shown(taken)} is a folder now: move it away, then restore the file`)
   // A folder that is missing without having been deleted.
@@ -154,7 +155,7 @@ async function undoChanges(asked: Asked, folder: string): Promise<void> {
     return refuse(`${shown(folder)} is outside what this copy keeps: ${takesIn(asked, folder)}`)
   const got = gone.length > 0 ? await getPaths(root, highestMissing(root, gone)) : undefined
   if (got && !got.ok) return answer(got, () => [])
-  const edited = status.files.filter(({ rel, change, from }) => change === 'M' && from === undefined && isWithin(rel))
+  const edited = status.files.filter(({ rel, change, from }) => change === 'M' && from === undefined && isMeant(rel))
   // Another version that is shown here is no edit.
   const { paths } = liveSwaps(root)
   const changed = edited.flatMap(({ rel }) => (paths[rel]?.at ? [] : [rel]))

@@ -1,5 +1,4 @@
 import { sep } from 'node:path'
-import { foldersAbove } from '../../base/files-and-folders.ts'
 import { SLASHES_AT_END } from '../../base/texts.ts'
 import { type KelmOptions, kelm } from './kelm.ts'
 import type { KelmResult } from './kelm-result.ts'
@@ -75,8 +74,11 @@ function clashingFiles(out: string): string[] {
 }
 
 const STAGED = 'Changes staged for commit:'
+
 const HEADING = /^(Changes|Untracked) .*:$/
+
 const ENTRY = /^[A-Za-z?]{1,2}\s(.+)$/
+
 const COLOUR = /\x1b\[[\d;]*m/g
 
 /** The paths staged for the next save, both sides of a move. */
@@ -117,14 +119,6 @@ export function changedInStatus(line: string): string | undefined {
 /** A file's name as the engine's status prints it. */
 export function asPrinted(path: string): string {
   return path.replace(/[\r\n]+/g, ' ').replace(COLOUR, '')
-}
-
-/** Tells whether a path is one of those named, lies below one, or holds one. */
-export function underNamed(names: readonly string[]): (path: string) => boolean {
-  const named = new Set(names)
-  if (named.has('') || named.has('.')) return () => true
-  const holding = new Set(names.flatMap(foldersAbove))
-  return path => named.has(path) || holding.has(path) || foldersAbove(path).some(folder => named.has(folder))
 }
 
 /** Tells for each line of the engine's status, as they come, whether it stands in the list of staged files. */

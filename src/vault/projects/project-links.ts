@@ -13,6 +13,7 @@ import { kelm, kelmRunOnce } from '../engine/kelm.ts'
 import { LOCKED_SIDECAR, type LockedLink, lockedLinksAt, tellsOfLockedLinks } from '../engine/locked-links.ts'
 import { looksLikeOption } from '../engine/path-args.ts'
 import { DOT, hasDot, repoIdAt } from '../engine/vault-paths.ts'
+import { isWithin } from '../rules/path-in-project.ts'
 import { tellNext } from '../turns/left-behind.ts'
 import { isPublished } from './projects-file.ts'
 
@@ -60,7 +61,7 @@ export async function filledFolders(root: string): Promise<string[]> {
 /** Whether a path lies in one of them. */
 export async function filledTest(root: string): Promise<(path: string) => boolean> {
   const folders = await filledFolders(root)
-  return path => folders.some(folder => path === folder || path.startsWith(`${folder}/`))
+  return path => folders.some(folder => isWithin(path, folder))
 }
 
 /** Why such files are not brought back, or tagged, here. */

@@ -1,4 +1,5 @@
 import { byText } from '../../base/texts.ts'
+import { isWithin } from '../rules/path-in-project.ts'
 import { tagList } from '../rules/tag-word.ts'
 import { visibleCopy } from './live-tags.ts'
 import { nameTest, normalTagPath, type Walk } from './tag-paths.ts'
@@ -116,7 +117,7 @@ function prefixTest(prefix: string): (path: string) => boolean {
   const folder = prefix.toLowerCase()
   return path => {
     const plain = path.toLowerCase()
-    return plain === folder || plain.startsWith(`${folder}/`)
+    return isWithin(plain, folder)
   }
 }
 

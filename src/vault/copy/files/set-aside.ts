@@ -12,6 +12,7 @@ import { forgetPartial, rememberPartial } from '../../downloads/partial-download
 import { DOT, repoIdAt } from '../../engine/vault-paths.ts'
 import { readPositionNow } from '../../history/position.ts'
 import { viewFileText } from '../../history/view-rules-file.ts'
+import { isPlainPath } from '../../rules/path-in-project.ts'
 import { normalViewPath } from '../../rules/view-lines.ts'
 import { noteForTurn, notesLeft, tellNext } from '../../turns/left-behind.ts'
 import { exchangeUnedited, fileStamp } from './put-in-place.ts'
@@ -127,8 +128,7 @@ export function newSetAsideRun(root: string): SetAsideRun {
 type Moving = { path: string; from: string; size: number }
 
 function filesToMove(root: string, paths: string[], held: Set<string>): Moving[] {
-  const isInside = (path: string) => path !== '' && !path.split('/').some(part => part === '.' || part === '..')
-  const lying = paths.map(normalViewPath).filter(isInside)
+  const lying = paths.map(normalViewPath).filter(isPlainPath)
   return [...new Set(lying.map(path => fileOnTheWay(root, path) ?? path))]
     .filter(path => !held.has(path))
     .flatMap(path => fileHere(root, path))

@@ -18,7 +18,7 @@ import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { walkFiles } from '../../never-share/local-walk.ts'
 import { isPublished } from '../../projects/projects-file.ts'
 import { QUARN_DIR, SUPERPOSED_FILE, VERSIONS_DIR } from '../../rules/own-folders.ts'
-import { pathInProject } from '../../rules/path-in-project.ts'
+import { isWithin, pathInProject } from '../../rules/path-in-project.ts'
 import { besideNameFor, numberedSibling } from '../clashes/beside/free-names.ts'
 import { emptyRecord, parseRecord, type SuperpositionRecord } from '../clashes/beside/superposition-record.ts'
 import { type FileAt, fileAt, textAtRevision } from '../files/file-at.ts'
@@ -211,7 +211,7 @@ async function filesNamed(root: string, save: string, names: readonly string[]):
   const single = new Set<string>()
   const inFolders = new Set<string>()
   for (const name of names) {
-    const isIn = (path: string) => path === name || path.startsWith(`${name}/`)
+    const isIn = (path: string) => isWithin(path, name)
     const coming = diff.files.filter(({ change, path }) => change !== 'D' && isIn(path)).map(({ path }) => path)
     const isFolder = statAt(join(root, name))?.isDirectory() === true
     const elsewhere = await leftOut(name)

@@ -3,10 +3,11 @@ import { statAt } from '../../../base/files-and-folders.ts'
 import { oneAtATime, pathsKey, projectKey } from '../../../base/one-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
-import { copyStatus, underNamed } from '../../engine/copy-status.ts'
+import { copyStatus } from '../../engine/copy-status.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { unstageByName } from '../../engine/stage.ts'
 import { type ChangedFile, projectStatusQuiet } from '../../history/project-status.ts'
+import { underNamed } from '../../rules/path-in-project.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import { showKept } from '../clashes/beside/swap.ts'
 import { liveSwaps } from '../clashes/beside/swaps-record.ts'
@@ -58,9 +59,9 @@ async function filesIn(root: string, names: string[]): Promise<string[]> {
   if (folders.length === 0) return names
   const status = await projectStatusQuiet(root)
   if (!status.ok) throw new Error(status.error)
-  const isWithin = underNamed(folders)
+  const isMeant = underNamed(folders)
   const { paths } = liveSwaps(root)
   const isEdited = ({ rel, change, from }: ChangedFile) => change === 'M' && !from && !paths[rel]?.at
-  const edited = status.files.filter(file => isEdited(file) && isWithin(file.rel))
+  const edited = status.files.filter(file => isEdited(file) && isMeant(file.rel))
   return [...new Set([...names.filter(name => !isFolder(name)), ...edited.map(({ rel }) => rel)])]
 }

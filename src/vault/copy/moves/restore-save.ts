@@ -16,6 +16,7 @@ import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
 import { movingCopy } from '../../never-share/moving-copy.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { underNamed } from '../../rules/path-in-project.ts'
 import { BUSY, holdingCopy } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { liveSwaps, readSwaps, shownFiles } from '../clashes/beside/swaps-record.ts'
@@ -141,7 +142,7 @@ async function unsavedInTheWay(root: string, save: string): Promise<string[] | s
   if (!diff.ok) return diff.error
   const comingBack = unsaved.flatMap(({ change, rel }) => (change === 'D' ? [rel] : []))
   const coming = diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [path]))
-  const isInTheWay = overlapTest([...coming, ...comingBack])
+  const isInTheWay = underNamed([...coming, ...comingBack])
   const isNew = ({ change, from }: Unsaved) => change === 'A' || from !== undefined
   const paths = unsaved.flatMap(file => (isNew(file) && !isInTheWay(file.rel) ? [] : [file.rel]))
   const left = unsaved.flatMap(({ from }) => (from === undefined ? [] : [from]))
@@ -156,12 +157,4 @@ async function onDisk(root: string, paths: readonly string[]): Promise<{ here: s
   const [here, deleted]: [string[], string[]] = [[], []]
   await inSteps(paths, path => void (existsSync(join(root, path)) ? here : deleted).push(path))
   return { here, deleted }
-}
-
-/** Whether a path is one of these, a folder on the way to one, or below one. */
-function overlapTest(paths: readonly string[]): (path: string) => boolean {
-  const above = (path: string) => path.split('/').map((_, at, names) => names.slice(0, at + 1).join('/'))
-  const files = new Set(paths)
-  const onTheWay = new Set(paths.flatMap(above))
-  return path => onTheWay.has(path) || above(path).some(one => files.has(one))
 }

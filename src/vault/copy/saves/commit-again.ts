@@ -1,4 +1,3 @@
-import { underNamed } from '../../engine/copy-status.ts'
 import { kelm } from '../../engine/kelm.ts'
 import type { CommitRun, SaveMade } from '../../engine/output/commit-output.ts'
 import { isListable, withPathList } from '../../engine/path-args.ts'
@@ -6,6 +5,7 @@ import { type StageRun, stageAll, stageRun, unstageAll } from '../../engine/stag
 import { LONG_WORK_MS } from '../../engine/time-limits.ts'
 import { hereElseOnVault } from '../../history/here-else-on-vault.ts'
 import { readPositionNow } from '../../history/position.ts'
+import { underNamed } from '../../rules/path-in-project.ts'
 import { tellNext } from '../../turns/left-behind.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { holdSwapped } from '../clashes/beside/held-out-of-saves.ts'

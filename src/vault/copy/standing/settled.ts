@@ -1,6 +1,7 @@
 import { shellWord } from '../../../base/shell-word.ts'
 import { refreshIncoming } from '../../history/incoming.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { isWithin } from '../../rules/path-in-project.ts'
 import { howItStands } from './how-it-stands.ts'
 
 export const MERGE_FIRST = 'a merge is waiting: end it first (`quarn resolve`)'
@@ -25,7 +26,7 @@ export async function unsettledWords(
   const { merge, older, clashes } = await howItStands(root, 'merge', 'older', 'clashes')
   if (merge) return MERGE_FIRST
   if (older && !mayBeOlder) return `this copy is on an older save, #${older.on}: get the newest first (\`quarn pull\`)`
-  const isMeant = (clash: string) => paths.some(path => clash === path || clash.startsWith(`${path}/`))
+  const isMeant = (clash: string) => paths.some(path => isWithin(clash, path))
   const clash = clashes.find(isMeant)
   if (clash !== undefined)
     return `settle the two versions of ${clash} first (\`quarn resolve kept|other|both ${shellWord(clash)}\`)`

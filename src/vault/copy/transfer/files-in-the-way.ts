@@ -1,6 +1,7 @@
 import { firstFew } from '../../../base/texts.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
+import { isWithin } from '../../rules/path-in-project.ts'
 import { markedViews, settleMarkedFirst } from '../clashes/beside/marked-views.ts'
 import { readSuperposed } from '../clashes/beside/superposition-record.ts'
 import { SAVE_FIRST } from '../files/unsaved-edits.ts'
@@ -20,7 +21,7 @@ export async function saveFirstWords(root: string, paths: string[] | undefined):
   const isNeverShared = neverSharedTest(root)
   const changed = new Set(status.ok ? status.files.map(({ rel }) => rel) : paths)
   const inNoSave = [
-    ...unsavable.filter(path => paths.some(other => other === path || other.startsWith(`${path}/`))),
+    ...unsavable.filter(path => paths.some(other => isWithin(other, path))),
     ...paths.filter(path => !changed.has(path) && isNeverShared(path, false)),
   ]
   if (inNoSave.length > 0)

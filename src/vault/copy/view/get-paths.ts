@@ -9,6 +9,7 @@ import { leftOutHere } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { isPlainPath, isWithin } from '../../rules/path-in-project.ts'
 import {
   literalViewPath,
   looksLikeFolder,
@@ -50,8 +51,7 @@ export function getPaths(root: string, paths: string[], yes = false): Promise<Pa
 async function getPathsNow(root: string, paths: string[], yes: boolean): Promise<PathsGot> {
   const asked = [...new Set(paths.map(path => normalViewPath(String(path).trim())))].filter(path => path !== '')
   if (asked.length === 0) return { ok: false, error: 'which paths?' }
-  if (asked.some(path => path.split('/').some(part => part === '.' || part === '..')))
-    return { ok: false, error: 'name paths inside the project' }
+  if (!asked.every(isPlainPath)) return { ok: false, error: 'name paths inside the project' }
   const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
   const kinds = view.mode === 'whole' ? null : await pathKinds(root, asked)
@@ -119,7 +119,7 @@ async function unsavedAmong(root: string, paths: string[]): Promise<string[]> {
   if (paths.length === 0) return []
   const status = await projectStatusQuiet(root)
   if (!status.ok) return paths
-  return paths.filter(path => status.files.some(({ rel }) => rel === path || rel.startsWith(`${path}/`)))
+  return paths.filter(path => status.files.some(({ rel }) => isWithin(rel, path)))
 }
 
 /** Fetches a path in view that is missing on disk. Answers why that failed, if it did. */

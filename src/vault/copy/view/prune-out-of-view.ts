@@ -4,6 +4,7 @@ import { entriesOf, type SizeOnDisk, sizeOnDisk } from '../../../base/files-and-
 import { fewAtATime, inSteps } from '../../../base/pause.ts'
 import { removeWhole } from '../../../base/remove-whole.ts'
 import { viewVerdict } from '../../history/view-rules-file.ts'
+import { isWithin } from '../../rules/path-in-project.ts'
 import type { ViewMode } from '../../rules/view-lines.ts'
 import { replaceUnedited } from '../files/put-in-place.ts'
 import { unsavedOutside } from './out-of-view.ts'
@@ -36,7 +37,7 @@ export async function pruneOutOfView(root: string, yes = false): Promise<Pruned>
     // The view may have changed since it was read.
     const verdict = viewVerdict(root, name, isDir)
     if (!verdict.ok || verdict.inView) continue
-    const isBelow = (path: string) => path === name || path.startsWith(`${name}/`)
+    const isBelow = (path: string) => isWithin(path, name)
     const stayed = await removeFiles(root, outside.replaceable.filter(isBelow), seen)
     unsaved.push(...stayed.edited)
     if (isDir) dropEmptyTree(root, name, new Set(unsaved))
