@@ -36,7 +36,9 @@ export function Compare({ stamp, ...sides }: Given) {
   // Where that matters, it is told in its place.
   if (failed === NOT_THERE) return <div class="grow" />
   if (failed) return <Unread why={failed} again={again} />
-  if (!answer) return slow ? <Ghosts /> : <div class="grow" />
+  // Another file's text would soon be taken for that of this one.
+  const isAnother = answer && pathIn(answer.sides) !== pathIn(sides)
+  if (!answer || (slow && isAnother)) return slow ? <Ghosts /> : <div class="grow" />
   const { one, other } = answer
   // Those that are still seen keep their names until the next ones are read.
   const { earlier, later } = answer.versions === versions ? sides : answer.sides
@@ -56,6 +58,8 @@ export function Compare({ stamp, ...sides }: Given) {
     </PdfPages>
   )
 }
+
+const pathIn = ({ earlier, later = earlier }: Given) => later?.of.path
 
 const pagesOf = (content: Content, side: Side | undefined) =>
   content.kind === 'pdf' && side ? { address: content.src, side } : undefined
