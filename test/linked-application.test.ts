@@ -54,7 +54,7 @@ test('the application replaces the background service of an older one, and knows
   await elsewhere.quarn('push', 'plans')
   await vi.waitFor(async () => {
     const { projects } = await getProjectsState()
-    expect(projects).toMatchObject([{ versionCount: 2, incoming: [] }])
+    expect(projects).toMatchObject([{ versionCount: 2, incoming: [], lastVersionAt: expect.any(Number) }])
   }, ARRIVES)
 })
 

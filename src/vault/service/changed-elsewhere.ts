@@ -19,13 +19,20 @@ export const onCopyMovedElsewhere = movedElsewhere.on
 export async function onCopyMoved(path: string, what = ''): Promise<void> {
   const copy = watchedAt(path) ?? resolve(path)
   await forgetMoved(copy, what)
-  void refreshVersionCount(copy).catch(() => {})
+  void noteSaves(copy).catch(() => {})
   const { incoming = [], incomingBusy } = runtime.get(copy) ?? {}
   // What waited on the vault may be here now.
   if (movesFiles(verbOf(what.split(' '))) && (incoming.length > 0 || incomingBusy))
     void refreshIncomingOnceFree(copy).catch(() => {})
   tellTreeChanged(copy)
   movedElsewhere.tell(copy, what)
+}
+
+async function noteSaves(copy: string): Promise<void> {
+  const before = runtime.get(copy)?.versionCount
+  await refreshVersionCount(copy)
+  const entry = runtime.get(copy)
+  if (entry && before !== undefined && entry.versionCount! > before) entry.lastVersionAt = Date.now()
 }
 
 /** Drops what is remembered of a copy that another process moved; what a new save leaves true of its history stays. */

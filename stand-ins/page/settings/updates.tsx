@@ -36,7 +36,7 @@ export function Updates() {
 }
 
 function about(): string | undefined {
-  if (isInFolder.value) return 'It was started from a folder, and is as new as that folder is'
+  if (isInFolder.value) return 'It was started from a folder, and is as new as that folder is.'
   const { version, triedBefore } = waiting.value ?? {}
   if (!version) return SAID[said.value ?? '']
   return triedBefore ? `${version} is here, and was not installed the last time` : `${version} is here`
