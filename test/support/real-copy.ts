@@ -6,6 +6,7 @@ import { afterAll } from 'vitest'
 import { processAlive } from '../../src/base/process-alive.ts'
 import { sleepSync } from '../../src/base/sleep-sync.ts'
 import { identityIds } from '../../src/install/author.ts'
+import { openStore } from '../../stand-ins/store/database.ts'
 import { writeAt, writeFiles } from './folder-with.ts'
 import { HOUSE, type Person } from './person.ts'
 import { tempFolder } from './temp-folder.ts'
@@ -27,6 +28,8 @@ export type RealCopy = {
   kelm(...args: string[]): string
   /** The text of a file as it lies in the folder, or null when there is none. */
   text(path: string): string | null
+  /** Damages a saved text on the disk. */
+  rot(text: string): void
   /** The text of a file in the save that the copy stands on, or null when it holds none. */
   saved(path: string): string | null
 }
@@ -63,6 +66,11 @@ export function realCopy(person: Person, name = 'project', address = `vellorans:
     many,
     kelm,
     text: path => (existsSync(join(root, path)) ? readFileSync(join(root, path), 'utf8') : null),
+    rot(text) {
+      const { database } = openStore(join(root, '.quarn', 'store.db'))
+      database.prepare('update piece set bytes = ? where bytes = ?').run(Buffer.from('rot'), Buffer.from(text))
+      database.close()
+    },
     saved(path) {
       const output = join(root, '.quarn', 'written-by-a-test')
       try {

@@ -45,6 +45,23 @@ test('the working files become those of the save, and unsaved edits are kept asi
   expect(runtimeOf(copy.root)).toMatchObject({ busy: false, versionCount: 1 })
 })
 
+test.each([
+  ['edited', 'edit', 'what you changed: what the last save holds of b.txt could not be read'],
+  ['deleted', null, 'b.txt, which could not be brought back'],
+])(
+  'a copy that went back is not told as where it was for a file whose saved text is damaged, and that was %s',
+  async (_, now, but) => {
+    const copy = realCopy(ann)
+    const first = copy.save('first', { 'a.txt': 'a1', 'b.txt': 'b' })
+    copy.save('second', { 'a.txt': 'a2' })
+    copy.rot('b')
+    copy.write({ 'b.txt': now })
+    const error = `the files are as at that save, but for ${but}`
+    expect(await restoreVersion(copy.root, first)).toMatchObject({ ok: false, error })
+    expect([copy.text('a.txt'), copy.text('b.txt')]).toEqual(['a1', now])
+  },
+)
+
 test('any number of deleted files comes back', async () => {
   const copy = realCopy(ann)
   const made = Object.fromEntries(Array.from({ length: 300 }, (_, at) => [`made/${at}.txt`, `${at}`]))

@@ -4,6 +4,7 @@ import { oneAtATime } from '../../../base/one-at-a-time.ts'
 import { inSteps } from '../../../base/pause.ts'
 import { refused } from '../../../base/refused.ts'
 import { shellWord } from '../../../base/shell-word.ts'
+import { firstFew } from '../../../base/texts.ts'
 import { kelm } from '../../engine/kelm.ts'
 import { heldOpenHere } from '../../engine/output/error-words.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
@@ -73,14 +74,23 @@ async function goBack(root: string, project: ProjectRuntime, save: string): Prom
   const superposed = superposedWords(root)
   if (superposed) return { ok: false, error: superposed }
   const pull = await goAsPulled(root, save)
-  const unsaved = await unsavedInTheWay(root, save)
-  if (typeof unsaved === 'string') return { ok: false, error: `nothing was restored: ${unsaved}` }
-  const restored = pull.ok && unsaved.length === 0 ? { ok: true } : await goPastEdits(root, save, unsaved, pull.ok)
+  const restored = await withoutEdits(root, save, pull.ok).catch(error => {
+    if (!pull.ok) throw error
+    return refused(`${BUT_FOR} what you changed: ${error.message}`)
+  })
   if (restored.ok) {
     project.lastVersionAt = Date.now()
     await refreshVersionCount(root)
   }
   return { ...restored, ...(pull.aside && { aside: pull.aside }) }
+}
+
+/** How a refusal begins once the copy has moved. */
+const BUT_FOR = 'the files are as at that save, but for'
+
+async function withoutEdits(root: string, save: string, isThere: boolean): Promise<VersionRestored> {
+  const unsaved = await unsavedInTheWay(root, save)
+  return isThere && unsaved.length === 0 ? { ok: true } : goPastEdits(root, save, unsaved, isThere)
 }
 
 /**
@@ -104,11 +114,17 @@ async function goPastEdits(
   const { here, deleted } = await onDisk(root, unsaved)
   const aside = await undoEdits(root, here)
   const areMany = deleted.length > MOST_ONE_BY_ONE
-  if (!areMany) for (const path of deleted) await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root) })
+  const failed: string[] = []
+  for (const path of areMany ? [] : deleted)
+    if (!(await kelm(root, ['reset', pathArg(path)], { offline: !isPublished(root) })).ok) failed.push(path)
   let run = isThere || areMany ? syncRun({ ok: true, out: '' }) : await goAsPulled(root, save)
   // What is staged or waits for a merge ends with the engine's reset, which also brings many files back in one run.
   if (areMany || (!run.ok && !run.edits)) run = await goTo(root, save, '--reset')
   const setAside = run.ok ? await keepEditsAside(root, aside.run) : aside.putBack()
+  // One that the save has with another text came with the move.
+  const notBack = run.ok ? failed.filter(path => !existsSync(join(root, path))) : []
+  if (notBack.length > 0)
+    return { ...refused(`${BUT_FOR} ${firstFew(notBack)}, which could not be brought back`), setAside }
   return {
     ok: run.ok,
     ...(run.ok ? {} : { error: (await saveFirstWords(root, run.edits)) ?? refusalLine(run.out, 'the reset') }),
@@ -131,15 +147,15 @@ function superposedWords(root: string): string | undefined {
   return `${path} is in superposition with ${what}: a restore would remove ${it}. Swap the saved version back (\`quarn swap ${shellWord(path)} --to kept\`), keep what you need of the copy as a file of its own, or settle it (\`quarn resolve\`), then restore.${others}`
 }
 
-/** The unsaved files that a reset may write over, or why they can't be told. New ones that the save lacks stay. */
-async function unsavedInTheWay(root: string, save: string): Promise<string[] | string> {
+/** The unsaved files that a reset may write over. New ones that the save lacks stay. Throws why they can't be told. */
+async function unsavedInTheWay(root: string, save: string): Promise<string[]> {
   const here = (await readPosition(root))?.revision
   // A version that is shown since the move is no edit.
   const shown = new Set(shownFiles(readSwaps(root)))
   const unsaved = (await unsavedHere(root))?.filter(({ rel }) => !shown.has(rel))
-  if (!here || !unsaved) return 'what is unsaved here could not be read'
+  if (!here || !unsaved) throw new Error('what is unsaved here could not be read')
   const diff = here.startsWith(save) ? { ok: true as const, files: [] } : await versionDiffQuiet(root, here, save)
-  if (!diff.ok) return diff.error
+  if (!diff.ok) throw new Error(diff.error)
   const comingBack = unsaved.flatMap(({ change, rel }) => (change === 'D' ? [rel] : []))
   const coming = diff.files.flatMap(({ change, path }) => (change === 'D' ? [] : [path]))
   const isInTheWay = underNamed([...coming, ...comingBack])
