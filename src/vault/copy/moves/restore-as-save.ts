@@ -47,44 +47,44 @@ async function restoreAsSaveRun(root: string, signature: string, keepNow: () => 
   const isOurs = (path: string) => path.startsWith(`${QUARN_DIR}/`) || tellsOfClashes(path)
   const differ = [...new Set(changedPlaces(diff.files))].filter(path => !isOurs(path))
   const wanted = differ.filter(inView)
-  const left: LeftAsTheyAre = {}
-  if (wanted.length < differ.length) left.outside = differ.filter(path => !inView(path))
+  const left: LeftAsTheyAre = wanted.length < differ.length ? { outside: differ.filter(path => !inView(path)) } : {}
   if (wanted.length === 0) return { ...nothing, ...left }
-  const taken = await takeWhole(root, signature, wanted)
+  const { done, ...taken } = await takeWhole(root, signature, wanted)
   if (!taken.ok) {
-    taken.done()
+    done()
     return refused(taken.error || "could not take that save's files")
   }
-  const took = taken.taken ?? []
   if (taken.erased) left.erased = taken.erased
   if (taken.noRoom) left.noRoom = taken.noRoom
-  // None are left to take after a restore that was killed before it could save them.
-  const files = took.length > 0 ? took : wanted
   keepNow()
+  const saved = await saveTaken(root, signature, here, wanted, taken.taken ?? [])
+  done()
+  if (!saved.ok || !saved.saved) return { ...saved, ...left }
+  const push = isPublished(root) ? await pushNow(root) : undefined
+  if (push?.ok !== false) return { ...saved, ...left, pushed: push !== undefined }
+  const error = `restored and saved here, not pushed yet: ${push.error || 'the push failed'}`
+  return { ok: false, error, files: saved.files, ...left, saved: true }
+}
 
-  const row = await saveAt(root, signature).catch(() => null)
-  const message = `restored #${row?.version || signature.slice(0, 8)}`
-  // All that differed, so that the place a file moved away from is saved too. Who asks for an early save means its
-  // deletions, however many there are.
-  const saved = await saveTheseFiles(root, message, wanted, true)
-  taken.done()
+/** Saves all that differed, so that the place a file moved away from is saved, too. */
+async function saveTaken(
+  root: string,
+  from: string,
+  here: string,
+  wanted: string[],
+  taken: string[],
+): Promise<SaveRestored> {
+  // None are left to take after a restore that was killed before it could save them.
+  const files = taken.length > 0 ? taken : wanted
+  const number = (await saveAt(root, from).catch(() => null))?.version
+  // Who asks for an early save means its deletions, however many there are.
+  const saved = await saveTheseFiles(root, `restored #${number || from.slice(0, 8)}`, wanted, true)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
   // Restored private keys stay out of it; what somebody else saved a moment before is saved.
   const isSaved = saved.saved || (saved.code === 'already_saved' && saved.signature?.toLowerCase() !== here)
-  if (!isSaved) return { ok: true, files: took, ...left, saved: false }
-  const push = isPublished(root) ? await pushNow(root) : undefined
-  if (push && !push.ok) {
-    const error = `restored and saved here, not pushed yet: ${push.error || 'the push failed'}`
-    return { ok: false, error, files, ...left, saved: true }
-  }
-  return {
-    ok: true,
-    files,
-    ...left,
-    saved: true,
-    pushed: push !== undefined,
-    ...(row?.version ? { number: row.version } : {}),
-  }
+  return isSaved
+    ? { ok: true, files, saved: true, ...(number ? { number } : {}) }
+    : { ok: true, files: taken, saved: false }
 }
 
 type SaveRestored = LeftAsTheyAre &

@@ -43,10 +43,9 @@ export async function commitVersion(root: string, message: string, options: Comm
   if (unlinked && unlinked.of !== repoIdAt(root))
     return notSaved('its subprojects are not linked to its new history yet (`quarn republish` goes on with that)')
   const holdId = noteId()
+  const commit = () => commitHoldingKeys(root, holdId, message, options)
   try {
-    const { paths } = options
-    if (paths) return await commitNamed(root, holdId, message, options, paths)
-    return await commitHoldingKeys(root, holdId, message, options)
+    return await (options.paths ? commitNamed(root, options.paths, options.leaving, commit) : commit())
   } finally {
     await releaseUnread(root, holdId)
   }
@@ -54,10 +53,9 @@ export async function commitVersion(root: string, message: string, options: Comm
 
 async function commitNamed(
   root: string,
-  holdId: string,
-  message: string,
-  options: CommitOptions,
   paths: readonly string[],
+  leaving: readonly string[] | undefined,
+  commit: () => Promise<CommitRun>,
 ): Promise<CommitRun> {
   const names = paths.map(namedPath)
   const odd = names.filter(name => !isListable(name))
@@ -74,18 +72,25 @@ async function commitNamed(
   )
   if (others.length > 0) return { ok: false, out: stagedOthersWords(others) }
   return withPathList(names.map(orWhole), async list => {
-    const staged = await stageNamed(root, names, list)
-    const written = staged.ok ? await writtenAnew(root, options.leaving) : []
-    const saved = !staged.ok
-      ? notSaved(`the files named could not be staged (${lastLine(staged.out, 200)})`)
-      : written.length > 0
-        ? notSaved(
-            `a program wrote to ${firstFew(written)} meanwhile, and it would still be shared: end that program first`,
-          )
-        : await commitHoldingKeys(root, holdId, message, options)
+    const why = await whyNotStaged(root, names, list, leaving)
+    const saved = why === undefined ? await commit() : notSaved(why)
     if (!saved.ok) await kelm(root, ['unstage', '--targets', list], { offline: true })
     return saved
   })
+}
+
+/** Stages the files named, those of them that leave the project as deleted. Answers why they can't be saved so. */
+async function whyNotStaged(
+  root: string,
+  names: readonly string[],
+  list: string,
+  leaving: readonly string[] | undefined,
+): Promise<string | undefined> {
+  const staged = await stageNamed(root, names, list)
+  if (!staged.ok) return `the files named could not be staged (${lastLine(staged.out, 200)})`
+  const written = await writtenAnew(root, leaving)
+  if (written.length === 0) return undefined
+  return `a program wrote to ${firstFew(written)} meanwhile, and it would still be shared: end that program first`
 }
 
 /** A folder that stands at the place of a deleted file was never named: the engine would take all that lies in it. */
