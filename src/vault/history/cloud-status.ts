@@ -6,12 +6,13 @@ import { SIGN_IN_FIRST } from '../cloud/vault-requests.ts'
 import { signInKnown } from '../cloud/vault-tokens.ts'
 import type { Position } from '../engine/history-records.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
+import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { hasDot, NO_REPOSITORY, repoIdAt } from '../engine/vault-paths.ts'
 import { clearRemoteGone, goneOnVault, markRemoteGone, whyGone } from '../projects/gone-on-vault.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/wait-for-cloud.ts'
 import { runtime } from '../turns/runtime.ts'
-import { refreshIncoming } from './incoming.ts'
+import { noteUpToDate, refreshIncoming } from './incoming.ts'
 import { readPosition, topNumber } from './position.ts'
 import { type VaultBranch, vaultBranch } from './read-branches.ts'
 import { savesApart } from './saves-apart.ts'
@@ -107,6 +108,11 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
   if (behind > 0) {
     if (runtime.get(root)?.incoming?.[0]?.signature !== latest) refreshIncoming(root).catch(() => {})
     return { state: ahead > 0 ? 'diverged' : 'behind', behind, ahead }
+  }
+  if (runtime.get(root)?.incoming?.length) {
+    // What others sent came by another way than a sync, as with a merge that somebody ended.
+    noteUpToDate(root)
+    tellLiveChanged(root)
   }
   if (ahead > 0) return { state: 'ahead', ahead }
   if (position.revision.toLowerCase() === latest) return { state: 'up-to-date' }

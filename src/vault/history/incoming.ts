@@ -10,7 +10,7 @@ import { clearRemoteGone, markRemoteGone, whyGone } from '../projects/gone-on-va
 import { isPublished } from '../projects/projects-file.ts'
 import { unreachableWhy, vaultReachable } from '../projects/wait-for-cloud.ts'
 import { TURN_WAIT_MS, waitForCycleSlot } from '../turns/holding-copy.ts'
-import { type ProjectRuntime, runtimeOf } from '../turns/runtime.ts'
+import { type ProjectRuntime, runtime, runtimeOf } from '../turns/runtime.ts'
 import { sendingEnded } from '../turns/sending.ts'
 import { readSaves } from './read-saves.ts'
 import type { SaveRow } from './save-row.ts'
@@ -43,6 +43,15 @@ export async function refreshIncoming(root: string, maxAgeMs = 0): Promise<Incom
   } finally {
     delete entry.incomingBusy
   }
+}
+
+/** The copy has every save that the vault's branch has. */
+export function noteUpToDate(root: string): void {
+  const entry = runtime.get(root)
+  if (!entry) return
+  delete entry.behindAt
+  entry.incoming = []
+  entry.incomingAt = Date.now()
 }
 
 /** When the background service comes or goes, there is news of all projects at once. */

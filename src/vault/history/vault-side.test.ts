@@ -138,6 +138,7 @@ test('after a pull that merges, the history shows both sides, and what the vault
   const { rows: page } = await historyPageQuiet(desk.root, null, 2)
   expect(page.map(row => row.message).toSorted()).toEqual(['merge', 'mine', 'third'])
   expect(await projectFreshness(desk.root)).toMatchObject({ state: 'ahead', ahead: 2 })
+  expect(runtime.get(desk.root)?.incoming).toEqual([])
   // A check that runs since before the merge answers first.
   await expect.poll(() => refreshIncoming(desk.root)).toMatchObject({ ok: true, incoming: [] })
   const since = Date.parse(main.find(row => row.message === 'mine')?.date ?? '')

@@ -45,9 +45,11 @@ export function WaitsForYou({ above }: { above: string }) {
     }
     return { path, name, icon: 'two versions', text, verb: 'Choose', act }
   })
-  for (const { path, name, status, incoming, lastPush, unpushedAt } of all) {
+  for (const { path, name, status, detail = '', incoming, lastPush, unpushedAt } of all) {
     if (status === 'error') continue
-    if (incoming?.length) {
+    if (status === 'conflict') {
+      waits.push({ path, name, icon: 'two versions', text: detail, verb: 'Choose', act: () => openProject(path) })
+    } else if (incoming?.length) {
       const from = authorsOf(incoming)
       const text = `${count(incoming.length, 'new save')} from ${from}`
       waits.push({

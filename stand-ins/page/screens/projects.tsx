@@ -122,6 +122,7 @@ function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, a
   if (status === 'importing') return 'Taking in its files'
   // Why saving failed is a long sentence, which the project itself tells.
   if (status === 'error') return detail && detail.length < CARD_LETTERS ? detail : 'can’t be saved now'
+  if (status === 'conflict') return 'waits for you to choose'
   if (incoming?.length) return `${authorsOf(incoming)} sent ${count(incoming.length, 'save')}`
   if (lastVersionAt) return `saved ${since(lastVersionAt)}`
   if (!vaultAt) return 'only on this computer'

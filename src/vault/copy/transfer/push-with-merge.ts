@@ -3,13 +3,14 @@ import { kelmRows, lastOutputLine, outputLines } from '../../engine/output/outpu
 import { type PushRun, pushRun, sentSoFar } from '../../engine/output/push-output.ts'
 import { type CutOff, cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { noteUpToDate } from '../../history/incoming.ts'
 import { localRevision } from '../../history/synced-mark.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { tellPushProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
 import { markPending } from './accepted-push.ts'
-import { noteUpToDate, type SyncOptions, type SyncResult, syncOnce, transferBegins } from './sync-once.ts'
+import { type SyncOptions, type SyncResult, syncOnce, transferBegins } from './sync-once.ts'
 
 /** How often one push syncs and tries again. */
 const PUSH_ROUNDS = 3

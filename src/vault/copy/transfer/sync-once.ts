@@ -3,6 +3,7 @@ import { kelmTransfer } from '../../engine/kelm.ts'
 import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
+import { noteUpToDate } from '../../history/incoming.ts'
 import { isGoneBack, refreshVersionCount } from '../../history/position.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
@@ -103,15 +104,6 @@ async function runSync(
     })
   const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell })
   return { run, unreached: cutOff.signal?.aborted ?? false }
-}
-
-/** The copy has every save that the vault's branch has. */
-export function noteUpToDate(root: string): void {
-  const entry = runtime.get(root)
-  if (!entry) return
-  delete entry.behindAt
-  entry.incoming = []
-  entry.incomingAt = Date.now()
 }
 
 async function countMoved(root: string): Promise<boolean> {
