@@ -11,6 +11,7 @@ import { newest } from '../state/time-line.ts'
 import { apart } from './apart.tsx'
 import { IN_NO_SAVE, whyInNone } from './cannot-save.tsx'
 import { FileRow, whatOf } from './file-row.tsx'
+import { whoElseIsOn } from './talk-panel.tsx'
 
 type Row =
   | { part: string }
@@ -128,7 +129,7 @@ export function ListRow({ row, door }: { row: Row; door: string | undefined }) {
       path={rel}
       thumb={thumb}
       stamp={changed.value}
-      about={formerly(rel, from)}
+      about={whoElseIsOn(rel) ?? formerly(rel, from)}
       what={whatOf(change) ?? runsTold(runs)}
       isDoor={isDoor}
     >

@@ -137,6 +137,10 @@ export function whoIsOn(path: string): string | undefined {
   return working && `${capital(agentOf(working.name, working.whose))} works on it.`
 }
 
+/** The same of a file that somebody else wants to themselves for a while: two may be changing it. */
+export const whoElseIsOn = (path: string): string | undefined =>
+  claimOn(path)?.mine === false ? whoIsOn(path) : undefined
+
 /** What was said about a file, or about the whole project. */
 function TalkPosts({ path }: { path: string | undefined }) {
   const [pages, setPages] = useState(1)
