@@ -16,6 +16,7 @@ import {
   claim,
   claims,
   draftOn,
+  isShut,
   isTalkOpen,
   keptOn,
   postsOn,
@@ -48,7 +49,7 @@ export function TalkPanel({ path }: { path: string | undefined }) {
       {path !== undefined && <Tags path={path} />}
       {path !== undefined && <Claims path={path} />}
       <TalkPosts key={path} path={path} />
-      <WritePost path={path} />
+      {!isShut.value && <WritePost path={path} />}
     </aside>
   )
 }

@@ -24,6 +24,7 @@ import {
   type AtWork,
   agents,
   claims,
+  isShut,
   pathOf,
   refreshTalk,
   silent,
@@ -97,7 +98,11 @@ export function Talk() {
         <HowItWent />
       </section>
       <section class="stage" aria-label={path ? nameOf(path) : WHOLE}>
-        {path === undefined ? (
+        {path === undefined && isShut.value ? (
+          <Empty title="This project’s team talks among itself.">
+            <p>Whoever let you in can take you into the team, too.</p>
+          </Empty>
+        ) : path === undefined ? (
           <Empty title={latest ? 'Choose a file on the left.' : 'On the right, you write to everybody.'}>
             {!latest && <p>Each file has its own talk, too: open the file, and press the bubble beside its name.</p>}
           </Empty>

@@ -39,6 +39,8 @@ export const counts = signal<string[]>([])
 export const unsent = signal<readonly Unsent[]>([])
 /** Why there is nothing to read. */
 export const silent = signal<string | undefined>()
+/** Somebody may be on the project and not on its team, whose talk it is. */
+export const isShut = computed(() => /does not open its board/.test(silent.value ?? ''))
 
 export const refreshTalk = onceMore(async () => {
   if (current.peek()?.vaultAt) await readTalk().catch(error => (silent.value = messageOf(error)))
