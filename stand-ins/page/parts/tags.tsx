@@ -8,6 +8,7 @@ import { Icon } from '../icons/icon.tsx'
 import { nameOf } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
+import { onlyReads } from '../state/get-and-send.ts'
 import { oneByOne } from '../state/in-turn.ts'
 import { project } from '../state/place.ts'
 import { counts, refreshTalk, tags } from '../state/talk.ts'
@@ -25,9 +26,11 @@ export function Tags({ path }: { path: string }) {
             {word}
             {under.length > 0 && <small>{under.join(', ')}</small>}
             {ends !== undefined && <small>until {until(ends)}</small>}
-            <button type="button" aria-label={`Take ${word} off`} onClick={() => tag(path, [], [word])}>
-              <Icon name="close" />
-            </button>
+            {!onlyReads.value && (
+              <button type="button" aria-label={`Take ${word} off`} onClick={() => tag(path, [], [word])}>
+                <Icon name="close" />
+              </button>
+            )}
           </span>
         ))}
         {isAdding ? (
@@ -60,10 +63,12 @@ export function Tags({ path }: { path: string }) {
             </datalist>
           </form>
         ) : (
-          <button type="button" class="tag bare" ref={button} onClick={() => add(true)}>
-            <Icon name="add" />
-            Add a tag
-          </button>
+          !onlyReads.value && (
+            <button type="button" class="tag bare" ref={button} onClick={() => add(true)}>
+              <Icon name="add" />
+              Add a tag
+            </button>
+          )
         )}
       </div>
       <Waiting path={path} />

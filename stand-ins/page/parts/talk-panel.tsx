@@ -8,7 +8,7 @@ import { nameOf } from '../paths.ts'
 import { agentOf, capital, nameOfAuthor, nameOfClaim } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { draft, writeDraft } from '../state/drafts.ts'
-import { send } from '../state/get-and-send.ts'
+import { onlyReads, send } from '../state/get-and-send.ts'
 import { choose, file, project, screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import {
@@ -117,7 +117,7 @@ function Claims({ path }: { path: string }) {
     <section>
       <div class="row">
         <span class="grow">{whoIsOn(path) ?? 'Nobody works on it.'}</span>
-        {(!held || held.mine) && (
+        {(!held || held.mine) && !onlyReads.value && (
           <button type="button" disabled={claim.busy.value} onClick={() => claim(path, held !== undefined)}>
             {held ? 'Done with it' : "I'm on it"}
           </button>

@@ -10,6 +10,7 @@ import { listed } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { approvalOf, mayAllow, type Run, whoSetOff } from '../state/actions.ts'
 import { action } from '../state/button-action.ts'
+import { onlyReads } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current } from '../state/projects.ts'
 import { newest, saveOf } from '../state/time-line.ts'
@@ -181,9 +182,11 @@ function Action({ action: told, last, leftAlone, done }: ActionGiven) {
             Set it…
           </button>
         )}
-        <button type="button" disabled={start.busy.value} onClick={() => (inputs.length > 0 ? ask(true) : run())}>
-          Run it now{inputs.length > 0 && '…'}
-        </button>
+        {!onlyReads.value && (
+          <button type="button" disabled={start.busy.value} onClick={() => (inputs.length > 0 ? ask(true) : run())}>
+            Run it now{inputs.length > 0 && '…'}
+          </button>
+        )}
       </Last>
       {isAsked && <Asked title={title} of={inputs} verb="Run it" then={run} closed={() => ask(false)} />}
       {secret && isTold && (
