@@ -73,6 +73,7 @@ function nextStep(): Next | undefined {
     return { icon: 'send', text: `Send what is on ${listed(waiting.map(({ name }) => inWords(name)))}`, act: send }
   }
   if (state === 'offline') return { icon: 'offline', text: 'No connection' }
+  if (current.value?.remoteGoneAt) return { icon: 'offline', text: 'Only on this computer' }
   if (state === 'failed') {
     return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }

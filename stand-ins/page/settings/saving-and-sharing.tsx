@@ -4,7 +4,7 @@ import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
 import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
-import { checkCloud, onlyReads, send, standing } from '../state/get-and-send.ts'
+import { checkCloud, onlyReads, send } from '../state/get-and-send.ts'
 import { project } from '../state/place.ts'
 import { current, quietTime, refreshProjects, take } from '../state/projects.ts'
 import { sure } from '../state/question.ts'
@@ -34,7 +34,7 @@ export function SavingAndSharing() {
             title="Copy in the cloud"
             about={isSent ? sentTold() : 'There is none. Once it is sent, you can let others in.'}
           >
-            {(!isSent || at.unpushedAt || send.busy.value) && !onlyReads.value && (
+            {(!isSent || at.unpushedAt || send.busy.value) && !onlyReads.value && !at.remoteGoneAt && (
               <button type="button" disabled={send.busy.value} onClick={() => send()}>
                 {send.busy.value ? 'Sending' : 'Send now'}
               </button>
@@ -74,7 +74,8 @@ const autoVersion = action(async (on: boolean) => {
 })
 
 function sentTold(): string {
-  const { lastPush, unpushedAt } = current.value!
+  const { lastPush, unpushedAt, remoteGoneAt } = current.value!
+  if (remoteGoneAt) return 'It does not open to you any more.'
   if (onlyReads.value) return 'You can read it, and send nothing to it.'
   if (unpushedAt) return lastPush?.error ? sentence(lastPush.error) : 'Some saves are not sent yet.'
   return lastPush ? `Everything was sent ${when(lastPush.at)}.` : 'Everything is sent.'
@@ -88,11 +89,11 @@ const autoPush = action(async (on: boolean) => {
 
 /** The copy in the cloud goes; the folder stays. */
 function LeaveCloud() {
-  const { cloudDeletedAt, cloudDeletedUntil } = current.value!
+  const { cloudDeletedAt, cloudDeletedUntil, remoteGoneAt } = current.value!
   const root = project.value!
   const { answer: me } = useAnswer(() => velloran.vaultMyRung(root), [root])
-  // Whoever may not, or has it no more, is not asked either. While the cloud is silent, it will tell.
-  const mayDelete = me?.ok ? me.may.delete : me && standing.value?.state !== 'failed'
+  // Whoever may not, or has it no more, is not asked either. Where nobody can tell, the cloud will.
+  const mayDelete = me?.ok ? me.may.delete : me && !remoteGoneAt
   if (!cloudDeletedAt && !mayDelete) return null
   return (
     <section>
