@@ -31,13 +31,9 @@ import {
   fileNameOf,
   putThere,
   saveElsewhere,
-  type Target,
-  taken,
-  takePicture,
-  target,
-  tooMuch,
   usualName,
-} from '../state/screen-picture.ts'
+} from '../state/save-picture.ts'
+import { type Target, taken, takePicture, target, tooMuch } from '../state/screen-picture.ts'
 
 /** A picture of the screen, which can become a file of a project. */
 export function ScreenPicture() {
