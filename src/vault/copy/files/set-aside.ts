@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto'
 import { chmodSync, lstatSync, mkdirSync, renameSync, rmSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { basename, dirname, join, relative, resolve, sep } from 'node:path'
-import { foldersAbove, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, foldersAbove, isFolder, lstatAt, sizeOnDisk } from '../../../base/files-and-folders.ts'
 import { asFields, textOf } from '../../../base/json-of.ts'
 import { shellQuoted } from '../../../base/shell-word.ts'
 import { fmtSize } from '../../../base/sizes.ts'
@@ -167,11 +167,10 @@ export function restoreSetAside(
       // What lies aside may have come with a folder that somebody sent, as may a link on the way to its place.
       const to = savedPlace(root, path)
       const { mode } = lstatSync(from)
+      // One with something in it stays, whoever put that there.
+      if (isFolder(to)) dropEmptyFolders(root, to)
       mkdirSync(dirname(to), { recursive: true })
-      // Only a folder can't be written over: without its file, the place would pass for one that was deleted.
-      const isCleared = isFolder(to) && fileStamp(to) === place
-      if (isCleared) rmSync(to, { recursive: true, force: true })
-      const back = exchangeUnedited(root, from, to, isCleared ? 'none' : place, false)
+      const back = exchangeUnedited(root, from, to, place, false)
       if (!back) return true
       if (back.was !== undefined) dropTmp(back.was)
       chmodSync(to, mode)
