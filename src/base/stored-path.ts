@@ -37,11 +37,12 @@ export function savedPlace(root: string, path: string, what = 'a path'): string 
     throw new RecordPathError(what, path, 'a version-control program keeps its own there')
   const base = resolve(root)
   const target = resolve(base, ...path.split('/'))
+  // Windows would write `ab:c` into a part of `ab` that nobody sees, `a:b` to another drive, and `aux` to a device.
+  if (target !== base && !path.split('/').includes('..') && !canBeHere(path))
+    throw new Refusal(`this computer can have no file named ${path}`)
   if (!isAtOrBelow(base, target)) throw new RecordPathError(what, path, "it resolves outside the project's folder")
   if (!isAtOrBelow(realOf(base), realOf(target)))
     throw new RecordPathError(what, path, 'a folder on its way is a link to somewhere outside the project')
-  // Windows would write `a:b` into a part of `a` that nobody sees, and `aux` to a device.
-  if (target !== base && !canBeHere(path)) throw new Refusal(`this computer can have no file named ${path}`)
   return target
 }
 

@@ -7,6 +7,7 @@ import { type KelmOptions, kelm } from '../engine/kelm.ts'
 import { kelmRows } from '../engine/output/output-lines.ts'
 import { hasDot } from '../engine/vault-paths.ts'
 import { runtime } from '../turns/runtime.ts'
+import { inViewTest } from './view-rules-file.ts'
 
 export type { Position } from '../engine/history-records.ts'
 
@@ -21,11 +22,14 @@ export async function readPosition(folder: string): Promise<Position | null> {
 }
 
 /**
- * Files of the copy's save that are not in the folder: saves come from systems that allow other names, or tell them apart by
+ * Files of the copy's save and view that are not in the folder: saves come from systems that allow other names, or tell them apart by
  * letter case, and the cloud's disk may lose a text. Nothing counts them as deleted.
  */
 export async function leftOutHere(folder: string): Promise<LeftOutFile[]> {
-  return (await readRecord(folder)).leftOut
+  const { leftOut } = await readRecord(folder)
+  if (leftOut.length === 0) return []
+  const inView = inViewTest(resolve(folder))
+  return leftOut.filter(({ path }) => inView(path))
 }
 
 async function readRecord(folder: string): Promise<PositionRecord> {

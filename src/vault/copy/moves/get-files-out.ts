@@ -11,7 +11,7 @@ import { vaultGet } from '../../cloud/vault-requests.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import type { DiffRow } from '../../history/diff-cache.ts'
 import { treeLevel } from '../../history/files-at-saves/files-in-cloud.ts'
-import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
+import { leftOutHere, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { noSaveWords, saveAt, saveSignature } from '../../history/save-named.ts'
 import { versionDiffQuiet } from '../../history/version-diff.ts'
 import { viewRulesOf } from '../../history/view-rules-file.ts'
@@ -206,7 +206,7 @@ async function filesNamed(root: string, save: string, names: readonly string[]):
   const diff = here && here !== save ? await versionDiffQuiet(root, here, save) : { ok: true as const, files: [] }
   if (!diff.ok) return { ok: false, error: diff.error || 'could not read what that save holds' }
   const gone = new Set(diff.files.flatMap(placeLeft))
-  const missingHere = await deletedHere(root)
+  const missingHere = [...(await deletedHere(root)), ...(await leftOutHere(root)).map(({ path }) => path)]
   const leftOut = leftOutLister(root, save)
   const single = new Set<string>()
   const inFolders = new Set<string>()
@@ -215,12 +215,13 @@ async function filesNamed(root: string, save: string, names: readonly string[]):
     const coming = diff.files.filter(({ change, path }) => change !== 'D' && isIn(path)).map(({ path }) => path)
     const isFolder = statAt(join(root, name))?.isDirectory() === true
     const elsewhere = await leftOut(name)
-    if (!isFolder && elsewhere.length === 0 && !coming.some(path => path !== name)) {
+    const missing = missingHere.filter(isIn)
+    if (!isFolder && ![...elsewhere, ...coming, ...missing].some(path => path !== name)) {
       single.add(name)
       continue
     }
     const onDisk = isFolder ? walkFiles(root, name, isEnginesOwn) : []
-    const held = [...onDisk, ...missingHere.filter(isIn)].filter(path => !gone.has(path))
+    const held = [...onDisk, ...missing].filter(path => !gone.has(path))
     for (const path of [...held, ...coming, ...elsewhere]) inFolders.add(path)
   }
   return { ok: true, paths: [...new Set([...single, ...(await heldBy(root, save, [...inFolders]))])].sort(), single }

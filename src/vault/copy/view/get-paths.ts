@@ -72,12 +72,12 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
     change = changed
   }
   const fetched = outside.filter(isHere)
-  const missing = left.filter(path => !isHere(path))
+  const away = left.filter(path => !isHere(path))
   const kept = await unsavedAmong(root, inside.filter(isHere))
   let { written = 0, bytes = 0 } = change ?? {}
   for (const path of inside.filter(path => !isHere(path))) {
     const failure = await bringBack(root, path)
-    if (failure === 'not in the save') missing.push(path)
+    if (failure === 'not in the save') away.push(path)
     else if (failure !== undefined) return { ok: false, error: failure, fetched }
     else {
       fetched.push(path)
@@ -87,10 +87,12 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
     }
   }
   // A disk that folds letter case finds another file under such a name.
-  const leftOut = (await leftOutHere(root)).filter(({ path }) => asked.includes(path))
-  if (leftOut.length === asked.length) return { ok: false, error: notOnDiskWords(leftOut) }
+  const leftOut = await leftOutHere(root)
+  const named = leftOut.filter(({ path }) => asked.includes(path))
+  if (named.length === asked.length) return { ok: false, error: notOnDiskWords(named) }
+  const missing = away.filter(path => !leftOut.some(file => `${file.path}/`.startsWith(`${path}/`)))
   const note = noteOf(kept, missing, change)
-  const came = fetched.filter(path => !leftOut.some(left => left.path === path))
+  const came = fetched.filter(path => isHere(path) && !named.some(left => left.path === path))
   return { ok: true, fetched: came, kept, missing, note, written, bytes, setAside: change?.setAside }
 }
 

@@ -14,7 +14,7 @@ import { whyStopped } from '../../engine/output/why-stopped.ts'
 import { withPathList } from '../../engine/path-args.ts'
 import { tellTreeChanged } from '../../engine/tree-changes.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
-import { readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
+import { leftOutHere, readPositionNow, UNREAD_POSITION } from '../../history/position.ts'
 import { isView, setViewRules, viewFileText } from '../../history/view-rules-file.ts'
 import { heedAgreedRules } from '../../never-share/agreed-rules.ts'
 import { neverSharedTest } from '../../never-share/is-never-shared.ts'
@@ -168,6 +168,7 @@ async function weigh({ copy, lines, oldMeaning, yes }: Widening, coming: Coming)
 async function takeIn(widening: Widening, save: string, viewFile: string, coming: Coming): Promise<ViewChange> {
   const { copy, lines, leftoversUnchecked } = widening
   const before = viewFileText(copy)
+  const unfit = (await leftOutHere(copy)).length
   const run = await syncWithView(copy, save, viewFile)
   if (!run.ok && viewFileText(copy) === before) {
     const error = `the files could not all be written (${detailOf(run) || 'kelm stopped'}): this copy keeps what it kept before, and what was written stays out of its view until you ask again`
@@ -182,7 +183,8 @@ async function takeIn(widening: Widening, save: string, viewFile: string, coming
   return {
     ok: true,
     widened: true,
-    written: coming.files,
+    // The disk may not hold all of them.
+    written: coming.files - Math.max(0, (await leftOutHere(copy)).length - unfit),
     bytes: coming.bytes,
     setAside,
     leftoversUnchecked,
