@@ -7,6 +7,7 @@ import { isInFolder, pathKey, realPlace } from '../src/install/path-key.ts'
 import type { AskedPlace } from '../src/vault/actions/runner-place.ts'
 import { copyAround, hasDot } from '../src/vault/engine/vault-paths.ts'
 import { halfMadeRefusal } from '../src/vault/folders/folder-for-copy.ts'
+import { unreadHistory } from '../src/vault/history/here-else-on-vault.ts'
 import type { ProjectRecord } from '../src/vault/projects/project-record.ts'
 import { projectsNow } from '../src/vault/projects/projects-file.ts'
 import { nearest } from '../src/vault/rules/nearest-word.ts'
@@ -238,6 +239,11 @@ function isPathHere(word: string, around: ProjectRecord, here: string): 'surely'
 /** A command to try next: with the project if the person named it, since the current folder may lie in another one. */
 export function callFor({ named, project }: Asked, command: string, ...words: string[]): string {
   return ['quarn', command, ...(named ? [shellWord(project.name)] : []), ...words].join(' ')
+}
+
+/** Refuses since something was not found in a copy's history; where that can't be read, it says so: both look the same. */
+export async function refuseUnfound({ root }: Pick<Asked, 'root'>, why: string): Promise<void> {
+  refuse((await unreadHistory(root)) ?? why)
 }
 
 /** What a command takes that would pass over further words. */

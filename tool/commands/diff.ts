@@ -12,11 +12,11 @@ import { diffBlocks, fileDiff, projectStatus } from '../../src/vault/read-verbs.
 import { tellsOfClashes } from '../../src/vault/rules/own-folders.ts'
 import { isWithin } from '../../src/vault/rules/path-in-project.ts'
 import { unifiedDiff } from '../../src/vault/rules/unified-diff.ts'
-import { advise, answer, count, meanwhile, refuse, shown } from '../answer.ts'
+import { advise, answer, count, meanwhile, shown } from '../answer.ts'
 import { type Changed, changedFiles } from '../changed-files.ts'
 import { type Side, sidesOf, TEXT_MOST } from '../compared-files.ts'
 import { isKnown, spelledAmong } from '../path-named.ts'
-import { type Asked, callFor, inProjectAt, projectPaths } from '../project-named.ts'
+import { type Asked, callFor, inProjectAt, projectPaths, refuseUnfound } from '../project-named.ts'
 
 const READS_AT_ONCE = 6
 /** What so many small files hold fits into the memory. */
@@ -41,7 +41,7 @@ export function diff(command: Command): void {
           sidesNamed(asked.root, options),
           options.to ? undefined : projectStatus(asked.root),
         ])
-        if (typeof sides === 'string') return refuse(sides)
+        if (typeof sides === 'string') return refuseUnfound(asked, sides)
         const changed = await changedFiles(asked.root, sides.from, sides.to ?? now!)
         if (!changed.ok) return answer(changed, () => [])
         const paths = typed.map(path => spelledAmong(asked.root, path, changed.files))
@@ -74,7 +74,7 @@ async function listDiffs(
     isWithin(file.path, named) || (file.from !== undefined && isWithin(file.from, named))
   for (const named of paths) {
     if (changed.some(file => isNamed(file, named)) || (await isKnown(root, named))) continue
-    refuse(`${shown(named)} is not here, and no save holds it`)
+    await refuseUnfound(asked, `${shown(named)} is not here, and no save holds it`)
     return adviseSides(asked)
   }
   const files = changed.filter(file =>

@@ -15,7 +15,7 @@ import { fileHistoryPage, getHistoryWindow, historyPage } from '../../src/vault/
 import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { wholeNumber } from '../option-values.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
-import { inProjectAt, noSaveWords, projectPaths } from '../project-named.ts'
+import { inProjectAt, noSaveWords, projectPaths, refuseUnfound } from '../project-named.ts'
 
 type Options = { number: number; before?: string; all?: true }
 
@@ -33,7 +33,7 @@ export function log(command: Command): void {
         if (rest.some(word => /^-\d+$/.test(word))) return refuseCall('how many saves goes behind -n: quarn log -n 5')
         if (rest.length > 1) return refuseCall(`one file at a time, not ${rest.map(shown).join(' ')}`)
         const before = from === undefined ? undefined : await numberBefore(root, from)
-        if (before === null) return refuse(noSaveWords({ ...asked, rest: [] }, 'log', from))
+        if (before === null) return refuseUnfound(asked, noSaveWords({ ...asked, rest: [] }, 'log', from))
         const [typed] = projectPaths(asked, rest)
         if (typed && typed !== '.') {
           const path = await spelledAsSaved(root, typed)
@@ -42,7 +42,7 @@ export function log(command: Command): void {
           if (saves.length > 0) {
             answer({ ok: true, ...about, saves }, () => [...rows(saves.map(entryLine)), older(about.more, saves)])
             advise(about.olderUnread)
-          } else refuse((await unreadHistory(root)) ?? (await noHistoryWords(root, path, before)))
+          } else await refuseUnfound(asked, await noHistoryWords(root, path, before))
           return
         }
         if (all && before) return refuseCall('--all or --before: each branch has numbers of its own')

@@ -3,10 +3,10 @@ import { join } from 'node:path'
 import type { Command } from 'commander'
 import { fileHistoryPage, obliterateFile } from '../../src/vault/index.ts'
 import { isPublished } from '../../src/vault/projects/projects-file.ts'
-import { advise, adviseOn, answer, refuse, refuseCall, shown } from '../answer.ts'
+import { advise, adviseOn, answer, refuseCall, shown } from '../answer.ts'
 import { agreed } from '../ask-person.ts'
 import { drawProgress } from '../progress.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { inProjectAt, projectPaths, refuseUnfound } from '../project-named.ts'
 
 export function obliterate(command: Command): void {
   command
@@ -19,7 +19,7 @@ export function obliterate(command: Command): void {
         const paths = projectPaths(asked, asked.rest).filter(path => path !== '.')
         if (paths.length === 0) return refuseCall('which files?')
         const unknown = await firstUnknown(asked.root, paths)
-        if (unknown !== undefined) return refuse(`no save holds ${shown(unknown)}: nothing was erased`)
+        if (unknown !== undefined) return refuseUnfound(asked, `no save holds ${shown(unknown)}: nothing was erased`)
         const files = paths.map(shown).join(', ')
         const where = isPublished(asked.root) ? 'here and in the cloud' : 'on this computer'
         const what = `this deletes ${files}, and erases it from every save, ${where}: nothing brings it back`

@@ -2,8 +2,8 @@ import type { Command } from 'commander'
 import { threadAuthor } from '../../src/install/agent-names.ts'
 import { changeProjectPins, projectPins, saveAt, savesNamed } from '../../src/vault/index.ts'
 import type { Pin, PinChange, PinsAnswer } from '../../src/vault/tags/save-pins.ts'
-import { answer, refuse, shown } from '../answer.ts'
-import { inProjectWith } from '../project-named.ts'
+import { answer, shown } from '../answer.ts'
+import { inProjectWith, refuseUnfound } from '../project-named.ts'
 
 type Options = { note?: string; remove?: true; replace?: true }
 
@@ -19,10 +19,12 @@ export function pin(command: Command): void {
       '\nPins are on this computer only.\n\nExamples:\n  quarn pin                      lists them\n  quarn pin 1 --note "the last good one"',
     )
     .action((words: string[], options: Options) =>
-      inProjectWith(words, async ({ root, rest }) => {
+      inProjectWith(words, async asked => {
+        const { root, rest } = asked
         if (rest.length === 0 && !options.remove) return tell(root, projectPins(root))
         const { sigs, unknown } = await savesNamed(root, rest)
-        if (unknown.length > 0) return refuse(`no save ${unknown.map(shown).join(', ')}: \`quarn log\` lists them`)
+        if (unknown.length > 0)
+          return refuseUnfound(asked, `no save ${unknown.map(shown).join(', ')}: \`quarn log\` lists them`)
         await tell(root, changeProjectPins(root, changeOf(sigs, options)))
       }),
     )

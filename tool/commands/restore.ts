@@ -30,7 +30,15 @@ import { isWithin } from '../../src/vault/rules/path-in-project.ts'
 import { advise, adviseOn, answer, count, refuse, refuseCall, shown } from '../answer.ts'
 import { keptWords, notTakenWords } from '../left-out-words.ts'
 import { isFolder, spelledAsSaved } from '../path-named.ts'
-import { type Asked, callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths } from '../project-named.ts'
+import {
+  type Asked,
+  callFor,
+  inProjectAt,
+  noSaveWords,
+  ONE_SAVE,
+  projectPaths,
+  refuseUnfound,
+} from '../project-named.ts'
 
 type Options = { save?: string; reset?: true }
 
@@ -61,7 +69,7 @@ Examples:
         const named = save ?? asked.rest[1]
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
         const signature = named ? await saveNamed(asked.root, named) : (await vaultPosition(asked.root))?.revision
-        if (!signature) return refuse(noSaveWords(asked, 'restore', named))
+        if (!signature) return refuseUnfound(asked, noSaveWords(asked, 'restore', named))
         if (path !== undefined) {
           const spelled = await spelledAsSaved(asked.root, path, signature)
           await restorePath(asked, spelled, signature)

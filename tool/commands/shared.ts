@@ -1,8 +1,8 @@
 import type { Command } from 'commander'
 import { neverShareVerdict } from '../../src/vault/index.ts'
-import { answer, refuse, refuseCall, shown } from '../answer.ts'
+import { answer, refuseCall, shown } from '../answer.ts'
 import { isKnown } from '../path-named.ts'
-import { inProjectAt, projectPaths } from '../project-named.ts'
+import { inProjectAt, projectPaths, refuseUnfound } from '../project-named.ts'
 
 export function shared(command: Command): void {
   command
@@ -18,7 +18,7 @@ export function shared(command: Command): void {
         if (!path || path === '.') return refuseCall('which file?')
         const verdict = await neverShareVerdict(asked.root, path)
         if (!verdict.neverShared && !(await isKnown(asked.root, path)))
-          return refuse(`${shown(path)} is not here, and no save holds it`)
+          return refuseUnfound(asked, `${shown(path)} is not here, and no save holds it`)
         answer({ ok: true, path, ...verdict }, () => verdict.words)
       }),
     )

@@ -35,7 +35,7 @@ import { fileAtRevision, historyPage } from '../../src/vault/read-verbs.ts'
 import { advise, answer, refuse, refuseCall, rows, shown } from '../answer.ts'
 import { changedFiles } from '../changed-files.ts'
 import { spelledAsSaved } from '../path-named.ts'
-import { callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths } from '../project-named.ts'
+import { callFor, inProjectAt, noSaveWords, ONE_SAVE, projectPaths, refuseUnfound } from '../project-named.ts'
 
 export function show(command: Command): void {
   command
@@ -55,7 +55,7 @@ export function show(command: Command): void {
         const named = rest[1]
         if (typed === '.' && !named) return tellFiles(await filesIn(root, ''))
         const save = named ? await saveNamed(root, named) : (await vaultPosition(root))?.revision
-        if (!save) return refuse(noSaveWords(asked, 'show', named))
+        if (!save) return refuseUnfound(asked, noSaveWords(asked, 'show', named))
         if (typed === '.') return tellFiles(await filesThen(root, '', save))
         const path = await spelledAsSaved(root, typed, save)
         const file = await fileAtRevision(root, path, save)
@@ -64,7 +64,9 @@ export function show(command: Command): void {
           if (folder.ok && folder.files.length > 0) return tellFiles(folder)
           if (!named && /^#?\d+$/.test(typed)) {
             const then = await saveNamed(root, typed)
-            return then ? tellFiles(await filesThen(root, '', then)) : refuse(noSaveWords(asked, 'show', typed))
+            return then
+              ? tellFiles(await filesThen(root, '', then))
+              : refuseUnfound(asked, noSaveWords(asked, 'show', typed))
           }
         }
         if (!file.ok || output || command.opts<{ json?: true }>().json) {

@@ -11,6 +11,7 @@ import { hasDot, NO_REPOSITORY } from '../../engine/vault-paths.ts'
 import { branchesOf } from '../../history/branches.ts'
 import { readBranchListVault } from '../../history/read-branches.ts'
 import { isPublished } from '../../projects/projects-file.ts'
+import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { holdingCopy, STILL_WORKING } from '../../turns/holding-copy.ts'
 import { noteStatus } from '../../turns/runtime.ts'
 import { type Clash, detectConflict } from '../clashes/merging/detect-conflict.ts'
@@ -60,6 +61,8 @@ async function mergeSent(
   if (name === target) return refused(`${name} is the version this copy is on`)
   const unsettled = await unsettledWords(root)
   if (unsettled) return { ok: false, target, error: unsettled }
+  const unreached = await unreachedRefusal(root)
+  if (unreached) return { ...unreached, target }
 
   const notPushed = (await tipsOnVault(root, [target, name])) ? null : await pushBoth(root, target, name, aside)
   if (notPushed) return { ok: false, target, error: notPushed }

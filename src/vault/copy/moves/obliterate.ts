@@ -16,6 +16,7 @@ import { hasDot, NO_REPOSITORY, repoIdAt } from '../../engine/vault-paths.ts'
 import { fileHistoryPageQuiet } from '../../history/files-at-saves/file-history.ts'
 import { forgetShadows } from '../../history/files-at-saves/old-files-cache.ts'
 import { dropOpened } from '../../history/files-at-saves/opened-old-files.ts'
+import { unreadHistory } from '../../history/here-else-on-vault.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
 import { branchGraph } from '../../history/read-branches.ts'
 import { inViewTest } from '../../history/view-rules-file.ts'
@@ -90,6 +91,9 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   }
   const full = await fullDriveRefusal(root)
   if (full) return { ok: false, error: full }
+  // The vault would erase it, and this copy could not follow.
+  const unread = await unreadHistory(root)
+  if (unread) return { ok: false, error: unread }
   const repository = publishedId(root)
   const unreached = repository && (await unreachedRefusal(root))
   if (unreached) return unreached
