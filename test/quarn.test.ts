@@ -151,7 +151,15 @@ test('what `diff` prints is a patch, also of files that were moved, made or empt
 
   // A history that can't be read is not told as none.
   writeFileSync(join(plans, '.quarn/store.db'), 'no database')
-  for (const words of ['log plans', 'log plans a.txt', 'status plans', 'show plans a.txt 1'])
+  const reading = [
+    'log plans',
+    'log plans a.txt',
+    'status plans',
+    'diff plans',
+    'show plans a.txt',
+    'show plans a.txt 1',
+  ]
+  for (const words of [...reading, 'pin plans 1', 'obliterate plans moved.txt --yes'])
     expect(await ann.refused(words)).toMatch(/^the history of plans could not be read: .*damaged/)
 })
 

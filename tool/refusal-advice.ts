@@ -20,6 +20,9 @@ import { HISTORY_DAMAGED } from '../src/vault/engine/copy-status.ts'
 import { wordsAsked } from './command-list.ts'
 import { usesLocalCloud } from './local-cloud.ts'
 
+/** How the engine says that something is left of a copy's history, and not all that it needs. */
+const HISTORY_MISSING = 'there is no repository in'
+
 /** How refusals say that the cloud is not there. */
 const NO_ANSWER = /fetch failed|ECONNREFUSED|(cannot|could not) be reached/i
 
@@ -42,7 +45,7 @@ export function wayOn(error: string): string {
   const roots = /EACCES|EPERM/.test(error) && rootsInHome(error)
   if (roots)
     return `  ${roots} belongs to root, as after a command with sudo; to take it back:\n  sudo chown -R "$(id -un)" ${shellWord(roots)}`
-  if (error.includes(HISTORY_DAMAGED))
+  if (error.includes(HISTORY_DAMAGED) || error.includes(HISTORY_MISSING))
     return '  a project in the cloud comes back once its folder is moved away, after `quarn forget <project>`, with `quarn clone <project> --all`\n  any other begins a new history with `quarn init`, given its folder'
   if (usesLocalCloud() && error.includes(OTHER_CLOUD))
     return '  a project that you were invited to: `quarn auth join`, with the key of your invitation\n  one of a cloud that is lost: `quarn disconnect <project>`, and `quarn push <project>` sends it to this one'
