@@ -1,13 +1,17 @@
 import { plainLine } from '../src/base/plain-text.ts'
+import { fmtSize } from '../src/base/sizes.ts'
+import { cameSoFar } from '../src/vault/engine/output/sync-output.ts'
 import { onTransferLine } from '../src/vault/engine/transfers.ts'
 import {
   onPublishProgress,
   onPushProgress,
+  onSoFar,
   onSwitchProgress,
   onWait,
   type PublishProgress,
   type PushProgress,
 } from '../src/vault/turns/progress.ts'
+import type { SoFar } from '../src/vault/turns/runtime.ts'
 import { fitted } from './terminal-width.ts'
 
 let drawn = false
@@ -38,8 +42,18 @@ export function showTransfers(): void {
   onPushProgress(draw)
   onSwitchProgress(({ files, total }) => drawProgress(`writing ${files} of ${total} files`))
   onWait(what => (what ? drawProgress(what) : clearProgress()))
+  onSoFar(drawSoFar)
+  const soFar = cameSoFar()
   // A push is told by the two first.
-  onTransferLine(({ verb, line }) => verb === 'push' || drawProgress(`${verb}: ${line}`))
+  onTransferLine(({ verb, line }) => {
+    const came = soFar(line)
+    if (came?.total) drawSoFar({ doing: 'getting', ...came })
+    else if (verb !== 'push' && !line.startsWith('Syncing')) drawProgress(`${verb}: ${line}`)
+  })
+}
+
+function drawSoFar({ doing, done, total }: SoFar): void {
+  drawProgress(`${doing} ${fmtSize(done)} of ${fmtSize(total)}`)
 }
 
 function draw({ phase, complete, count, bytesDone, bytesTotal }: PublishProgress | PushProgress): void {

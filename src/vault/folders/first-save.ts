@@ -30,6 +30,7 @@ import { CYCLE_LOCKED, inTurn, underSaveLock } from '../turns/holding-copy.ts'
 import { noteStatus, type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { startWatcher, type WatchSpec } from '../watching/folder-watch.ts'
 import { hasOwnFiles } from './folder-refusal.ts'
+import { measuringFirstSave } from './measure-first-save.ts'
 
 /** What a first save is called for which nobody gave any words. */
 export const FIRST_VERSION = 'initial version'
@@ -74,7 +75,8 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   noteStatus(entry, 'importing', 'preparing')
   await giveIgnoreRules(root)
 
-  if (hasDot(root)) {
+  const isNew = !hasDot(root)
+  if (!isNew) {
     noteStatus(entry, 'importing', 'checking the cloud')
     const adopted = await adoptByRepositoryId(root)
     if (adopted) noteStatus(entry, 'importing', adopted)
@@ -86,7 +88,7 @@ async function importSteps(spec: WatchSpec, entry: ProjectRuntime): Promise<void
   await ensureRepoId(root)
   if (hasOwnFiles(root)) {
     noteStatus(entry, 'importing', 'saving first version')
-    const refusal = await underSaveLock(root, () => saveFirstVersion(root, entry))
+    const refusal = await underSaveLock(root, () => saveFirstVersion(root, entry, isNew))
     if (refusal) return stop(refusal === CYCLE_LOCKED ? SAVED_ELSEWHERE : refusal)
     entry.lastVersionAt = Date.now()
   }
@@ -150,8 +152,9 @@ async function makeCopy(root: string): Promise<string | undefined> {
   return refused
 }
 
-async function saveFirstVersion(root: string, entry: ProjectRuntime): Promise<string | undefined> {
-  const staged = await lookingForKeys(root, () => stageAll(root))
+async function saveFirstVersion(root: string, entry: ProjectRuntime, isNew: boolean): Promise<string | undefined> {
+  const takeIn = () => lookingForKeys(root, () => stageAll(root))
+  const staged = await (isNew ? measuringFirstSave(root, takeIn) : takeIn())
   entry.unsavable = staged.unsavable
   // Half a copy, as an interrupted copying or deletion leaves it: the next save asks before it deletes so much.
   if (massDelete(root, staged.deleted, staged.added)) {

@@ -18,7 +18,7 @@ type IncomingSave = Pick<SaveRow, 'date' | 'message' | 'author' | 'branchId' | '
   rev: number
 }
 
-type Shown = Pick<ProjectRuntime, 'status' | 'detail' | 'lastVersionAt' | 'versionCount' | 'conflictFiles'>
+type Shown = Pick<ProjectRuntime, 'status' | 'detail' | 'soFar' | 'lastVersionAt' | 'versionCount' | 'conflictFiles'>
 
 export type ProjectEntry = ProjectRecord &
   Shown & {
@@ -82,6 +82,7 @@ function shownOf(record: ProjectRecord, entry: ProjectRuntime | undefined): Show
   return {
     status: away ? 'error' : (entry?.status ?? 'ready'),
     detail: away ?? detailSaid(entry?.detail),
+    soFar: entry?.soFar,
     lastVersionAt: entry?.lastVersionAt,
     versionCount: entry?.versionCount,
     conflictFiles: entry?.conflictFiles,

@@ -1,5 +1,6 @@
 import { eventList } from '../../base/event-list.ts'
 import type { SentSoFar } from '../engine/output/push-output.ts'
+import { runtime, type SoFar } from './runtime.ts'
 
 // How far long work is, and what it waits for. Whoever shows that loads none of the work.
 
@@ -47,6 +48,17 @@ export type SwitchProgress = {
 const switchWatchers = eventList<[event: SwitchProgress]>()
 export const onSwitchProgress = switchWatchers.on
 export const tellSwitchProgress = switchWatchers.tell
+
+const soFarWatchers = eventList<[soFar: SoFar]>()
+export const onSoFar = soFarWatchers.on
+
+/** Notes on a project how far the work on it is, until nothing is given: then that has ended. */
+export function noteSoFar(root: string, soFar?: SoFar): void {
+  const project = runtime.get(root)
+  if (project && soFar) project.soFar = soFar
+  else delete project?.soFar
+  if (soFar) soFarWatchers.tell(soFar)
+}
 
 const TELL_WAIT_AFTER_MS = 1000
 

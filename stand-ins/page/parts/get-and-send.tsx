@@ -98,30 +98,47 @@ export function HowItWent() {
 /** How far the saves are on their way to the cloud, or what comes from there. Other work goes on meanwhile. */
 export function SendingProgress() {
   const now = progress.value
-  if (!now && get.busy.value && coming.value) {
-    return (
-      <div class="sending">
-        <span role="status">Getting {size(coming.value)}</span>
-        <progress aria-label="On their way" />
-      </div>
-    )
-  }
+  if (!now && get.busy.value) return <Getting />
   if (!now) return null
   const { phase, complete = 0, count: files = 0, bytesDone, bytesTotal } = now
   const [done, all] = [bytesIn(bytesDone), bytesIn(bytesTotal)]
-  // While neither is known, the bar only moves.
-  const part = all > 0 ? { value: done, max: all } : files > 0 ? { value: complete, max: files } : {}
   return (
     <div class="sending">
       <div class="row">
         <span class="grow" role="status">
           {PHASES[phase] ?? 'Sending'}
         </span>
-        <small>{all > 0 ? `${size(done)} of ${size(all)}` : ''}</small>
+        <small>{amount(done, all)}</small>
       </div>
-      <progress {...part} aria-label="Sent" />
+      <Bar done={all > 0 ? done : complete} all={all > 0 ? all : files} label="Sent" />
     </div>
   )
+}
+
+function Getting() {
+  const { done, total = coming.value } = current.value?.soFar ?? {}
+  if (!total) return null
+  return (
+    <div class="sending">
+      <div class="row">
+        <span class="grow" role="status">
+          Getting
+        </span>
+        <small>{amount(done, total)}</small>
+      </div>
+      <Bar done={done} all={total} label="On their way" />
+    </div>
+  )
+}
+
+/** "300 MB of 1.4 GB", and at first "1.4 GB". */
+export const amount = (done: number | undefined, all: number): string =>
+  all > 0 ? `${done === undefined ? '' : `${size(done)} of `}${size(all)}` : ''
+
+/** While nobody knows how far it is, the bar only moves; one that was somewhere would go back to its beginning. */
+export function Bar({ done, all, label }: { done: number | undefined; all: number; label: string }) {
+  const isKnown = done !== undefined && all > 0
+  return <progress key={isKnown} {...(isKnown && { value: done, max: all })} aria-label={label} />
 }
 
 const PHASES: Record<string, string> = {

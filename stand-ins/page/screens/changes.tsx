@@ -6,7 +6,7 @@ import { CannotSave, IN_NO_SAVE, isInTrouble, OlderHistory, OnOlderSave, Waiting
 import { keyOf, ListRow, open, orderOf, pathIn, rowsOf } from '../parts/change-rows.tsx'
 import { ChosenFile } from '../parts/chosen-file.tsx'
 import { KeepBothOfAll } from '../parts/clash.tsx'
-import { CloudNote, DeletedLines, HowItWent, SendingProgress } from '../parts/get-and-send.tsx'
+import { amount, Bar, CloudNote, DeletedLines, HowItWent, SendingProgress } from '../parts/get-and-send.tsx'
 import { Rows, useSteady } from '../parts/list.tsx'
 import { Ghosts } from '../parts/loading.tsx'
 import { Empty, Refusal } from '../parts/notes.tsx'
@@ -112,10 +112,12 @@ function headOfChanges(): string {
 }
 
 function Importing() {
+  const { done, total = 0 } = current.value?.soFar ?? {}
   return (
     <Empty title="Taking in its files.">
       <p role="status">This is the first save. You can go on working in the folder.</p>
-      <progress aria-label="The first save" />
+      <Bar done={done} all={total} label="The first save" />
+      <small>{amount(done, total)}</small>
     </Empty>
   )
 }

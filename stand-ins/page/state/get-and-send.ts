@@ -121,6 +121,15 @@ export const get = actionHere(async () => {
   return pulled
 })
 
+const LOOK_AGAIN_MS = 500
+
+// How far it is stands with the project.
+effect(() => {
+  if (!get.busy.value) return
+  const looks = setInterval(refreshProjects, LOOK_AGAIN_MS)
+  return () => clearInterval(looks)
+})
+
 /** Gets something. Where that is more than the settings let come unasked, the person is asked whether to get it. */
 export async function askedIfLarge<Answer extends object>(get: (yes: boolean) => Promise<Answer>): Promise<Answer> {
   const at = project.peek()

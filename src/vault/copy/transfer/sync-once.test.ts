@@ -7,6 +7,8 @@ import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { kelmStream } from '../../engine/kelm.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
+import { onSoFar } from '../../turns/progress.ts'
+import { runtime, type SoFar } from '../../turns/runtime.ts'
 import { syncOnce } from './sync-once.ts'
 
 test('a run that ended with an error is no success, whatever it said before', async () => {
@@ -33,4 +35,23 @@ test.each([
   mkdirSync(join(root, '.quarn'))
   Object.assign(process.env, { VELLORAN_KELM_DIR: scriptedKelm(does), VELLORAN_KELM_PIPE: '0' })
   expect(await syncOnce(root)).toMatchObject({ ok, changed: false })
+})
+
+test('how much has come is told once, though the engine counts again what it writes', async () => {
+  become(newPerson('Ann'))
+  const root = tempFolder('copy')
+  mkdirSync(join(root, '.quarn'))
+  const lines = ['1/2 files, 1.00 MiB/3.00 MiB', '2/2 files, 3.00 MiB/3.00 MiB', '1/2 files, 1.00 MiB/3.00 MiB']
+  const does = `for (const line of ${JSON.stringify(lines)}) out('[Debug] Syncing ' + line)`
+  Object.assign(process.env, { VELLORAN_KELM_DIR: scriptedKelm(does), VELLORAN_KELM_PIPE: '0' })
+  const told: SoFar[] = []
+  const off = onSoFar(soFar => void told.push(soFar))
+  await syncOnce(root)
+  off()
+  const [done, total] = [1024 ** 2, 3 * 1024 ** 2]
+  expect(told).toEqual([
+    { doing: 'getting', done, total },
+    { doing: 'getting', done: total, total },
+  ])
+  expect(runtime.get(root)?.soFar).toBeUndefined()
 })

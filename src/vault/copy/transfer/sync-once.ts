@@ -1,6 +1,6 @@
 import { Refusal } from '../../../base/refused.ts'
 import { kelmTransfer } from '../../engine/kelm.ts'
-import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
+import { cameSoFar, type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { noteUpToDate } from '../../history/incoming.ts'
@@ -8,6 +8,7 @@ import { isGoneBack, refreshVersionCount } from '../../history/position.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
+import { noteSoFar } from '../../turns/progress.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { carryEdits } from './carry-edits.ts'
@@ -95,14 +96,19 @@ async function runSync(
   onlyFollow: boolean,
 ): Promise<Synced> {
   const cutOff = cutOffUnreached(reach, 'sync')
+  const soFar = cameSoFar()
   const sync = () =>
     kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
       signal: cutOff.signal,
       env: onlyFollow ? { KELM_SYNC_FAST_FORWARD_ONLY: '1' } : undefined,
       ring: ring && repository && !revision ? { repository, save: ring } : undefined,
-      onLine: cutOff.hear,
+      onLine(line) {
+        cutOff.hear(line)
+        const came = soFar(line)
+        if (came?.total) noteSoFar(root, { doing: 'getting', ...came })
+      },
     })
-  const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell })
+  const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell }).finally(() => noteSoFar(root))
   return { run, unreached: cutOff.signal?.aborted ?? false }
 }
 

@@ -31,6 +31,14 @@ export function lineTail(): LineTail {
   }
 }
 
+const UNITS: Record<string, number> = { bytes: 1, KiB: 1024, MiB: 1024 ** 2, GiB: 1024 ** 3 }
+
+/** The bytes of a size as the engine writes it, such as "1.50 MiB". */
+export function bytesIn(size: string): number {
+  const [amount, unit = ''] = size.split(' ')
+  return Math.round(Number(amount) * (UNITS[unit] ?? 1))
+}
+
 const SIZE = String.raw`\d+(?:\.\d{2})? (?:bytes|KiB|MiB|GiB)`
 const SYNCING = String.raw`\[Debug\] Syncing \d+/\d+ files(?:, ${SIZE}/${SIZE})?(?:, \d+/\d+ deleted)?(?:, \d+ merged)?(?:, \d+ conflicted)?`
 const PUSHING = String.raw`\[Debug\] Push \d+/\d+ fragment\(s\)(?:, ${SIZE}/${SIZE})?`

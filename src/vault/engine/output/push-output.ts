@@ -1,5 +1,6 @@
 import type { KelmResult } from '../kelm-result.ts'
 import { scrubKelm } from './error-words.ts'
+import { bytesIn } from './output-lines.ts'
 import { told, whyStopped } from './why-stopped.ts'
 
 const WORDS = {
@@ -52,15 +53,14 @@ export function pushRun({ ok, out }: KelmResult) {
 }
 
 const OTHER_FREE_ACCOUNT = /we detected another free account pushing from this computer.*?https?:\/\/\S+/i
-const UNITS = { bytes: 1, KiB: 1024, MiB: 1024 ** 2, GiB: 1024 ** 3 }
-const PUSHED = /Pushed (\d+) fragment\(s\)(?:, (\d+(?:\.\d+)?) (bytes|KiB|MiB|GiB))?/g
+const PUSHED = /Pushed (\d+) fragment\(s\)(?:, (\d+(?:\.\d+)? (?:bytes|KiB|MiB|GiB)))?/g
 
 /** What a push sent, summed over its output. */
 function pushedTotals(output: string): { fragments: number; bytes: number } {
   const sent = { fragments: 0, bytes: 0 }
-  for (const [, fragments, size, unit] of output.matchAll(PUSHED)) {
+  for (const [, fragments, size] of output.matchAll(PUSHED)) {
     sent.fragments += Number(fragments)
-    if (size) sent.bytes += Math.round(Number(size) * UNITS[unit as keyof typeof UNITS])
+    if (size) sent.bytes += bytesIn(size)
   }
   return sent
 }

@@ -1,7 +1,7 @@
 import { normalViewPath } from '../../rules/view-lines.ts'
 import type { KelmResult } from '../kelm-result.ts'
 import { heldOpenWords } from './error-words.ts'
-import { jsonLine } from './output-lines.ts'
+import { bytesIn, jsonLine } from './output-lines.ts'
 import { lacksPiece, told, whyStopped } from './why-stopped.ts'
 
 /** A sync that did not hear the vault. */
@@ -35,6 +35,20 @@ export function syncRun({ ok, out }: KelmResult) {
     heldOpen: heldOpenWords(out),
     /** Says which folders the project linked there has nothing for any more. */
     unfilled: out.split('\n').filter(line => / stays as it is: the linked project has no /.test(line)),
+  }
+}
+
+/**
+ * Reads from the progress of a sync or a clone how many bytes of how many have come. Once all have, the engine may count
+ * again what it writes into the files, which is no news.
+ */
+export function cameSoFar(): (line: string) => { done: number; total: number } | undefined {
+  let most = 0
+  return line => {
+    const [, done, total] = /Syncing \d+\/\d+ files, ([\d.]+ \w+)\/([\d.]+ \w+)/.exec(line) ?? []
+    if (!done || !total || bytesIn(done) < most) return undefined
+    most = bytesIn(done)
+    return { done: most, total: bytesIn(total) }
   }
 }
 

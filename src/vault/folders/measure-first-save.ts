@@ -1,0 +1,41 @@
+import { join } from 'node:path'
+import { dirBytes, fileSize } from '../../base/files-and-folders.ts'
+import { inSteps } from '../../base/pause.ts'
+import { DOT } from '../engine/vault-paths.ts'
+import { neverSharedTest } from '../never-share/is-never-shared.ts'
+import { filesByFolder } from '../never-share/local-walk.ts'
+import { noteSoFar } from '../turns/progress.ts'
+
+const LOOK_MS = 1000
+
+/**
+ * Tells how much of a new project's files its history holds while they are taken in. The engine does not say, but that grows
+ * by them; what it packs closely is through sooner than this tells.
+ */
+export async function measuringFirstSave<Answer>(root: string, takeIn: () => Promise<Answer>): Promise<Answer> {
+  const history = join(root, DOT)
+  const before = dirBytes(history)
+  let weighing: Promise<number> | undefined
+  let hasEnded = false
+  const looks = setInterval(async () => {
+    weighing ??= bytesToTakeIn(root).catch(() => 0)
+    const total = await weighing
+    const done = Math.min(total, dirBytes(history) - before)
+    if (total > 0 && !hasEnded) noteSoFar(root, { doing: 'saving', done, total })
+  }, LOOK_MS)
+  try {
+    return await takeIn()
+  } finally {
+    hasEnded = true
+    clearInterval(looks)
+    noteSoFar(root)
+  }
+}
+
+async function bytesToTakeIn(root: string): Promise<number> {
+  let bytes = 0
+  await inSteps(filesByFolder(root, '', neverSharedTest(root)), files => {
+    for (const file of files) bytes += fileSize(join(root, file))
+  })
+  return bytes
+}
