@@ -25,30 +25,36 @@ const GOING = ['waiting', 'offered', 'running']
 /** The project's actions: what waits to be allowed, what ran and what it said, and whether this computer runs them. */
 export function Actions() {
   const root = project.value!
-  const { answer, failed, again } = useAnswer(async () => {
-    const [{ actions }, told, here, may] = await Promise.all([
-      velloran.vaultActions(root),
+  const needs = [root, newest.value?.signature]
+  const { answer, failed, again: readAnew } = useAnswer(() => velloran.vaultActions(root), needs)
+  // The cloud may be long in answering.
+  const { answer: told, again: askAnew } = useAnswer(async () => {
+    const [ran, here, may] = await Promise.all([
       velloran.vaultRuns(root),
       velloran.vaultRunnerHere(root),
       mayAllow(root),
     ])
     return {
-      actions,
       may,
-      runs: told.ok ? [...told.runs].sort((a, b) => endOf(b) - endOf(a)) : [],
+      runs: ran.ok ? [...ran.runs].sort((a, b) => endOf(b) - endOf(a)) : [],
       // A terminal that carried them out once leaves this computer on the list, and nobody at work.
-      here: here.listening === true,
+      here: here.ok ? here.listening === true : undefined,
       leftAlone: leftAloneIn((here.said as string[] | undefined) ?? []),
-      error: told.ok ? undefined : told.error,
+      error: ran.ok ? undefined : ran.error,
     }
-  }, [root, newest.value?.signature])
-  const { actions = [], runs = [], may, here, leftAlone, error } = answer ?? {}
+  }, needs)
+  const again = () => {
+    readAnew()
+    askAnew()
+  }
+  const { actions = [] } = answer ?? {}
+  const { runs = [], may, here, leftAlone, error } = told ?? {}
   const isGoing = runs.some(({ state }) => GOING.includes(state))
   useEffect(() => {
     if (!isGoing) return
     const soon = setTimeout(again, SOON_MS)
     return () => clearTimeout(soon)
-  }, [answer])
+  }, [told])
   const waiting = may ? runs.filter(approvalOf) : []
   // What was let run may have come with a save that is not here yet.
   const ahead = runs.filter(
@@ -85,17 +91,17 @@ export function Actions() {
         {ahead.map(run => (
           <Last key={run.action} title={run.action} when={`From save ${run.number}.`} run={run} />
         ))}
-        {answer && actions.length + ahead.length === 0 && <Option title="This project has no actions." />}
+        {answer && told && actions.length + ahead.length === 0 && <Option title="This project has no actions." />}
         <Refusal of={start} />
         <Refusal of={setSecret} />
       </section>
-      {answer && (
+      {here !== undefined && (
         <section>
           <h2>This computer</h2>
           <Switch
             title="Run them here"
             about={`Anybody who can change ${current.value?.name} can then run commands on this computer, with your rights. What others set off waits for you.`}
-            on={here === true}
+            on={here}
             busy={runHere.busy.value}
             turn={on => runHere(on).then(again)}
           />
