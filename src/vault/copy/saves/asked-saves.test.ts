@@ -298,6 +298,17 @@ test('a link among the texts of saves in part takes nothing from elsewhere into 
   expect(readdirSync(elsewhere)).toEqual(['taxes.txt'])
 })
 
+test('a link beside the text of a save in part that was cut short takes nothing from that', async () => {
+  const copy = realCopy(ann, 'link beside')
+  const folder = join(copy.root, '.quarn/velloran-partial')
+  mkdirSync(folder)
+  writeFileSync(join(folder, 'a.md'), 'whole')
+  writeFileSync(join(folder, 'a.md.partial-sha256'), 'away')
+  symlinkSync(tempFolder('elsewhere'), join(folder, 'b.md'))
+  expect(await restorePartialBackups(copy.root)).toEqual({ restored: ['a.md'], kept: [] })
+  expect(onDisk(copy, 'a.md')).toBe('whole')
+})
+
 test('a save of everything empties the staging list first', async () => {
   const copy = realCopy(ann, 'list')
   copy.save('first', { 'a/1.md': '1', 'a/2.md': '2', 'b.md': 'b' })

@@ -112,16 +112,12 @@ export function putBackWhole(root: string): void {
   if (inPart.delete(root)) putBackAll(root, 'ran')
 }
 
+type PutBack = { restored: string[]; kept: string[] }
+
 /** Puts back the working files that a save in part left behind when it was cut short. */
-export async function restorePartialBackups(root: string): Promise<{ restored: string[]; kept: string[] }> {
+export async function restorePartialBackups(root: string): Promise<PutBack> {
   const nothing = { restored: [], kept: [] }
-  if (inPart.has(root)) return nothing
-  if (backupsIn(root).length === 0) {
-    // A digest may be left whose text was not there yet.
-    const isOurs = lstatAt(join(root, BACKUPS))?.isDirectory()
-    if (isOurs) rmSync(savedPlace(root, BACKUPS), { recursive: true, force: true })
-    return nothing
-  }
+  if (inPart.has(root) || !lstatAt(join(root, BACKUPS))?.isDirectory()) return nothing
   // A save that was also moving the copy on had put the partial texts aside.
   await restoreRewound(root)
   // A process that is in the middle of such a save holds the save lock, and puts the files back itself.
@@ -146,25 +142,32 @@ function pathOfBackup(name: string): string {
   return decodeURIComponent(name.replaceAll(CUT + sep, ''))
 }
 
-function backupsIn(root: string): string[] {
+/** Nothing where the folder can't be read: it may hold texts that are nowhere else. */
+function backupsIn(root: string): string[] | undefined {
   try {
     const names = readdirSync(join(root, BACKUPS), { recursive: true }) as string[]
-    // In a folder that somebody sent, a link here could lead to a person's other files, which would be moved into the project.
-    return names.filter(
-      name =>
-        !BEING_WRITTEN.test(name) &&
-        !name.endsWith(DIGEST) &&
-        lstatAt(savedPlace(root, `${BACKUPS}/${name}`))?.isFile(),
-    )
+    return names.filter(name => !BEING_WRITTEN.test(name) && !name.endsWith(DIGEST) && isBackup(root, name))
   } catch {
-    return []
+    return undefined
   }
 }
 
-function putBackAll(root: string, saveEnded: string): { restored: string[]; kept: string[] } {
+/** In a folder that somebody sent, a link here could lead to a person's other files, which would be moved into the project. */
+function isBackup(root: string, name: string): boolean {
+  try {
+    return lstatAt(savedPlace(root, `${BACKUPS}/${name}`))?.isFile() === true
+  } catch {
+    return false
+  }
+}
+
+function putBackAll(root: string, saveEnded: string): PutBack {
+  const backups = backupsIn(root)
+  // A digest may be left whose text was not there yet.
+  if (backups?.length === 0) rmSync(savedPlace(root, BACKUPS), { recursive: true, force: true })
   const restored: string[] = []
   const kept: string[] = []
-  for (const name of backupsIn(root)) {
+  for (const name of backups ?? []) {
     let rel = name
     const backup = join(root, BACKUPS, name)
     try {
