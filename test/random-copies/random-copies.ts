@@ -170,9 +170,13 @@ async function finish(root: string): Promise<unknown[]> {
     const filled = status.ok ? status.unsavable.filter(({ why }) => why === 'filled') : []
     for (const { path } of filled) rmSync(join(root, path))
   }
-  // Kept copies are saved only when they are named.
+  // Kept copies are saved only when they are named. Who names one with marked lines has put them together.
   const saveKept = () => {
     const kept = readSwaps(root).kept ?? []
+    for (const { path } of kept) {
+      const text = readFileSync(join(root, path), 'utf8')
+      writeFileSync(join(root, path), text.replace(/^(?:[<>|]{7} .*|={7})\n/gm, ''))
+    }
     return (
       kept.length > 0 &&
       commitPaths(

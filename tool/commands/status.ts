@@ -23,7 +23,9 @@ import { type Outgoing, outgoing } from '../../src/vault/history/outgoing.ts'
 import { vaultPosition } from '../../src/vault/history/position.ts'
 import type { ChangedFile } from '../../src/vault/history/project-status.ts'
 import { neverSharedNorKey } from '../../src/vault/never-share/is-never-shared.ts'
+import { DOT_IGNORE } from '../../src/vault/never-share/never-share-list.ts'
 import { secretWords } from '../../src/vault/never-share/private-keys.ts'
+import { SUPERPOSED_FILE, tellsOfClashes } from '../../src/vault/rules/own-folders.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { noFilesWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
 import { inProject } from '../project-named.ts'
@@ -56,7 +58,9 @@ export function status(command: Command): void {
         const { open } = superpositionsOf(root)
         const { ok, ...listed } = changes
         const heldOut = await heldOutOf(root, changes, open)
-        const rules = changes.ok && changes.neverShare ? await neverShareWords(root, name) : []
+        const isListNew =
+          changes.ok && changes.neverShare !== undefined && !(await heldOutOfSaves(root)).includes(DOT_IGNORE)
+        const rules = isListNew ? await neverShareWords(root, name) : []
         const stillUnshared = await stillUnsharedWords(root, name)
         const olderHistory = sent.unsent === 0 ? await olderHistoryWords(root) : undefined
         const read = {
@@ -76,7 +80,7 @@ export function status(command: Command): void {
           `${projectShown(name)}  ${shown(root)}`,
           place(position, sent, unpushedAt !== undefined && !olderHistory, remoteGoneAt !== undefined, freshness),
           olderHistory,
-          ...changed(changes, heldOut),
+          ...changed(changes, heldOut, { isListNew, isMerging: merging }),
           ...rules,
           stillUnshared,
           notHere,
@@ -165,16 +169,28 @@ function cloudWords({ state, behind, ahead, error }: Freshness): string {
   return parts.filter(Boolean).join(', ')
 }
 
-function changed(changes: StagedChanges, heldOut: HeldOut[]): string[] {
-  const { staged, unstaged, unsavable } = changes
-  const isSaved = ({ rel }: ChangedFile) => !heldOut.some(({ path }) => path === rel)
-  const isStill = staged.length + unstaged.length === 0 && !(changes.ok && changes.neverShare)
+function changed(
+  { unsavable, ...changes }: StagedChanges,
+  heldOut: HeldOut[],
+  { isListNew, isMerging }: { isListNew: boolean; isMerging: boolean },
+): string[] {
+  const isSaved = ({ rel }: ChangedFile) => !tellsOfClashes(rel) && !heldOut.some(({ path }) => path === rel)
+  const [staged, unstaged] = [changes.staged, changes.unstaged].map(files => files.filter(isSaved).map(withoutVersion))
+  const isSettled = !isMerging && [...changes.staged, ...changes.unstaged].some(({ rel }) => rel === SUPERPOSED_FILE)
+  const isStill = staged!.length + unstaged!.length + heldOut.length === 0 && !isSettled && !isListNew
   return [
     ...(isStill ? ['nothing has changed since that save'] : []),
-    ...changedFiles(staged.filter(isSaved), unstaged.filter(isSaved)),
+    ...changedFiles(staged!, unstaged!),
     ...heldOut.map(({ path, why }) => `     ${shown(path)}  (held out of saves: ${why})`),
+    ...(isSettled ? ['what was settled is in no save yet: the next one has it'] : []),
     ...unsavable.map(one => `     ${shown(one.path)}  (in no save: ${unsavableWhy(one)})`),
   ]
+}
+
+/** One that was a version beside its file until the clash was settled is new to a person. */
+function withoutVersion({ from, ...file }: ChangedFile): ChangedFile {
+  if (from === undefined) return file
+  return tellsOfClashes(from) ? { ...file, change: 'A' } : { ...file, from }
 }
 
 function changedFiles(staged: ChangedFile[], unstaged: ChangedFile[]): string[] {

@@ -10,6 +10,7 @@ import { setViewRules } from '../../history/view-rules-file.ts'
 import { textAtRevision } from '../files/file-at.ts'
 import { restoreFile } from '../moves/restore-file.ts'
 import { saveNow } from '../saves/asked-saves.ts'
+import { commitVersion } from '../saves/commit/commit.ts'
 import { unstagePaths } from '../saves/commit/staging-list.ts'
 import { commitPaths } from '../saves/commit-paths.ts'
 import { clearSettledVersions } from './apply-settling.ts'
@@ -22,6 +23,7 @@ import { settleSuperposition } from './settle.ts'
 import { resolveThree } from './three-way-view.ts'
 
 vi.mock('../files/file-at.ts', { spy: true })
+vi.mock('../saves/commit/commit.ts', { spy: true })
 
 const ann = newPerson('Ann')
 become(ann)
@@ -121,6 +123,17 @@ test.each([
     expect(copy.saved('a~kept.txt')).toBeNull()
   },
 )
+
+test.each(['mine', 'kept'] as const)('a settling whose save failed is done again, as "%s" too', async choice => {
+  const copy = clashingCopy(ann, `again ${choice}`)
+  vi.mocked(commitVersion).mockResolvedValueOnce({ ok: false, out: 'the disk is full' })
+  const failed = { ok: false, error: expect.stringMatching(/^settled here, and not saved yet/) }
+  expect(await settleSuperposition(copy.root, ['a.txt'], 'mine')).toMatchObject(failed)
+  expect(await settleSuperposition(copy.root, ['a.txt'], choice)).toMatchObject({ ok: true, settled: ['a.txt'] })
+  const text = choice === 'mine' ? 'hers\n' : 'his\n'
+  expect([copy.saved('a.txt'), copy.text('a.txt'), copy.text(ASIDE)]).toEqual([text, text, null])
+  expect(readSuperposed(copy.root)).toMatchObject({ paths: {}, settled: [expect.anything(), expect.anything()] })
+})
 
 test('a version whose clash somebody settled who was killed then lies in no later save', async () => {
   const copy = clashingCopy(ann, 'killed')

@@ -29,6 +29,7 @@ import { type Drop, dropWords } from './dropped-saves.ts'
 import { waitingMerge } from './merging/waiting-merge.ts'
 import { SETTLED_WORDS, type SettleChoice } from './settle-choice.ts'
 import { planSettling, type SettleOptions, type SettlePlan } from './settle-plan.ts'
+import { reopenUnsaved } from './unsaved-settling.ts'
 
 type SettleAnswer =
   /** `open`: how many clashes are left. */
@@ -43,8 +44,8 @@ export async function settleSuperposition(
   options: SettleOptions = {},
 ): Promise<SettleAnswer> {
   try {
-    const wanted = clashesNamed(readSuperposed(root), paths)
-    const settled = await holdingCopy(root, runtime => settle(root, runtime, wanted, choice, options), 0)
+    const named = [...new Set(paths.map(path => pathInProject(path)))]
+    const settled = await holdingCopy(root, runtime => settle(root, runtime, named, choice, options), 0)
     return settled ?? { ok: false, error: BUSY_SAVING }
   } catch (error) {
     return refusedBy(error)
@@ -53,7 +54,7 @@ export async function settleSuperposition(
 
 function clashesNamed(record: SuperpositionRecord, paths: string[]): string[] {
   const open = Object.keys(record.paths)
-  const wanted = paths.length > 0 ? [...new Set(paths.map(path => pathInProject(path)))] : open
+  const wanted = paths.length > 0 ? paths : open
   if (wanted.length === 0) throw new Refusal('nothing here is in superposition')
   const missing = wanted.filter(path => !record.paths[path])
   const refused = missing.map(path => refusedWords(record, path)).find(words => words !== null)
@@ -65,10 +66,12 @@ function clashesNamed(record: SuperpositionRecord, paths: string[]): string[] {
 async function settle(
   root: string,
   runtime: ProjectRuntime,
-  paths: string[],
+  named: string[],
   choice: SettleChoice,
   options: SettleOptions,
 ): Promise<SettleAnswer> {
+  await reopenUnsaved(root, named)
+  const paths = clashesNamed(readSuperposed(root), named)
   if (await filesMoving(root)) return { ok: false, error: BUSY_SAVING }
   await needRoom(root)
   // A waiting merge would refuse the save, with the clashes already gone from the folder.
