@@ -9,7 +9,7 @@ import { screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import { account, isGuest, signIn } from '../state/sign-in.ts'
 import { newest, shown } from '../state/time-line.ts'
-import { goTo, line, MAIN } from './apart.tsx'
+import { apart, goTo, line, MAIN } from './apart.tsx'
 import { JustDone, Note, Refusal } from './notes.tsx'
 import { LeaveCloud } from './sign-in.tsx'
 
@@ -74,7 +74,9 @@ function nextStep(): Next | undefined {
   }
   if (state === 'offline') return { icon: 'offline', text: 'No connection' }
   if (current.value?.remoteGoneAt) return { icon: 'offline', text: 'Only on this computer' }
-  if (state === 'failed') {
+  // The cloud does not know a new line; all of this one is in the main line.
+  const isBegun = apart.value?.own.length !== 0
+  if (state === 'failed' && isBegun) {
     return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }
   const left = unsentLines.value.map(({ name }) => inWords(name))

@@ -197,7 +197,7 @@ effect(() => {
 })
 
 // What a cloud refused that could not answer is no news any more once it can.
-const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
+export const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
 effect(() => void (isSilent.value || forgetRefused()))
 
 // Velloran tries again by itself to send what could not be sent.
