@@ -144,7 +144,8 @@ export async function keepEditsAside(root: string, run: SetAsideRun | undefined)
     forgetSetAside(run)
     return undefined
   }
-  for (const path of run.files) if (!files.includes(path)) rmSync(placeOf(path), { force: true })
+  const staying = new Set(files)
+  for (const path of run.files) if (!staying.has(path)) rmSync(placeOf(path), { force: true })
   const kept = { ...run, files, bytes: files.reduce((sum, path) => sum + statSync(placeOf(path)).size, 0) }
   rememberSetAside(root, kept)
   return kept

@@ -64,3 +64,14 @@ test.each([
   expect(await getFiles(copy.root, { ...options, to: join(copy.root, 'out') })).toMatchObject({ ok: false })
   expect([existsSync('/tmp/never-made'), existsSync(join(copy.root, 'out'))]).toEqual([false, false])
 })
+
+test('what others put into the new folder stays when that save has nothing for it', async () => {
+  const copy = realCopy(ann, 'others')
+  copy.save('first', { 'a.txt': 'a' })
+  const to = join(tempFolder('out'), 'new')
+  const getting = getFiles(copy.root, { only: ['docs/none'], to })
+  await expect.poll(() => existsSync(to), { interval: 1 }).toBe(true)
+  writeFileSync(join(to, 'letter.txt'), 'mine')
+  expect(await getting).toMatchObject({ code: 'not_in_save' })
+  expect(readdirSync(to)).toEqual(['letter.txt'])
+})

@@ -1,8 +1,8 @@
-import { copyFileSync, existsSync, renameSync, rmSync } from 'node:fs'
+import { copyFileSync, existsSync, renameSync } from 'node:fs'
 import { homedir } from 'node:os'
-import { basename, join, resolve } from 'node:path'
+import { basename, dirname, join, resolve } from 'node:path'
 import { sameBytes } from '../../../base/file-sha256.ts'
-import { statAt } from '../../../base/files-and-folders.ts'
+import { dropEmptyFolders, statAt } from '../../../base/files-and-folders.ts'
 import { fewAtATime } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { firstFew } from '../../../base/texts.ts'
@@ -85,7 +85,7 @@ export async function getFiles(folder: string, options: GetFilesOptions): Promis
   const about = { save, signature }
   if (failed.length > 0) return { ok: false, error: failureWords(to, got), to, ...about, ...got }
   if (got.files.length + got.versions.length > 0) return { ok: true, to, ...about, ...written }
-  if (!existed) rmSync(to, { recursive: true, force: true })
+  if (!existed) for (const { name } of wanted) dropEmptyFolders(dirname(to), dirname(join(to, name)))
   const error = `save ${shown} holds none of ${names.join(', ')}`
   return { ok: false, code: 'not_in_save', error, absent: got.absent, ...about }
 }
