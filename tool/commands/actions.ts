@@ -89,6 +89,8 @@ async function run(project: string, name: string, { branch, input }: Options): P
       ? `${shown(name)} runs once the run before it has ended`
       : `${shown(name)}${typeof number === 'number' ? ` run ${number}` : ''} is offered to its runners, which \`quarn runner start\` makes of machines: \`quarn runs\` tells how it goes`,
   )
+  const isHere = !started.ok && projectActionsList(project).actions.some(action => action.ok && action.name === name)
+  if (isHere) advise('  it runs as the cloud has it: `quarn commit` and `quarn push` send what is new in it')
 }
 
 /** Shows what will run before anybody's machine runs it, and approves that run and no other. */

@@ -2,6 +2,7 @@ import type { Command } from 'commander'
 import { shellWord } from '../../src/base/shell-word.ts'
 import { firstFew } from '../../src/base/texts.ts'
 import { parseShareUrl, webLinkRefusal } from '../../src/vault/cloud/share-links.ts'
+import { pathKinds } from '../../src/vault/copy/files/file-hashes.ts'
 import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
 import {
   addProjectLink,
@@ -35,7 +36,8 @@ const ACTIONS: Record<string, Work> = {
       advise(`  files in ${shown(folder)} differ from those of that project: move them out of it first`)
   },
   async make({ root }, folder, _, { yes }) {
-    const guests = yes ? [] : await guestsOf(root)
+    const isShared = !yes && (await pathKinds(root, [folder]))?.get(folder) === true
+    const guests = isShared ? await guestsOf(root) : []
     if (guests.length > 0)
       return refuse(
         `${firstFew(guests)}, with whom this project is shared, would lose ${shown(folder)} with your next push: --yes makes it all the same, and you share the new project with them, too`,
@@ -44,7 +46,7 @@ const ACTIONS: Record<string, Work> = {
     answer(made, ({ name }) => `${shown(folder)} is the project ${shown(name)} now, linked in its place`)
     if (made.ok && made.closedTo)
       advise(
-        `  not open to ${firstFew(made.closedTo.map(shown))}, whose copies lose the folder: share it with them, too`,
+        `  not open to ${firstFew(made.closedTo.map(shown))}: share it with them, too, or their copies go without the folder`,
       )
   },
   async remove({ root, project }, folder) {
