@@ -44,7 +44,7 @@ function opened({ address = 'app://local/app/', answers = {} as Record<string, u
 test('has every member that pages know', () => {
   const { api, window } = opened()
   expect(Object.keys(window)).toHaveLength(9)
-  expect(Object.keys(api)).toHaveLength(298)
+  expect(Object.keys(api)).toHaveLength(301)
   expect([api.vault, api.mpv, api.updater].map(group => Object.keys(group).length)).toEqual([22, 7, 6])
 })
 
