@@ -66,6 +66,7 @@ function nextStep(): Next | undefined {
     const all = newest.value?.version ?? 0
     return all > 0 ? { icon: 'send', text: `Send ${count(all, 'save')}`, many: all, act: send } : undefined
   }
+  if (isKeptOff()) return undefined
   if (ahead > 0 && onlyReads.value) return { icon: 'offline', text: `${count(ahead, 'save')} only here` }
   if (ahead > 0) return { icon: 'send', text: `Send ${count(ahead, 'save')}`, many: ahead, act: send }
   const waiting = unsentLines.value.filter(({ deleted }) => !deleted)
@@ -83,6 +84,9 @@ function nextStep(): Next | undefined {
   if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }
   return { icon: 'done', text: onlyReads.value ? 'Nothing new' : 'Everything sent' }
 }
+
+/** Nothing can be sent to it nor got from it; the note on that says why. */
+const isKeptOff = () => standing.value?.error?.startsWith('The cloud does not open this project to you') === true
 
 /** What became of getting and sending, beside whatever of the project somebody looks at. */
 export function HowItWent() {
@@ -196,12 +200,12 @@ export function CloudNote() {
   if (error === 'sign in first') {
     return (
       <Note icon="offline">
-        <span class="grow">Sign in to get and send saves.</span>
-        <SignInFirst as="Sign in" />
+        <span class="grow">{isGuest.value ? 'Your invitation counts no more.' : 'Sign in to get and send saves.'}</span>
+        {isGuest.value ? <LeaveCloud /> : <SignInFirst as="Sign in" />}
       </Note>
     )
   }
-  if (state === 'failed' && error?.startsWith('The cloud does not open this project to you')) {
+  if (isKeptOff()) {
     const { email } = (account.value ?? {}) as { email?: string }
     return (
       <Note icon="offline">

@@ -29,7 +29,7 @@ function Yourself() {
           </button>
         </Option>
       ) : isGuest.value ? (
-        <Option title={name ?? email ?? 'You are signed in'} about="At the cloud that you were invited to.">
+        <Option title={name ?? email ?? 'You are not signed in'} about="At the cloud that you were invited to.">
           <LeaveCloud />
         </Option>
       ) : signedIn ? (

@@ -16,9 +16,7 @@ export const sendProof = action((code: string) => velloran.shareAuthTwoFactorSub
 let ended: ((signedIn: boolean) => void) | undefined
 
 /** Set while the person uses the cloud on somebody else's computer, to which they were invited. */
-export const isGuest = computed(
-  () => account.value?.signedIn === true && 'isGuest' in account.value && account.value.isGuest === true,
-)
+export const isGuest = computed(() => !!account.value && 'isGuest' in account.value)
 /** Both end with Velloran starting again at the other cloud. */
 export const joinCloud = action((key: string) => velloran.shareAuthJoin(key))
 export const leaveCloud = action(() => velloran.shareAuthLeave())
