@@ -2,5 +2,6 @@
 
 export { PdfPages } from './parts/compare/pdf-pages.tsx'
 export { chooseNumber, goOn, placesToChoose, Together } from './parts/compare/put-together.tsx'
+export { SignIn } from './parts/sign-in.tsx'
 export { ScreenPicture } from './screens/screen-picture.tsx'
 export { Settings } from './screens/settings.tsx'

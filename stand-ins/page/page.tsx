@@ -5,7 +5,6 @@ import { later } from './parts/loading.tsx'
 import { Unread } from './parts/notes.tsx'
 import { Question } from './parts/question.tsx'
 import { RightClickMenu } from './parts/right-click.tsx'
-import { SignIn } from './parts/sign-in.tsx'
 import { ProjectBar } from './parts/top-bar.tsx'
 import { aloud } from './read-aloud.ts'
 import { Changes } from './screens/changes.tsx'
@@ -17,6 +16,7 @@ import { Talk } from './screens/talk.tsx'
 import { start } from './start.ts'
 import { messageOf } from './state/button-action.ts'
 import { type Screen, screen } from './state/place.ts'
+import { isSigningIn } from './state/sign-in.ts'
 
 const SCREENS: Record<Screen, ComponentType> = {
   start: FirstStart,
@@ -29,6 +29,8 @@ const SCREENS: Record<Screen, ComponentType> = {
   taken: later(async () => (await import('./loaded-later.ts')).ScreenPicture),
 }
 
+const SignIn = later(async () => (await import('./loaded-later.ts')).SignIn)
+
 function Page() {
   const name = screen.value
   if (name === undefined) return <main class="page" />
@@ -39,7 +41,7 @@ function Page() {
       {/* What follows a screen whose parts come and go, Preact may draw in a wrong place. */}
       <Aloud />
       <RightClickMenu />
-      <SignIn />
+      {isSigningIn.value && <SignIn />}
       <Question />
       {isProject && <ProjectBar />}
       <Sound key={name} of={Shown} />

@@ -93,10 +93,13 @@ test('sends the project, and somebody else takes it by its link', async () => {
   await ann.page.press('Escape')
 
   const { page } = bob
-  await page.click('#link')
+  // What he was let into comes to his list of projects by itself, and takes the place of the first start.
+  await page.sees('Get a copy')
+  await page.click('From a link')
+  await page.sees('Somebody sent you a link')
   await page.type(link)
   await page.press('Enter')
-  await page.sees('Get a copy')
+  await page.sees('3 files, ')
   await page.press('Enter')
   await page.sees('Everything is saved.')
   marsh.bob = String(await page.run('JSON.parse(decodeURIComponent(location.hash.slice(1))).project'))

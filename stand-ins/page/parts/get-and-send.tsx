@@ -7,11 +7,10 @@ import { mergeWaits, older, unknown, unsentLines } from '../state/changes.ts'
 import { checkCloud, coming, get, incoming, onlyReads, progress, send, standing } from '../state/get-and-send.ts'
 import { screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
-import { account, isGuest, signIn } from '../state/sign-in.ts'
+import { account, isGuest, leaveCloud, signIn } from '../state/sign-in.ts'
 import { newest, shown } from '../state/time-line.ts'
 import { apart, goTo, line, MAIN } from './apart.tsx'
 import { JustDone, Note, Refusal } from './notes.tsx'
-import { LeaveCloud } from './sign-in.tsx'
 
 type Next = { icon: IconName; text: string; many?: number; act?: () => void; busy?: boolean }
 
@@ -185,58 +184,45 @@ export function DeletedLines() {
 
 /** One quiet line while the cloud can't be reached, unless something that was asked for says so already. */
 export function CloudNote() {
-  const { state, error } = standing.value ?? {}
   if (send.refused.value || get.refused.value || current.value?.status === 'importing') return null
-  if (state === 'offline') {
-    return (
-      <Note icon="offline">
-        <span>
-          The cloud does not answer. You can go on saving
-          {current.value?.unpushedAt ? ': your saves wait to be sent' : ''}.
-        </span>
-      </Note>
-    )
-  }
-  if (error === 'sign in first') {
-    return (
-      <Note icon="offline">
-        <span class="grow">{isGuest.value ? 'Your invitation counts no more.' : 'Sign in to get and send saves.'}</span>
-        {isGuest.value ? <LeaveCloud /> : <SignInFirst as="Sign in" />}
-      </Note>
-    )
-  }
-  if (isKeptOff()) {
-    const { email } = (account.value ?? {}) as { email?: string }
-    return (
-      <Note icon="offline">
-        <span class="grow">
-          The cloud does not open this project to {email ?? 'you'}: it is gone there, open to others alone, or in
-          another cloud. All of it is still on this computer.
-        </span>
-        {isGuest.value ? <LeaveCloud /> : <SignInFirst as="Sign in as somebody else" />}
-      </Note>
-    )
-  }
-  if (onlyReads.value && (standing.value?.ahead ?? 0) > 0) {
-    return (
-      <Note icon="offline">
-        <span>You can read this project, and send nothing to it: your saves stay on this computer.</span>
-      </Note>
-    )
-  }
-  // A line of its own may be on this computer alone.
-  if (state === 'failed' && error && !error.includes('no such branch')) {
-    return (
-      <Note icon="offline">
-        <span>{sentence(error)}</span>
-      </Note>
-    )
-  }
-  return null
+  const [words, signInAs] = cloudNews()
+  if (!words) return null
+  return (
+    <Note icon="offline">
+      <span class="grow">{words}</span>
+      {signInAs && isGuest.value && <LeaveCloud />}
+      {signInAs && !isGuest.value && (
+        <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
+          {signInAs}
+        </button>
+      )}
+    </Note>
+  )
 }
 
-const SignInFirst = ({ as }: { as: string }) => (
-  <button type="button" onClick={async () => (await signIn()) && checkCloud()}>
-    {as}
+/** What keeps saves from coming and going; where another sign-in would help, what its button says. */
+function cloudNews(): [words?: string, signInAs?: string] {
+  const { state, error, ahead = 0 } = standing.value ?? {}
+  if (state === 'offline') {
+    const waiting = current.value?.unpushedAt ? ': your saves wait to be sent' : ''
+    return [`The cloud does not answer. You can go on saving${waiting}.`]
+  }
+  if (error === 'sign in first')
+    return [isGuest.value ? 'Your invitation counts no more.' : 'Sign in to get and send saves.', 'Sign in']
+  if (isKeptOff()) {
+    const { email = 'you' } = (account.value ?? {}) as { email?: string }
+    const why = 'it is gone there, open to others alone, or in another cloud. All of it is still on this computer.'
+    return [`The cloud does not open this project to ${email}: ${why}`, 'Sign in as somebody else']
+  }
+  if (onlyReads.value && ahead > 0)
+    return ['You can read this project, and send nothing to it: your saves stay on this computer.']
+  // A line of its own may be on this computer alone.
+  return state === 'failed' && error && !error.includes('no such branch') ? [sentence(error)] : []
+}
+
+/** For a guest of somebody else's cloud, who has one of their own. */
+export const LeaveCloud = () => (
+  <button type="button" disabled={leaveCloud.busy.value} onClick={() => leaveCloud()}>
+    Go back to your own cloud
   </button>
 )

@@ -1,12 +1,11 @@
 import { velloran } from '../bridge.ts'
 import { sentence } from '../reword-refusals.ts'
-import { browserSignIn, finish, isSigningIn, leaveCloud, secondProof, sendProof } from '../state/sign-in.ts'
+import { browserSignIn, finish, secondProof, sendProof } from '../state/sign-in.ts'
 import { Refusal } from './notes.tsx'
 import { Dialog } from './question.tsx'
 
 /** Waits while the person signs in with their browser. */
 export function SignIn() {
-  if (!isSigningIn.value) return null
   const isWaiting = browserSignIn.busy.value
   return (
     <Dialog label="Sign in" closed={() => finish(false)}>
@@ -34,13 +33,6 @@ export function SignIn() {
     </Dialog>
   )
 }
-
-/** For a guest of somebody else's cloud, who has one of their own. */
-export const LeaveCloud = () => (
-  <button type="button" disabled={leaveCloud.busy.value} onClick={() => leaveCloud()}>
-    Go back to your own cloud
-  </button>
-)
 
 function Proof() {
   const { email, error } = secondProof.value!

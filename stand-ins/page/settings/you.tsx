@@ -1,7 +1,7 @@
 import { when } from '../dates.ts'
+import { LeaveCloud } from '../parts/get-and-send.tsx'
 import { useAnswer } from '../parts/loading.tsx'
 import { Refusal } from '../parts/notes.tsx'
-import { LeaveCloud } from '../parts/sign-in.tsx'
 import { action } from '../state/button-action.ts'
 import { account, accountApi, isGuest, leaveCloud, refreshAccount, signIn } from '../state/sign-in.ts'
 import { Option } from './option.tsx'
