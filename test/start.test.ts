@@ -169,7 +169,15 @@ test.concurrent('whoever is let into another cloud joins it in their window, and
   // The service hears the other cloud, too: what Ann sends comes by itself, and what waits goes there.
   await vi.waitFor(async () => expect(await bob.quarn('service status')).toMatch(/hears 1 project$/m), 40_000)
 
+  writeAt(join(bob.home, 'diary/c.txt'), 'mine\n')
+  await bob.quarn('init diary')
   const leaves = async (page: SeenPage) => {
+    await page.press('Ctrl+p')
+    await page.click('diary')
+    // It would go to Ann's computer.
+    await page.click('Send 1 save')
+    await page.sees('Send diary there?')
+    await page.press('Escape')
     await page.press('Ctrl+p')
     await page.click('trains')
     await page.sees('or in another cloud')

@@ -70,5 +70,10 @@ test('the lines fit the computer that they are typed at: a home folder at the cl
   expect(windows).toContain('$env:USERPROFILE = "$HOME\\velloran-ben-b-c0ffee"')
   expect(windows).not.toContain('  export')
   for (const said of [windows, linux])
-    expect(said.match(/^ {2}(bin|npm).*$/gm)).toEqual(['  npm start', '  npm.cmd start', '  bin/quarn auth join'])
+    expect(said.match(/^ {2}(bin|npm).*$/gm)).toEqual([
+      '  npm start',
+      '  npm.cmd start',
+      '  bin/quarn auth join',
+      '  bin/quarn.cmd auth join',
+    ])
 })

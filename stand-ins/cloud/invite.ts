@@ -86,7 +86,11 @@ which is for nobody else:
 Then "Get a copy" brings ${plainLine(project)}.
 Without a window, this asks for the key:
 
-  bin/quarn auth join`
+  bin/quarn auth join
+
+or on Windows:
+
+  bin/quarn.cmd auth join`
 }
 
 /** Sign-in and settings lie in the home folder: in the same one, the second person would take the first one's place. */

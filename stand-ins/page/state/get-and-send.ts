@@ -12,7 +12,7 @@ import { kept } from './kept.ts'
 import { project } from './place.ts'
 import { current, ofProject, refreshProjects, take, tellOf } from './projects.ts'
 import { sure } from './question.ts'
-import { signIn } from './sign-in.ts'
+import { isGuest, signIn } from './sign-in.ts'
 import { newest, refreshTime } from './time-line.ts'
 
 type Standing = Awaited<ReturnType<typeof velloran.vaultFreshness>>
@@ -159,6 +159,11 @@ async function maySend(): Promise<boolean> {
   if (cloudDeletedUntil > Date.now()) {
     const text = 'It was deleted there. Once it is back, all who could open it can do so again.'
     return sure(`Bring the copy of ${name} in the cloud back?`, text, 'Bring it back')
+  }
+  if (isGuest.peek()) {
+    const text =
+      'It goes to the computer of whoever invited you. What is yours alone is better sent from your own cloud.'
+    if (!(await sure(`Send ${name} there?`, text, 'Send it'))) return false
   }
   // Where there is no save yet, one of all files is made.
   const left = newest.peek() ? 0 : leftOut.peek().size
