@@ -154,6 +154,30 @@ test('a branch that began on unsent saves with the erased file is sent with them
   for (const copy of [ann, bob]) expect(await go(copy, 'main')).toMatchObject({ ok: true })
 })
 
+test('text that somebody had not saved when its file was erased comes back to nobody unasked', async () => {
+  const [eva, fay] = (await sharedProject(cloud, 'Edited', { 'a.txt': 'secret\n', b: '1' }, 'Eva', 'Fay')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  fay.write('a.txt', 'secret\nand more\n')
+  expect(await eva.does(root => obliterateFile(root, ['a.txt']))).toMatchObject({ ok: true })
+  const { signature = '' } = await fay.does(root => saveNow(root, 'more'))
+  expect(await fay.does(pushNow)).toMatchObject({ ok: false, code: 'obliterated', paths: ['a.txt'] })
+  await fay.does(root => syncNow(root))
+  const error = expect.stringContaining('delete it and save')
+  expect(await fay.does(pushNow)).toMatchObject({ ok: false, code: 'obliterated', error })
+  expect(await fay.does(root => settleSuperposition(root, ['a.txt'], 'theirs'))).toMatchObject({
+    ok: true,
+    pushed: true,
+  })
+  expect(await eva.does(root => syncNow(root))).toMatchObject({ ok: true })
+  expect([eva.read('a.txt'), await eva.does(root => textAtRevision(root, 'a.txt', signature))]).toEqual([null, null])
+  // A new file of that name is another one.
+  fay.write('a.txt', 'harmless\n')
+  await fay.does(root => saveNow(root, 'anew'))
+  expect(await fay.does(pushNow)).toMatchObject({ ok: true, changed: true })
+})
+
 test('whoever changed a file that was erased on another branch goes on with their own text', async () => {
   ann.write('plan.txt', 'one')
   await ann.does(root => saveNow(root, 'a plan'))

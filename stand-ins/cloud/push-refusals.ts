@@ -2,11 +2,12 @@ import { isId } from '../../src/base/ids.ts'
 import { nodeOf } from '../../src/vault/rules/action-paths.ts'
 import { branchById } from '../store/branches.ts'
 import { type Store, sql } from '../store/database.ts'
-import { isErasedForAll, isNotedErased } from '../store/erased.ts'
+import { erasedFiles, isErasedForAll, isNotedErased, noteErased } from '../store/erased.ts'
 import { compareLists, EMPTY_LIST } from '../store/file-lists.ts'
 import type { Offer } from '../store/frames.ts'
 import { mergeSaves } from '../store/merge-saves.ts'
 import { takenPlace } from '../store/own-places.ts'
+import { hasPiece } from '../store/pieces.ts'
 import { holds, needSave, type Save } from '../store/saves.ts'
 import { type Account, accountById } from './accounts.ts'
 import { definitionsAt } from './actions/definitions.ts'
@@ -97,12 +98,17 @@ async function startsWell(
   return !take
 }
 
+/** Texts that were erased, and those that somebody made of one: a file keeps its id through every edit. */
 function erasedComingBack(store: Store, before: string | undefined, offer: Offer): { path: string; hash: string }[] {
   if (!sql(store, 'select 1 from erased limit 1').get()) return []
+  const files = erasedFiles(store)
   const from = before === undefined ? EMPTY_LIST : needSave(store, before).files
   const found: { path: string; hash: string }[] = []
-  for (const { path, after } of compareLists(store, from, needSave(store, offer.head).files)) {
-    if (after && isNotedErased(store, after.hash)) found.push({ path, hash: after.hash })
+  for (const { path, before: now, after } of compareLists(store, from, needSave(store, offer.head).files)) {
+    if (!after) continue
+    // Whoever deletes the file again sends their earlier saves without it, too.
+    if (!now && files.has(after.id) && !hasPiece(store, after.hash)) noteErased(store, after.hash, after.id)
+    if (isNotedErased(store, after.hash)) found.push({ path, hash: after.hash })
   }
   return found
 }

@@ -22,3 +22,9 @@ export function isErasedForAll(store: Store, hash: string): boolean {
 export function noteErased(store: Store, hash: string, context = ''): void {
   sql(store, "insert or ignore into erased values (?, ?, '')").run(hash, context)
 }
+
+/** The files, by their ids, of which some text was erased for everybody. */
+export function erasedFiles(store: Store): Set<string> {
+  const rows = sql<{ context: string }>(store, 'select distinct context from erased where context not in (?, ?)')
+  return new Set(rows.all(UNSENT, '').map(({ context }) => context))
+}

@@ -69,7 +69,7 @@ test.each<[string, (root: string) => unknown, string]>([
 
 async function changed(root: string): Promise<unknown> {
   expect(await settleSuperposition(root, ['a.txt'], 'mine', { confirm: true })).toMatchObject({ pushed: false })
-  expect(await pushNow(root)).toMatchObject(refused(`${HOLDS}: change or delete it and save, and the rest is sent`))
+  expect(await pushNow(root)).toMatchObject(refused(`${HOLDS}: delete it and save, and the rest is sent`))
   writeFileSync(join(root, 'a.txt'), 'another')
   return saveNow(root)
 }

@@ -30,8 +30,7 @@ export async function erasedComingBack(
       error: `${hold(['a version of a file on the branch that this one began on'])}: settle it there`,
     }
   const ways = [
-    files.length > 0 &&
-      `${hold(files)}: change or delete ${files.length > 1 ? 'them' : 'it'} and save, and the rest is sent`,
+    files.length > 0 && `${hold(files)}: delete ${files.length > 1 ? 'them' : 'it'} and save, and the rest is sent`,
     ...clashes.map(
       path => `${hold([`a version of ${path}`])}: \`quarn resolve kept ${shellWord(path)}\` goes on without it`,
     ),
