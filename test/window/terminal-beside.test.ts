@@ -44,7 +44,6 @@ test('the window shows what a terminal does, also with projects that this makes,
   await terminal.quarn('branch plans new draft')
   await terminal.quarn('branch plans switch draft')
   await page.sees('on draft')
-  await page.click('.sync')
   await page.sees('Everything sent')
 
   // A list that is read here already keeps what the terminal puts on it.

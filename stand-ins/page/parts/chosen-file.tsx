@@ -4,7 +4,7 @@ import { Icon } from '../icons/icon.tsx'
 import { formerly, nameOf, onDisk } from '../paths.ts'
 import { capital, makerOf } from '../people-names.ts'
 import { bringBack } from '../state/bring-back.ts'
-import { type Change, changed, filesOf, isUnsaved, unsavable, versionsOf } from '../state/changes.ts'
+import { type Change, changed, filesOf, nowTold, unsavable, versionsOf } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
 import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
@@ -106,7 +106,7 @@ function useSides(path: string, change: Change | undefined, save: Save | undefin
     later: versions.later && {
       of: versions.later,
       title: save ? capital(saveCalled(save)) : 'Now',
-      about: save ? `${day(timeOf(save))}, ${makerOf(save)}` : nowTold(path),
+      about: save ? `${day(timeOf(save))}, ${makerOf(save)}` : aboutNow(path),
     },
   }
 }
@@ -125,10 +125,9 @@ function besideMain(change: Change, { main, own }: Apart): Sides {
   }
 }
 
-function nowTold(path: string): string {
+function aboutNow(path: string): string {
   const inNone = unsavable.value.find(one => one.path === path)
-  if (inNone) return `not saved (${whyInNone(inNone)})`
-  return isUnsaved(path) ? 'not saved' : 'as it was last saved'
+  return inNone ? `${nowTold(path)} (${whyInNone(inNone)})` : nowTold(path)
 }
 
 /** Two versions that somebody chose. */
@@ -139,6 +138,6 @@ function useAlone(path: string): Sides {
     title: capital(saveCalled(past)),
     about: `${day(timeOf(past))}, ${past.whose ?? makerOf(past)}`,
   })
-  const now = isGone.value ? undefined : { of: { path }, title: 'Now', about: nowTold(path) }
+  const now = isGone.value ? undefined : { of: { path }, title: 'Now', about: aboutNow(path) }
   return { earlier: earlier && side(earlier), later: later ? side(later) : now }
 }

@@ -1,7 +1,7 @@
 import { dayOrClock } from '../dates.ts'
 import { makerOf } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
-import { changed, isUnsaved } from '../state/changes.ts'
+import { changed, nowTold } from '../state/changes.ts'
 import { compared, pair, past, pastUnknown } from '../state/file-versions.ts'
 import { file } from '../state/place.ts'
 import { timeOf } from '../state/time-line.ts'
@@ -28,7 +28,7 @@ export function FileVersions() {
           type="button"
           class={hue(undefined)}
           aria-pressed={later === undefined}
-          title={isUnsaved(path) ? 'not saved yet' : 'as it was last saved'}
+          title={nowTold(path)}
           onClick={() => take(undefined, true)}
         >
           <Thumbnail of={{ path }} stamp={changed.value} />

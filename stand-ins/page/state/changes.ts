@@ -7,6 +7,7 @@ import { asCounted } from '../sort-and-find-names.ts'
 import { messageOf } from './button-action.ts'
 import { draft, writeDraft } from './drafts.ts'
 import { onceMore } from './in-turn.ts'
+import { told } from './just-done.ts'
 import { project } from './place.ts'
 import { current, ofProject, projects, refreshProjects, tellOf } from './projects.ts'
 import { latest, newest, refreshTime } from './time-line.ts'
@@ -21,11 +22,15 @@ export const isAllThere = computed(() => changed.value?.every(({ change }) => ch
 export type InNoSave = { path: string; why: Unsavable['why'] | 'outside' | 'kept' }
 /** What somebody wrote and no save takes. Links are not missed in one, nor are projects that make saves of their own. */
 export const unsavable = signal<InNoSave[]>([])
-/** Whether a file is not in the last save as it is now. */
-export const isUnsaved = (path: string): boolean =>
-  [...(changed.value ?? []).map(({ rel }) => rel), ...unsavable.value.map(one => one.path)].includes(path)
 /** The earlier save that the folder is on; a terminal or an AI agent may have gone there. */
 export const older = signal<Standing['older']>(null)
+/** How a file is now, beside the save that the folder is on. */
+export function nowTold(path: string): string {
+  const isUnsaved = [...(changed.value ?? []).map(({ rel }) => rel), ...unsavable.value.map(one => one.path)].includes(
+    path,
+  )
+  return isUnsaved ? 'not saved' : older.value ? `as in save ${older.value.on}` : 'as it was last saved'
+}
 /** The save from which the folder's changes are told. */
 export const stoodOn = computed(() => {
   const on = older.value?.on
@@ -79,6 +84,8 @@ export const refreshChanges = onceMore(() =>
       const root = project.peek()!
       tellOf(root, ...status.told.map(sentence))
       isStaging.value = status.isStaging
+      // What had come here need not be here any more.
+      if (status.standing.older && !older.peek()) told.value = undefined
       older.value = status.standing.older
       olderHistory.value = status.olderHistory
       unsentLines.value = status.standing.unsent
@@ -87,10 +94,10 @@ export const refreshChanges = onceMore(() =>
         open.some(({ path, beside }) => rel === path || rel.startsWith(`${path}~`) || beside.includes(rel))
       const kept = status.standing.heldOut.flatMap(({ path }) => (isOfClash(path) ? [] : path))
       const files = status.files.filter(({ rel }) => !isNote(rel) && !isOfClash(rel) && !kept.includes(rel))
-      const told = files.map(({ from, ...file }): ChangedFile => withFormer(file, from))
-      changed.value = asCounted(told, ({ rel }) => rel)
+      const named = files.map(({ from, ...file }): ChangedFile => withFormer(file, from))
+      changed.value = asCounted(named, ({ rel }) => rel)
       // Whoever changes one again after it was saved wants that, too.
-      const left = told.filter(({ rel }) => leftOut.peek().has(rel))
+      const left = named.filter(({ rel }) => leftOut.peek().has(rel))
       if (left.length < leftOut.peek().size) leaveOut(left.map(({ rel }) => rel))
       const isListed = (rel: string) => projects.peek()?.projects.some(({ path }) => path === onDisk(root, rel))
       unsavable.value = [
