@@ -68,7 +68,6 @@ test('a push that went through ends the tries and every note of it', async () =>
   await followTick('/a')
   expect(entry).toEqual({ status: 'ready', busy: false, pushPending: false, retryTries: 0 })
   expect(record()).toMatchObject({ lastPush: { at: NOW, state: 'sent', outcome: 'merged' } })
-  expect(record()).not.toHaveProperty('unpushedAt')
 })
 
 test.each([
@@ -106,9 +105,9 @@ test('nothing is tried while the project is busy or the vault out of reach', asy
   expect(entry.retryTries).toBeUndefined()
 })
 
-test('no save is made while a push is tried, which may merge', async () => {
+test('others may save while a push is tried, which has the copy only to merge', async () => {
   listed()
-  vi.mocked(autoPush).mockImplementationOnce(async () => pushRun({ ok: entry.busy === true, out: '' }))
+  vi.mocked(autoPush).mockImplementationOnce(async () => pushRun({ ok: !entry.busy, out: '' }))
   await followTick('/a')
   expect(entry).toMatchObject({ busy: false, pushPending: false })
 })

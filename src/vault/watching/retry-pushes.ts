@@ -5,7 +5,7 @@ import type { PushResult } from '../copy/transfer/push-with-merge.ts'
 import { detailSaid } from '../engine/older-saves.ts'
 import type { LastPush, ProjectRecord } from '../projects/project-record.ts'
 import { projectsNow, recordAt } from '../projects/projects-file.ts'
-import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush, markUnpushed } from '../projects/push-records.ts'
+import { ASKED_SIGNIN_ENDED, lastPushOf, markLastPush } from '../projects/push-records.ts'
 import { vaultReachable } from '../projects/wait-for-cloud.ts'
 import { holdingCopy, isTaken } from '../turns/holding-copy.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
@@ -57,8 +57,9 @@ export async function followTick(root: string, record = recordAt(root)): Promise
     if (!(await vaultReachable(root))) return
     // The project may have been taken, or removed, while its vault was looked for.
     if (!isDue(entry) || runtime.get(root) !== entry) return
-    const push = await holdingCopy(root, () => autoPush(root, entry), 0)
-    if (!push) return
+    // What is being saved goes along.
+    if (!(await holdingCopy(root, async () => ({}), 0))) return
+    const push = await autoPush(root, entry)
     if (push.afterAnother) entry.retryAt = Date.now() + FOLLOW_INTERVAL_MS
     else if (push.waiting) waits(root, entry)
     else if (push.ok) wentThrough(root, entry, push)
@@ -91,7 +92,6 @@ function waits(root: string, entry: ProjectRuntime): void {
 function wentThrough(root: string, entry: ProjectRuntime, push: PushResult): void {
   entry.pushPending = false
   noMoreTries(entry)
-  markUnpushed(root, null)
   recordAgain(root, { state: 'sent', outcome: push.merged ? 'merged' : push.fastForwarded ? 'fast-forwarded' : 'sent' })
   if (entry.status === 'ready') delete entry.detail
 }

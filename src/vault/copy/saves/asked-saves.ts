@@ -4,7 +4,6 @@ import type { Unsavable } from '../../engine/output/unsavable.ts'
 import { readPositionNow, refreshVersionCount } from '../../history/position.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
 import { saveAt } from '../../history/save-named.ts'
-import { recordAt } from '../../projects/projects-file.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { exceptHeldOut, type HeldOut, heldOutAmong, heldOutOfAll } from '../clashes/beside/held-out-of-saves.ts'
@@ -14,7 +13,7 @@ import { heldBackOf, heldBackWords } from './commit/held-back.ts'
 import { dropLeftStaged, readLeftOut, readParts, readPick, writeLeftOut, writePick } from './commit/staging-list.ts'
 import type { CycleOutcome } from './cycle-outcome.ts'
 import { massDeleteWords } from './mass-delete.ts'
-import { versionCycleHeld } from './one-save.ts'
+import { sendMade, versionCycleHeld } from './one-save.ts'
 import { changesWait } from './quiet-time.ts'
 import { SAVED_BY_YOU } from './save-message.ts'
 
@@ -81,6 +80,7 @@ export function saveTheseFiles(
 /** Makes one save of the files asked for, once nobody else has the copy, and tells what it came to. */
 export async function saveCycle(folder: string, message = '', options: SaveOptions = {}): Promise<SaveResult> {
   const root = resolve(folder)
+  let made: CycleOutcome | undefined
   const save = async (project: ProjectRuntime): Promise<SaveResult> => {
     const ticked = options.all ? [] : (options.ticked ?? [])
     if (options.all || ticked.length > 0) writePick(root, [])
@@ -96,8 +96,8 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     const takesBack = options.takesBack === true && !namedPaths
     const toSave = { message: message.trim() || SAVED_BY_YOU, namedPaths, leaving, yes, takesBack }
     const outcome = await versionCycleHeld(root, project, toSave).finally(() => putBackWhole(root))
-    // The cycle knows the number of its save; the push that follows in some projects may have moved the copy on.
-    if (recordAt(root)?.autoPush || project.versionCount === undefined) await refreshVersionCount(root)
+    made = outcome
+    if (project.versionCount === undefined) await refreshVersionCount(root)
     const result = await resultOf(root, outcome, asked)
     if (result.saved) await noteLeftOut(root, asked)
     return heldOut.length > 0 ? { ...result, heldOut } : result
@@ -107,7 +107,12 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     if (typeof result === 'string') return { ok: false, error: NOT_HAD[result] }
     // What an automatic save left to the person may have been settled by this one.
     if (changesWait(root)) scheduleCycle(root, [])
-    return result
+    const sent = made && (await sendMade(root, made))
+    if (sent?.outcome !== 'saved' || !sent.toSend) return result
+    // It may have moved the copy on.
+    await refreshVersionCount(root)
+    const notSent = sent.clash?.words ?? sent.notSent
+    return notSent === undefined ? result : { ...result, notSent }
   } catch (error) {
     // The folder refuses even the save lock, as on a full disk.
     return { ok: false, error: `could not save: ${(error as Error).message}` }

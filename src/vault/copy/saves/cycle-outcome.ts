@@ -15,6 +15,8 @@ export type CycleOutcome =
       /** Into how many saves it was cut. */
       parts: number
       unsavable: Unsavable[]
+      /** The project sends its saves by itself: this one is sent once others have the copy again. */
+      toSend?: boolean
       /** Why a push that the project wants did not go through. */
       notSent?: string | undefined
       /** What the push after it met. */
@@ -55,7 +57,8 @@ export function noteOutcome(root: string, project: ProjectRuntime, cycle: CycleO
   else if (outcome === 'refused') noteStatus(project, 'error', massDeleteWords(root, cycle.deleting, cycle.of))
 }
 
-function notePush(project: ProjectRuntime, notSent: string | undefined): void {
+/** Leaves there whether a save that was made waits to be sent, with why. */
+export function notePush(project: ProjectRuntime, notSent: string | undefined): void {
   project.lastVersionAt = Date.now()
   project.pushPending = notSent !== undefined
   if (notSent !== undefined) {

@@ -9,7 +9,7 @@ import { markUnpushed } from '../../projects/push-records.ts'
 import { vaultAnswersSoon } from '../../projects/wait-for-cloud.ts'
 import { inTurn, type NotHad, underSaveLock } from '../../turns/holding-copy.ts'
 import { tellNext } from '../../turns/left-behind.ts'
-import type { ProjectRuntime } from '../../turns/runtime.ts'
+import { type ProjectRuntime, runtimeOf } from '../../turns/runtime.ts'
 import { holdSwapped } from '../clashes/beside/held-out-of-saves.ts'
 import { mendBlanked } from '../clashes/beside/mend-blanked.ts'
 import { keepCarriedApart } from '../clashes/merging/carried-clashes.ts'
@@ -23,7 +23,7 @@ import { commitFailDetail } from './commit/commit-refusal.ts'
 import { forgetHeldBack } from './commit/held-back.ts'
 import { commitMaybeInParts } from './commit/save-parts.ts'
 import { type Commit, commitAgain, saveHere, stageChanges, type ToSave } from './commit-again.ts'
-import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome } from './cycle-outcome.ts'
+import { type CycleOutcome, couldNotSave, failed, isAllSaved, noteOutcome, notePush } from './cycle-outcome.ts'
 import { refuseMassDelete } from './mass-delete.ts'
 import { noteReadWhole, nothingWaits } from './quiet-time.ts'
 import { type SaveMessage, saveMessage } from './save-message.ts'
@@ -42,8 +42,9 @@ export async function versionCycle(
   const toSave = { names, message, namedPaths }
   const step = (project: ProjectRuntime) => underSaveLock(root, () => versionCycleHeld(root, project, toSave))
   const saved = await inTurn(root, step, waitMs)
-  if (typeof saved === 'object' && saved.outcome === 'saved' && saved.aside) tellNext(root, saved.aside)
-  return saved
+  if (typeof saved === 'string') return saved
+  if (saved.outcome === 'saved' && saved.aside) tellNext(root, saved.aside)
+  return sendMade(root, saved)
 }
 
 /** One save from its first step to its last. What it came to also stands in the project's runtime record. */
@@ -87,7 +88,7 @@ async function makeSave(root: string, project: ProjectRuntime, toSave: ToSave): 
   if (commit.noSave === 'nothing new') return staged.ok ? { outcome: 'nothing', unsavable } : couldNotSave(staged)
   if (!commit.ok) return failed(await commitFailDetail(root, commit))
   if ((await keepCarriedApart(root, project)).found === 'kept') commit.save = await saveHere(root)
-  return { outcome: 'saved', unsavable, ...(await sendSave(root, project, vault, startedAt, commit)) }
+  return { outcome: 'saved', unsavable, ...noteMade(root, project, vault, startedAt, commit) }
 }
 
 /** Whether the project has a cloud copy, sends its saves there by itself, and could do so now. */
@@ -119,20 +120,29 @@ function tellPart(root: string, project: ProjectRuntime) {
   }
 }
 
-/** The words of a save go to the cloud, and the save itself where the project wants that. */
-async function sendSave(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
+/** Tells of a save that was made, and whether it is to be sent at once. */
+function noteMade(root: string, project: ProjectRuntime, vault: Vault, startedAt: number, commit: Commit) {
   const { parts = 1, save, aside } = commit
   saved.tell(root, save?.number)
-  // Before the push, which may move the copy on.
   project.versionCount = save?.number ?? (project.versionCount ?? 0) + 1
-  const push: PushResult | undefined = vault.reachable
-    ? await autoPush(root, project, startedAt - 1000).catch(error => pushRun(notRun(error)))
-    : undefined
-  if (push?.clash) return { save, parts, clash: push.clash, aside }
-  if (vault.published) markUnpushed(root, push?.ok ? null : startedAt - 1000)
-  if (!vault.auto || push?.ok) return { save, parts, aside }
+  if (vault.published) markUnpushed(root, startedAt - 1000)
+  const made = { save, parts, aside, toSend: vault.reachable }
+  if (!vault.auto || vault.reachable) return made
   pushOwed.tell(root)
-  return { save, parts, aside, notSent: push ? await pushFailDetail(root, push) : UPLOADS_LATER }
+  return { ...made, notSent: UPLOADS_LATER }
+}
+
+/** Sends a save that was just made where the project does so by itself. The caller has the copy no more: others save. */
+export async function sendMade(root: string, cycle: CycleOutcome): Promise<CycleOutcome> {
+  if (cycle.outcome !== 'saved' || !cycle.toSend) return cycle
+  const project = runtimeOf(root)
+  const push = await autoPush(root, project).catch((error): PushResult => pushRun(notRun(error)))
+  const { clash } = push
+  const notSent = push.ok || clash ? undefined : await pushFailDetail(root, push)
+  if (notSent !== undefined) pushOwed.tell(root)
+  if (!clash) notePush(project, notSent)
+  tellTreeChanged(root)
+  return { ...cycle, clash, notSent }
 }
 
 /** A save was made by itself or asked for. It has no number when the engine did not tell it. */

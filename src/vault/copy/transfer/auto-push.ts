@@ -1,13 +1,14 @@
 import { pushRun } from '../../engine/output/push-output.ts'
+import { unsentSince } from '../../history/outgoing.ts'
 import { readPosition, refreshVersionCount } from '../../history/position.ts'
 import { readSaves } from '../../history/read-saves.ts'
-import { changeProject, type ProjectsSaved } from '../../projects/projects-file.ts'
+import { changeProject, type ProjectsSaved, recordAt } from '../../projects/projects-file.ts'
 import { ASKED_SIGNIN_ENDED, askedAsGone, markUnpushed } from '../../projects/push-records.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { noteStatus, type ProjectRuntime } from '../../turns/runtime.ts'
 import { sendingAlone } from '../../turns/sending.ts'
 import { pushFailDetail } from './push-failure.ts'
-import { type PushResult, pushWithMerge } from './push-with-merge.ts'
+import { havingForSteps, type PushOptions, type PushResult, pushWithMerge } from './push-with-merge.ts'
 
 /** Whether each save is sent at once, and what others send comes down, too. */
 export function setAutoPush(path: string, on: boolean): ProjectsSaved {
@@ -17,21 +18,38 @@ export function setAutoPush(path: string, on: boolean): ProjectsSaved {
   })
 }
 
-/** A push nobody waits for: after a save made since `madeAt`, and when an owed one is tried again. */
-export async function autoPush(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
+/** A push nobody asked for, after a save and when an owed one is tried again. Others have the copy meanwhile. */
+export async function autoPush(root: string, runtime: ProjectRuntime): Promise<PushResult> {
   if (askedAsGone(root)) return { ...pushRun({ ok: false, out: ASKED_SIGNIN_ENDED }), waiting: true }
-  return pushMade(root, runtime, madeAt)
+  const having = havingForSteps(root)
+  const push = await pushOnce(root, runtime, { having })
+  // Whoever saved here meanwhile left the sending to this one.
+  if (push.ok && !push.accepted && recordAt(root)?.unpushedAt !== undefined) await pushOnce(root, runtime, { having })
+  return push
 }
 
 /** Pushes the saves made since then. They count as unsent until they are there, also when this process dies meanwhile. */
-export async function pushMade(root: string, runtime: ProjectRuntime, madeAt?: number): Promise<PushResult> {
-  if (madeAt !== undefined) markUnpushed(root, madeAt)
-  const push = await sendingAlone(root, () => pushWithMerge(root, runtime), 0)
-  // It would have to wait for as long as that takes, and the copy with it.
+export function pushMade(root: string, runtime: ProjectRuntime, madeAt: number): Promise<PushResult> {
+  markUnpushed(root, madeAt)
+  return pushOnce(root, runtime)
+}
+
+async function pushOnce(root: string, runtime: ProjectRuntime, options?: PushOptions): Promise<PushResult> {
+  const push = await sendingAlone(root, () => pushWithMerge(root, runtime, options), 0)
   if (!push) return { ...pushRun({ ok: false, out: '' }), afterAnother: true }
   await afterPush(root, runtime, push)
-  if (push.ok) markUnpushed(root, null)
+  if (push.ok) await noteSent(root, push)
   return push
+}
+
+/** Notes that a push went through, and answers whether somebody saved here meanwhile, which waits for the next one. */
+export async function noteSent(root: string, { accepted, save }: PushResult): Promise<boolean> {
+  markUnpushed(root, null)
+  const isSavedSince = accepted
+    ? save !== undefined && (await readPosition(root))?.tip.toLowerCase() !== save
+    : (await unsentSince(root)) !== undefined
+  if (isSavedSince) markUnpushed(root, Date.now())
+  return isSavedSince
 }
 
 /** The saves reached the vault: the words that wait for them can follow. */

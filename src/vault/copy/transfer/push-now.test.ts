@@ -199,6 +199,23 @@ test('whoever saves while a vault keeps a push waiting does not wait, and that s
   expect(lastPushOf(ann.root).unsentSince).toBeNull()
 })
 
+test('where saves are sent by themselves, one that is made while another is on its way goes up after it', async () => {
+  ann.does(root => setAutoPush(root, true))
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const saving = save(ann, 'ann.txt')
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  ann.write('ann.txt', 'meanwhile\n')
+  expect(await ann.does(root => saveNow(root))).toMatchObject({
+    saved: true,
+    notSent: 'saved here, and goes up after what is being sent now',
+  })
+  await cloud.goOn()
+  await saving
+  expect(lastPushOf(ann.root).unsentSince).toBeNull()
+  ann.does(root => setAutoPush(root, false))
+  expect(await ann.does(pushNow)).toMatchObject({ outcome: 'nothing' })
+})
+
 test('somebody who may only read is told so, and a vault out of reach keeps the saves here', async () => {
   await cloud.change('share', { project: repoIdAt(ann.root), email: 'bob@example.com', role: 'read' })
   expect(await bob.does(pushNow)).toMatchObject({ outcome: 'refused', code: 'rung_too_low', rung: 'read' })

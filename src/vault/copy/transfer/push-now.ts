@@ -6,21 +6,20 @@ import { outputLines } from '../../engine/output/output-lines.ts'
 import { bringingBack } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { olderHistoryWords } from '../../history/older-history.ts'
-import { unsentSince } from '../../history/outgoing.ts'
 import { readPosition } from '../../history/position.ts'
 import { myRung, projectProtect, RUNG_KEPT_MS } from '../../projects/access.ts'
 import { clearRemoteGone, goneOnVault } from '../../projects/gone-on-vault.ts'
 import { isPublished, recordAt } from '../../projects/projects-file.ts'
-import { markPendingVerdict, markUnpushed } from '../../projects/push-records.ts'
+import { markPendingVerdict } from '../../projects/push-records.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
 import { holdingCopy, TURN_WAIT_MS } from '../../turns/holding-copy.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { sendingAlone } from '../../turns/sending.ts'
-import { afterPush } from './auto-push.ts'
+import { afterPush, noteSent } from './auto-push.ts'
 import { withVersions } from './erased-coming-back.ts'
 import { type PushOutcome, pushFailure, unreachablePush } from './push-failure.ts'
-import { type PushResult, pushWithMerge } from './push-with-merge.ts'
+import { havingForSteps, type PushResult, pushWithMerge } from './push-with-merge.ts'
 import { sendOtherBranches } from './send-other-branches.ts'
 
 /** Sends the copy's saves to the vault now. A second push of the same project meanwhile is refused. */
@@ -58,7 +57,7 @@ async function pushNowOnce(root: string): Promise<PushOutcome> {
 /** A push that could not read the project on the vault, although it is there, is made once more after a sync. */
 async function pushOrMend(root: string, runtime: ProjectRuntime, reach: Promise<boolean>): Promise<PushResult> {
   await hearOfAccess(root)
-  const having = <Answer extends object>(step: () => Promise<Answer>) => holdingCopy(root, step)
+  const having = havingForSteps(root)
   const push = await pushWithMerge(root, runtime, { reach, mayTell: true, having })
   if (push.ok || push.unreachable || !push.projectUnknown || (await goneOnVault(root))) return push
   if ((await readPosition(root))?.branchName === 'main') {
@@ -80,7 +79,6 @@ async function hearOfAccess(root: string): Promise<void> {
 async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResult): Promise<PushOutcome> {
   await afterPush(root, runtime, push)
   const aside = push.nothingToSend ? await olderHistoryWords(root) : undefined
-  markUnpushed(root, null)
   clearRemoteGone(root)
   const sentOthers = await sendOtherBranches(root)
   const outcome = push.merged
@@ -90,14 +88,10 @@ async function sentOutcome(root: string, runtime: ProjectRuntime, push: PushResu
       : push.nothingToSend && sentOthers.length === 0
         ? 'nothing'
         : 'sent'
-  const position = await readPosition(root)
-  const save = push.accepted ? (push.save ?? position?.revision.toLowerCase()) : undefined
+  const save = push.accepted ? (push.save ?? (await readPosition(root))?.revision.toLowerCase()) : undefined
   if (save) markPendingVerdict(root, { save, at: Date.now() })
   else if (!push.nothingToSend) markPendingVerdict(root, null)
-  // Others may have saved here while this was sent.
-  const isSavedSince = save ? position?.tip.toLowerCase() !== save : (await unsentSince(root)) !== undefined
-  if (isSavedSince) markUnpushed(root, Date.now())
-  runtime.pushPending = isSavedSince && recordAt(root)?.autoPush === true
+  runtime.pushPending = (await noteSent(root, push)) && recordAt(root)?.autoPush === true
   return {
     ok: true,
     changed: outcome !== 'nothing',

@@ -6,6 +6,7 @@ import { repoIdAt } from '../../engine/vault-paths.ts'
 import { noteUpToDate } from '../../history/incoming.ts'
 import { localRevision } from '../../history/synced-mark.ts'
 import { vaultReachable } from '../../projects/wait-for-cloud.ts'
+import { holdingCopy } from '../../turns/holding-copy.ts'
 import { tellPushProgress } from '../../turns/progress.ts'
 import type { ProjectRuntime } from '../../turns/runtime.ts'
 import { detectConflict, type WaitingClash } from '../clashes/merging/detect-conflict.ts'
@@ -40,8 +41,14 @@ export type PushResult = PushRun & {
 /** Has the copy for a step that moves it. No answer when it was not to be had. */
 type Having = <Answer extends object>(step: () => Promise<Answer>) => Promise<Answer | undefined>
 
-type PushOptions = Pick<SyncOptions, 'reach' | 'mayTell'> & {
-  /** For who does not have the copy while its saves are sent, so that others save meanwhile. */
+/** For a push that does not have the copy while saves are sent: others save meanwhile, however long that takes. */
+export const havingForSteps =
+  (root: string): Having =>
+  step =>
+    holdingCopy(root, step)
+
+export type PushOptions = Pick<SyncOptions, 'reach' | 'mayTell'> & {
+  /** Whoever has the copy gives none. */
   having?: Having
 }
 
