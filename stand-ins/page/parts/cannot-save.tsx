@@ -8,6 +8,8 @@ import {
   changed,
   type InNoSave,
   isAllThere,
+  isDamaged,
+  isHistoryLost,
   mergeWaits,
   older,
   olderHistory,
@@ -36,13 +38,12 @@ export const isInTrouble = (): boolean => unknown.value !== undefined || trouble
 export function CannotSave() {
   const why = troubleOf()
   if (isFolderGone.value) return <FolderGone />
-  const isDamaged = unknown.value?.includes('the history in the .quarn folder of this copy is damaged')
-  if (isDamaged || unknown.value?.includes('no repository')) {
+  if (isHistoryLost.value) {
     return (
       <Lost
-        title={`This folder’s history is ${isDamaged ? 'damaged' : 'gone'}.`}
+        title={`This folder’s history is ${isDamaged.value ? 'damaged' : 'gone'}.`}
         text={
-          isDamaged
+          isDamaged.value
             ? 'The files are as they were. Only their earlier versions can’t be read.'
             : 'If it lies on another drive, connect that. If it was deleted, look for “.quarn” in the trash.'
         }

@@ -49,6 +49,10 @@ export const isStaging = signal(false)
 export const mergeWaits = signal(false)
 /** Why the changes can't be told. */
 export const unknown = signal<string | undefined>()
+const DAMAGED = 'the history in the .quarn folder of this copy is damaged'
+export const isDamaged = computed(() => unknown.value?.includes(DAMAGED) === true)
+/** Whether there is no history to tell them from, nor to save into. */
+export const isHistoryLost = computed(() => isDamaged.value || unknown.value?.includes('no repository') === true)
 // Writing the message changes the drafts, and not this.
 const out = computed(() => draft('left out') || '[]')
 /** The changed files that the next save leaves out: as much a part of what was begun as its message. */
@@ -80,6 +84,7 @@ export const refreshChanges = onceMore(() =>
       unknown.value = status.ok ? undefined : status.error
       // A folder that is gone has no changes either: that is told with the projects.
       if (!status.ok || status.files.length === 0 || current.peek()?.status === 'error') void refreshProjects()
+      if (isHistoryLost.value) changed.value = undefined
       if (!status.ok) return
       const root = project.peek()!
       tellOf(root, ...status.told.map(sentence))
