@@ -147,7 +147,7 @@ const LISTED = [
   },
   {
     name: 'watch',
-    does: 'tells what others push, post and tag, as it happens',
+    does: 'tells what is pushed, posted and tagged, as it happens',
     group: SHARING,
     guesses: ['follow', 'tail'],
   },

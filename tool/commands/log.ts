@@ -83,7 +83,7 @@ async function numberBefore(root: string, text: string): Promise<number | null> 
 
 async function noHistoryWords(root: string, path: string, before: number | undefined): Promise<string> {
   // A file that is gone has a history.
-  if ((await isFolder(root, path)) || (await lastSaveWith(root, path)))
+  if ((await isFolder(root, path)) || (before === undefined && (await lastSaveWith(root, path))))
     return `${shown(path)} is a folder: name one of its files`
   if ((await branchGraph(root)).has(path))
     return `${shown(path)} is a branch: \`quarn log --all\` lists the saves of all`

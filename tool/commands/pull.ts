@@ -45,11 +45,24 @@ export function pull(command: Command): void {
       inProjectWith(words, async asked => {
         const [save, ...more] = asked.rest.map(word => word.replace(/^#/, ''))
         if (more.length > 0) return refuseCall(`one save at a time, not ${asked.rest.map(shown).join(' ')}`)
+        const unfit = unfitOptions(save, options)
+        if (unfit) return refuseCall(unfit)
         if (options.extract) return extract(asked, save, options)
         const take = takeAsked(save, options)
         await (take ? takeDown(asked, take, options.yes) : sync(asked, save, options))
       }),
     )
+}
+
+/** Options that this pull would pass over, which would then bring something else than asked. */
+function unfitOptions(save: string | undefined, options: Options): string | undefined {
+  const { all, folders, files, changed, only, extract, to } = options
+  const ways = Object.entries({ all, folders, files, extract, [changed ? 'changed' : 'only']: changed ?? only })
+  const given = ways.flatMap(([name, value]) => (value === undefined ? [] : `--${name}`))
+  if (given.length > 1) return `${given.join(' or ')}: one of them at a time`
+  if (to !== undefined && !extract) return '--to goes with --extract'
+  if (save && (folders || files)) return `${given[0]} takes no save: with one, name them behind --only`
+  return undefined
 }
 
 function takeAsked(save: string | undefined, { all, folders, files }: Options): TakeRequest | undefined {

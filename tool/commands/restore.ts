@@ -64,7 +64,8 @@ Examples:
     )
     .action((words: string[], { save, reset }: Options) =>
       inProjectAt(words, async asked => {
-        if (asked.rest.length > 2) return refuseCall(ONE_SAVE)
+        if (asked.rest.length > (save ? 1 : 2)) return refuseCall(ONE_SAVE)
+        if (reset && (!save || asked.rest.length > 0)) return refuseCall('--reset goes with --save, without a path')
         const [path] = projectPaths(asked, asked.rest.slice(0, 1))
         const named = save ?? asked.rest[1]
         if (path === undefined && named === undefined) return restoreCloudCopy(asked)
