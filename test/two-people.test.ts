@@ -12,6 +12,7 @@ import { mergeBranch } from '../src/vault/copy/moves/branch-merge.ts'
 import { switchBranch } from '../src/vault/copy/moves/branch-switch.ts'
 import { ignorePath } from '../src/vault/copy/moves/ignore-path.ts'
 import { syncNow } from '../src/vault/copy/moves/pull.ts'
+import { restoreAsSave } from '../src/vault/copy/moves/restore-as-save.ts'
 import { saveNow } from '../src/vault/copy/saves/asked-saves.ts'
 import { commitPaths } from '../src/vault/copy/saves/commit-paths.ts'
 import { pushNow } from '../src/vault/copy/transfer/push-now.ts'
@@ -22,6 +23,7 @@ import { kelm } from '../src/vault/engine/kelm.ts'
 import { createBranch } from '../src/vault/history/branches.ts'
 import { takeObeyedWords } from '../src/vault/history/files-programs-obey.ts'
 import { readPositionNow } from '../src/vault/history/position.ts'
+import { saveAt } from '../src/vault/history/save-named.ts'
 import { viewOf } from '../src/vault/history/view-rules-file.ts'
 import { addProjectLink, removeProjectLink } from '../src/vault/projects/project-links.ts'
 import { recordAt } from '../src/vault/projects/projects-file.ts'
@@ -504,6 +506,21 @@ test.each([
     expect(await ann.does(root => resolveThree(root, 'a.txt'))).toMatchObject({ merged: true, conflicts: 1 })
   },
 )
+
+test('a save that came along with a merge is brought back by its id: its number is that of another save here', async () => {
+  const [ann, bob] = (await sharedProject(cloud, 'Sides', { 'a.txt': 'a' }, 'Ann', 'Bob')) as [SharedCopy, SharedCopy]
+  ann.write('a.txt', 'by ann')
+  await save(ann, 'ann')
+  bob.write('b.txt', 'by bob')
+  expect(await bob.does(root => saveNow(root, 'bob'))).toMatchObject({ saved: true })
+  const side = (await bob.does(readPositionNow))!.revision
+  expect(await bob.does(pushNow)).toMatchObject({ ok: true })
+  const back = await bob.does(root => restoreAsSave(root, side))
+  expect(back).toMatchObject({ ok: true, saved: true })
+  expect(back).not.toHaveProperty('number')
+  const { tip } = (await bob.does(readPositionNow))!
+  expect(await bob.does(root => saveAt(root, tip))).toMatchObject({ message: `restored #${side.slice(0, 8)}` })
+})
 
 test('what somebody chose while a third version came is called theirs', async () => {
   const people = await sharedProject(cloud, 'Three', { 'a.txt': FIRST }, 'Cay', 'Ann', 'Bob')

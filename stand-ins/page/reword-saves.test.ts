@@ -5,6 +5,7 @@ test.each([
   ['Glacier in colour\nand more', 'Glacier in colour'],
   ['saved by you', ''],
   ['restored #4', 'Back to save 4'],
+  ['restored #4e0980d0', 'Back to an earlier save'],
   ['restored 2027/Iceland/Dawn.jpg', 'Dawn.jpg came back'],
   ['Dawn.jpg before an earlier version came back', 'Dawn.jpg before that'],
   ["superposition: a/Dawn.jpg kept in two versions (Ben's beside it)", 'Dawn.jpg in two versions'],

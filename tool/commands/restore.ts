@@ -194,7 +194,8 @@ async function restoreAll(asked: Asked, signature: string): Promise<void> {
   answer(restored, ({ files, erased, noRoom, outside, saved, number, pushed }) => {
     if (!saved && files.length > 0) return `${count(files.length, 'file')} as at that save again, but in no new save`
     if (!saved) return erased || noRoom || outside ? 'nothing was restored' : 'nothing differs from that save'
-    return `${count(files.length, 'file')} as at save #${number} again, as a new save${pushed ? ', and sent' : ''}`
+    const save = number ? `#${number}` : signature.slice(0, 12)
+    return `${count(files.length, 'file')} as at save ${save} again, as a new save${pushed ? ', and sent' : ''}`
   })
   if ('aside' in restored) advise(restored.aside)
   if (restored.ok) advise([...notTakenWords(restored), outsideWords(asked, restored.outside), keptWords(restored)])

@@ -76,7 +76,7 @@ async function saveTaken(
 ): Promise<SaveRestored> {
   // None are left to take after a restore that was killed before it could save them.
   const files = taken.length > 0 ? taken : wanted
-  const number = (await saveAt(root, from).catch(() => null))?.version
+  const number = await numberHere(root, from).catch(() => undefined)
   // Who asks for an early save means its deletions, however many there are.
   const saved = await saveTheseFiles(root, `restored #${number || from.slice(0, 8)}`, wanted, true)
   if (!saved.ok) return { ...refused(saved.error || 'the restored files were not saved'), files }
@@ -85,6 +85,13 @@ async function saveTaken(
   return isSaved
     ? { ok: true, files, saved: true, ...(number ? { number } : {}) }
     : { ok: true, files: taken, saved: false }
+}
+
+/** A save that came along with a merge has the number of another line, which is that of another save here. */
+async function numberHere(root: string, save: string): Promise<number | undefined> {
+  const number = (await saveAt(root, save))?.version
+  const own = number ? await saveAt(root, number, { localOnly: true }) : null
+  return own?.signature.toLowerCase() === save ? number : undefined
 }
 
 type SaveRestored = LeftAsTheyAre &
