@@ -52,9 +52,7 @@ async function writeRows(
   { staying, unsaved }: Writing,
   replace: Replace,
 ): Promise<PullResult> {
-  const done = new Set<DiffRow>()
-  const erased = new Set<DiffRow>()
-  const noRoom = new Set<DiffRow>()
+  const ended = new Map<DiffRow, 'taken' | 'erased' | 'no room'>()
   let heldOpen: string | undefined
   const remove = (path: string) => {
     const place = savedPlace(root, path)
@@ -63,36 +61,35 @@ async function writeRows(
   }
   const stays = (path: string, from: string) =>
     staying.has(pathKey(join(root, from))) || placeKey(root, path) === placeKey(root, from)
-  const attempt = async (row: DiffRow, step: () => Promise<void> | void) => {
+  const attempt = async (row: DiffRow, step: () => Promise<'taken' | 'erased'>) => {
     try {
-      await step()
-      done.add(row)
+      ended.set(row, await step())
     } catch (error) {
-      if (isNameRefused(error)) return void noRoom.add(row)
+      if (isNameRefused(error)) return void ended.set(row, 'no room')
       heldOpen ??= heldOpenHere(root, error)
       console.warn(`[take] ${root}: ${row.path} was not taken: ${(error as Error).message}`)
     }
   }
-  for (const row of rows) if (row.change === 'D') await attempt(row, () => remove(row.path))
+  for (const row of rows.filter(({ change }) => change === 'D'))
+    await attempt(row, async () => {
+      remove(row.path)
+      return 'taken'
+    })
   const written = rows.filter(({ change }) => change !== 'D')
   await fewAtATime(written, FILES_AT_ONCE, row =>
     attempt(row, async () => {
-      if (!(await writeFrom(root, row.path, save, unsaved, replace))) erased.add(row)
-      else if (row.fromPath && !stays(row.path, row.fromPath)) remove(row.fromPath)
+      if (!(await writeFrom(root, row.path, save, unsaved, replace))) return 'erased'
+      if (row.fromPath && !stays(row.path, row.fromPath)) remove(row.fromPath)
+      return 'taken'
     }),
   )
-  const pathsWhere = (isMeant: (row: DiffRow) => boolean) => rows.filter(isMeant).map(({ path }) => path)
-  const taken = pathsWhere(row => done.has(row) && !erased.has(row))
+  const pathsThat = (end?: 'taken' | 'erased' | 'no room') =>
+    rows.flatMap(row => (ended.get(row) === end ? [row.path] : []))
+  const [taken, erased, noRoom, failed] = [pathsThat('taken'), pathsThat('erased'), pathsThat('no room'), pathsThat()]
   // A power cut would leave them empty, and the next save would take that for what the person wrote.
   await flushToDisk(taken.map(path => join(root, path)))
   const changed = taken.length > 0
-  const result = {
-    changed,
-    taken,
-    ...(erased.size > 0 && { erased: pathsWhere(row => erased.has(row)) }),
-    ...(noRoom.size > 0 && { noRoom: pathsWhere(row => noRoom.has(row)) }),
-  }
-  const failed = pathsWhere(row => !done.has(row) && !noRoom.has(row))
+  const result = { changed, taken, ...(erased.length > 0 && { erased }), ...(noRoom.length > 0 && { noRoom }) }
   if (failed.length === 0) return { ok: true, ...result }
   const others = changed ? `; ${taken.length} other ${taken.length === 1 ? 'file was' : 'files were'} taken` : ''
   const why = heldOpen ?? `could not take ${firstFew(failed)} from that save`
