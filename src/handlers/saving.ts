@@ -58,7 +58,9 @@ const ROWS_SHOWN = 30
 
 export const savingHandlers = (desktop: Pick<Desktop, 'shell'>) =>
   ({
-    vaultSaveNow: withState('saved', (project, message, options) => commitPaths(project, [], message, options)),
+    vaultSaveNow: withState('saved', (project, message, options) =>
+      commitPaths(project, [], message, { ...options, sendsLater: true }),
+    ),
     vaultStaged: staged,
     vaultBlocks: diffBlocks,
     vaultStagePick: stagePick,

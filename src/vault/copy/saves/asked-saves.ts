@@ -59,6 +59,8 @@ export type SaveOptions = {
   yes?: boolean
   /** The copy stands on an older save, and the person was just told what a save of everything takes back. */
   takesBack?: boolean
+  /** Where the project sends its saves by itself, the answer does not wait for that: the caller hears of it as it goes. */
+  sendsLater?: boolean
 }
 
 /** One save of what is staged, or of every change when nothing is. */
@@ -107,7 +109,9 @@ export async function saveCycle(folder: string, message = '', options: SaveOptio
     if (typeof result === 'string') return { ok: false, error: NOT_HAD[result] }
     // What an automatic save left to the person may have been settled by this one.
     if (changesWait(root)) scheduleCycle(root, [])
-    const sent = made && (await sendMade(root, made))
+    const sending = made && sendMade(root, made)
+    if (options.sendsLater) return result
+    const sent = await sending
     if (sent?.outcome !== 'saved' || !sent.toSend) return result
     // It may have moved the copy on.
     await refreshVersionCount(root)

@@ -18,7 +18,7 @@ export async function commitPaths(
   folder: string,
   names: readonly string[] = [],
   message?: string,
-  options: Pick<SaveOptions, 'all' | 'ticked' | 'yes' | 'takesBack'> = {},
+  options: Omit<SaveOptions, 'only' | 'leaving'> = {},
 ): Promise<SaveResult> {
   const root = resolve(folder)
   // A project that was added just now is given its history first.

@@ -138,7 +138,7 @@ export async function sendMade(root: string, cycle: CycleOutcome): Promise<Cycle
   const project = runtimeOf(root)
   const push = await autoPush(root, project).catch((error): PushResult => pushRun(notRun(error)))
   const { clash } = push
-  const notSent = push.ok || clash ? undefined : await pushFailDetail(root, push)
+  const notSent = push.ok || clash ? undefined : await pushFailDetail(root, push).catch(() => UPLOADS_LATER)
   if (notSent !== undefined) pushOwed.tell(root)
   if (!clash) notePush(project, notSent)
   tellTreeChanged(root)
