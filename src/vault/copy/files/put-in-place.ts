@@ -26,11 +26,13 @@ export function moveInto(from: string, to: string, flush = true): void {
   // What it replaces may be a text that nobody has besides.
   if (flush) flushToDiskSync(from)
   const there = statSync(to, { throwIfNoEntry: false })
-  if (there?.isFile()) {
-    const readers = (there.mode & 0o444) >> 2
-    chmodSync(from, (there.mode & ~0o111) | (statSync(from).mode & 0o100 ? readers : 0))
-  }
+  if (there?.isFile()) chmodSync(from, modeInPlace(from, there.mode))
   renameOver(from, to)
+}
+
+/** The mode of a text in place of a file with this one: who may read that may run the text, if it can be run. */
+export function modeInPlace(text: string, mode: number): number {
+  return (mode & ~0o111) | (statSync(text).mode & 0o100 ? (mode & 0o444) >> 2 : 0)
 }
 
 /**
@@ -162,6 +164,6 @@ export async function allOrNone<Answer>(root: string, work: (replace: Replace) =
     })
     throw error
   } finally {
-    dropTmp(...replaced.flatMap(({ was }) => was ?? []))
+    await inSteps(replaced, ({ was }) => was !== undefined && dropTmp(was))
   }
 }

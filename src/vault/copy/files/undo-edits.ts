@@ -17,7 +17,7 @@ import { fewAtATime, inSteps, pause } from '../../../base/pause.ts'
 import { savedPlace } from '../../../base/stored-path.ts'
 import { readPosition } from '../../history/position.ts'
 import { keptTo } from './file-at.ts'
-import { fileStamp, moveInto } from './put-in-place.ts'
+import { fileStamp, modeInPlace, moveInto } from './put-in-place.ts'
 import { dropTmp, tmpIn } from './scratch.ts'
 import {
   forgetSetAside,
@@ -64,16 +64,7 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
   const seen = (path: string) => stamps.get(path)
   // What they replace may be a text that nobody has besides.
   await flushToDisk(files.flatMap(({ text }) => text ?? []))
-  const edits: (GivingWay & { place: string; stats: Stats })[] = []
-  for (const { path, text } of files) {
-    await pause()
-    const place = savedPlace(root, path)
-    const stats = existsSync(place) ? lstatSync(place, { throwIfNoEntry: false }) : undefined
-    if (!stats?.isFile()) continue
-    // Windows refuses this where a program holds the file, and would then let no second name of it go either.
-    if (process.platform === 'win32') renameSync(place, place)
-    edits.push({ path, text, place, stats })
-  }
+  const edits = await filesThere(root, files)
   if (edits.length === 0) return { run: undefined, seen }
   const { folder } = newSetAsideRun(root)
   const run: SetAsideRun = {
@@ -94,7 +85,7 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
       // A file may come to stand where a folder was.
       if (text === undefined) dropEmptyFolders(root, dirname(place))
       else {
-        chmodSync(text, runnableAs(text, stats.mode))
+        chmodSync(text, modeInPlace(text, stats.mode))
         moveInto(text, place, false)
       }
       stamps.set(path, fileStamp(place))
@@ -104,6 +95,22 @@ export async function putEditsAside(root: string, files: readonly GivingWay[]): 
     throw error
   }
   return { run, seen }
+}
+
+type There = GivingWay & { place: string; stats: Stats }
+
+async function filesThere(root: string, files: readonly GivingWay[]): Promise<There[]> {
+  const found: There[] = []
+  for (const { path, text } of files) {
+    await pause()
+    const place = savedPlace(root, path)
+    const stats = existsSync(place) ? lstatSync(place, { throwIfNoEntry: false }) : undefined
+    if (!stats?.isFile()) continue
+    // Windows refuses this where a program holds the file, and would then let no second name of it go either.
+    if (process.platform === 'win32') renameSync(place, place)
+    found.push({ path, text, place, stats })
+  }
+  return found
 }
 
 /** A file that gives way to `text`, a scratch file, or to nothing. */
@@ -123,11 +130,6 @@ function isLinked(place: string, aside: string): boolean {
   } catch {
     return false
   }
-}
-
-/** A file's own mode, but runnable only if the text that takes its place was saved so. */
-function runnableAs(text: string, mode: number): number {
-  return statSync(text).mode & 0o100 ? mode | ((mode & 0o444) >> 2) : mode & ~0o111
 }
 
 /** After the operation: drops what lies in the folder just as well, and answers what is left aside. */
