@@ -30,7 +30,7 @@ export function FilesHere() {
   const names = [...entries, ...(far?.entries ?? [])]
     .filter(({ isDir, name }) => isDir && !name.startsWith('.'))
     .map(({ name }) => name)
-  const folders = [...new Set([...names, ...switchedOff(view)])].sort((a, b) => a.localeCompare(b))
+  const folders = [...new Set(names)].sort((a, b) => a.localeCompare(b))
   const here = foldersHere(view, folders)
   const turn = (name: string, on: boolean) =>
     setView(leftOut(view!, folders, on ? [...here, name] : here.filter(other => other !== name))).then(again)
@@ -50,7 +50,7 @@ export function FilesHere() {
             turn={on => turn(name, on)}
           />
         ))}
-        {answer && folders.length === 0 && <Option title="This project has no folders." />}
+        {answer && far && folders.length === 0 && <Option title="This project has no folders." />}
         {!isSent && folders.length > 0 && <small>A folder can stay in the cloud once the project was sent.</small>}
         <Refusal of={setView} />
         {!!left?.entries.length && (
@@ -91,12 +91,6 @@ function notSavedTold(files: readonly string[]): string {
   const folders = listed(files.map(path => `“${path.split('/', 1)[0]}”`))
   const [is, are] = [files.length === 1 ? 'is' : 'are', folders.includes(' and ') ? 'are' : 'is']
   return `${listed([...files], 'files')} ${is} not saved, and will not be while ${folders} ${are} off.`
-}
-
-/** These keep their switch also while the cloud can't tell what it has. */
-function switchedOff(view: CopyView | undefined): string[] {
-  const off = view?.entries.filter(({ inView, line }) => !inView && /^\/[^./*?[{][^/*?[{]*\/$/.test(line))
-  return (off ?? []).map(({ path }) => path)
 }
 
 /** Which of a project's folders the copy on this computer has. */

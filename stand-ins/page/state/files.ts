@@ -33,10 +33,18 @@ export async function entriesOf(root: string, folder: string): Promise<Listed> {
 export async function farIn(root: string, folder: string): Promise<Listed> {
   const isSent = current.peek()?.vaultAt !== undefined
   const saved = isSent ? await velloran.vaultSaveFolder(root, folder).catch(() => undefined) : undefined
+  if (isSent && !saved?.ok && folder === '') return { folder, entries: await switchedOff(root), isCut: false }
   const entries = (saved?.ok ? saved.entries : [])
     .filter(entry => !entry.here && !OWN.has(entry.name))
     .map(({ name, rel, isDir, size: bytes }) => ({ name, inside: rel, isDir, size: bytes, isFar: true }))
   return { folder, entries, isCut: false }
+}
+
+/** The folders that this computer leaves out, which it knows also while the cloud is silent. */
+async function switchedOff(root: string): Promise<Entry[]> {
+  const { entries } = await velloran.vaultViewRulesOf(root)
+  const off = entries.filter(({ inView, line }) => !inView && /^\/[^./*?[{][^/*?[{]*\/$/.test(line))
+  return off.map(({ path }) => ({ name: path, inside: path, isDir: true, isFar: true }))
 }
 
 /** What a very large folder holds beyond the first ones, asked for in parts, so that nothing else has to wait. */
