@@ -7,7 +7,7 @@ import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { type Change, changed, clashes, filesOf, refreshChanges } from '../state/changes.ts'
 import { areInVersions } from '../state/clash.ts'
-import { askedIfLarge, isSilent, send } from '../state/get-and-send.ts'
+import { askedIfLarge, send } from '../state/get-and-send.ts'
 import { onceMore, oneByOne } from '../state/in-turn.ts'
 import { refreshProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
@@ -193,8 +193,8 @@ async function switchTo(root: string, name: string) {
   return answer
 }
 
-// What stood in the way may be saved by now, or the cloud be back, and it is nothing to another project.
-const stand = computed(() => [project.value, newest.value?.signature, isSilent.value].join())
+// What stood in the way may be saved by now, and is nothing to another project.
+const stand = computed(() => `${project.value} ${newest.value?.signature}`)
 effect(() => {
   if (stand.value) for (const { forget } of [wentTo, bringIn, deleteLine]) forget()
 })

@@ -2,7 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { pretendBrowser } from '../../../test/support/pretended-browser.ts'
 
 pretendBrowser()
-const { action, actionHere } = await import('./button-action.ts')
+const { action, actionHere, forgetUnreached } = await import('./button-action.ts')
 const { place, project } = await import('./place.ts')
 
 const open = (project: string) => void (place.value = { screen: 'changes', project })
@@ -59,4 +59,12 @@ test('a refusal is told, and work under way is shown, only in its own project', 
   expect(save.refused.value).toBe(undefined)
   open('/marsh')
   expect(save.refused.value?.error).toBe('this save would delete 125 files')
+})
+
+test('once the cloud is back, only what was refused for want of it is told no more', async () => {
+  const refusing = (error: string) => action(async () => ({ ok: false, error }))
+  const [get, save] = [refusing('The vault cannot be reached right now.'), refusing('choose a version first')]
+  await Promise.all([get(), save()])
+  forgetUnreached()
+  expect([get.refused.value, save.refused.value?.error]).toEqual([undefined, 'choose a version first'])
 })

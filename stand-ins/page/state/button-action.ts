@@ -29,6 +29,7 @@ export function action<Given extends unknown[]>(
   let last: Given | undefined
   let running = Promise.resolve()
 
+  const forget = () => void (refused.value = undefined)
   const run = async (...given: Given) => {
     if (!busy.value) await (running = carryOut(given))
   }
@@ -43,6 +44,7 @@ export function action<Given extends unknown[]>(
       refused.value = { error: messageOf(error), broken: true }
     }
     busy.value = false
+    if (refused.value?.error.includes('reached')) unreached.add(forget)
   }
   const ask = async (...given: Given) => {
     if (busy.value || (isMeant && !(await isMeant(...given)))) return
@@ -54,7 +56,16 @@ export function action<Given extends unknown[]>(
     await running
     if (at === project.peek()) await ask(...given)
   }
-  return Object.assign(ask, { busy, refused, again, next, forget: () => void (refused.value = undefined) })
+  return Object.assign(ask, { busy, refused, again, next, forget })
+}
+
+/** What was refused since the cloud could not be reached. */
+const unreached = new Set<() => void>()
+
+/** It is back, and those reasons are none any more. */
+export function forgetUnreached(): void {
+  for (const forget of unreached) forget()
+  unreached.clear()
 }
 
 /** The same for the open project: whoever opens another one meanwhile is told there how that one stands. */

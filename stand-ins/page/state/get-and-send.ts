@@ -4,7 +4,7 @@ import { count, size } from '../counts-and-sizes.ts'
 import { authorsOf } from '../people-names.ts'
 import { sayAloud } from '../read-aloud.ts'
 import { sentence } from '../reword-refusals.ts'
-import { action, actionHere, messageOf } from './button-action.ts'
+import { action, actionHere, forgetUnreached, messageOf } from './button-action.ts'
 import { leftOut, refreshChanges } from './changes.ts'
 import { onceMore } from './in-turn.ts'
 import { asideTold } from './just-done.ts'
@@ -202,8 +202,12 @@ effect(() => {
 })
 
 // What a cloud refused that could not answer is no news any more once it can.
-export const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
-effect(() => void (isSilent.value || forgetRefused()))
+const isSilent = computed(() => ['offline', 'failed'].includes(standing.value?.state ?? ''))
+effect(() => {
+  if (isSilent.value) return
+  forgetRefused()
+  forgetUnreached()
+})
 
 // Velloran tries again by itself to send what could not be sent.
 const isSent = computed(() => !isSilent.value && standing.value?.ahead === 0)
