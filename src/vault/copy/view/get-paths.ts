@@ -54,46 +54,65 @@ async function getPathsNow(root: string, paths: string[], yes: boolean): Promise
   if (!asked.every(isPlainPath)) return { ok: false, error: 'name paths inside the project' }
   const view = viewRulesOf(root)
   if (!view.ok) return { ok: false, error: view.error ?? 'could not read the view' }
+  const { inside, left, outside, folders } = await whereTheyLie(root, view, asked)
+  const change = outside.length > 0 ? await changeViewNow(root, linesWith(view, outside, folders), { yes }) : undefined
+  if (change?.ok === false) return change
+  const isHere = (path: string) => existsSync(join(root, path))
+  const kept = await unsavedAmong(root, inside.filter(isHere))
+  const back = await bringAllBack(
+    root,
+    inside.filter(path => !isHere(path)),
+  )
+  const fetched = [...outside.filter(isHere), ...back.fetched]
+  if (back.error !== undefined) return { ok: false, error: back.error, fetched }
+  // A disk that folds letter case finds another file under such a name.
+  const leftOut = await leftOutHere(root)
+  const named = leftOut.filter(({ path }) => asked.includes(path))
+  if (named.length === asked.length) return { ok: false, error: notOnDiskWords(named) }
+  const away = [...left.filter(path => !isHere(path)), ...back.missing]
+  const missing = away.filter(path => !leftOut.some(file => isWithin(file.path, path)))
+  const came = fetched.filter(path => isHere(path) && !named.some(left => left.path === path))
+  return {
+    ok: true,
+    fetched: came,
+    kept,
+    missing,
+    note: noteOf(kept, missing, change),
+    written: (change?.written ?? 0) + back.written,
+    bytes: (change?.bytes ?? 0) + back.bytes,
+    setAside: change?.setAside,
+  }
+}
+
+/** Which paths the copy keeps already, which are left, and which of those can be taken in. */
+async function whereTheyLie(root: string, view: ViewRules, asked: string[]) {
   const kinds = view.mode === 'whole' ? null : await pathKinds(root, asked)
   const folders: Folders = new Map([...kindsHere(root, asked), ...(kinds ?? [])])
   const rules = compileView(view.rules)
   const isInside = (path: string) => inViewUnder(rules, path, isFolder(path, folders))
   // A slip of the pen would stay among what the copy keeps. The disk may know a name by other letter cases.
   const known = kinds && new Set([...kinds.keys()].map(path => path.toLowerCase()))
-  const isHere = (path: string) => existsSync(join(root, path))
-  const isMeant = (path: string) => !known || known.has(path.toLowerCase()) || isHere(path)
-  const inside = asked.filter(isInside)
+  const isMeant = (path: string) => !known || known.has(path.toLowerCase()) || existsSync(join(root, path))
   const left = asked.filter(path => !isInside(path))
-  const outside = left.filter(isMeant)
-  let change: Extract<ViewChange, { ok: true }> | undefined
-  if (outside.length > 0) {
-    const changed = await changeViewNow(root, linesWith(view, outside, folders), { yes })
-    if (!changed.ok) return changed
-    change = changed
-  }
-  const fetched = outside.filter(isHere)
-  const away = left.filter(path => !isHere(path))
-  const kept = await unsavedAmong(root, inside.filter(isHere))
-  let { written = 0, bytes = 0 } = change ?? {}
-  for (const path of inside.filter(path => !isHere(path))) {
+  return { inside: asked.filter(isInside), left, outside: left.filter(isMeant), folders }
+}
+
+type BroughtBack = { fetched: string[]; missing: string[]; written: number; bytes: number; error?: string }
+
+async function bringAllBack(root: string, paths: string[]): Promise<BroughtBack> {
+  const back: BroughtBack = { fetched: [], missing: [], written: 0, bytes: 0 }
+  for (const path of paths) {
     const failure = await bringBack(root, path)
-    if (failure === 'not in the save') away.push(path)
-    else if (failure !== undefined) return { ok: false, error: failure, fetched }
+    if (failure === 'not in the save') back.missing.push(path)
+    else if (failure !== undefined) return { ...back, error: failure }
     else {
-      fetched.push(path)
-      const back = sizeOnDisk(join(root, path))
-      written += back.files
-      bytes += back.bytes
+      const { files, bytes } = sizeOnDisk(join(root, path))
+      back.fetched.push(path)
+      back.written += files
+      back.bytes += bytes
     }
   }
-  // A disk that folds letter case finds another file under such a name.
-  const leftOut = await leftOutHere(root)
-  const named = leftOut.filter(({ path }) => asked.includes(path))
-  if (named.length === asked.length) return { ok: false, error: notOnDiskWords(named) }
-  const missing = away.filter(path => !leftOut.some(file => `${file.path}/`.startsWith(`${path}/`)))
-  const note = noteOf(kept, missing, change)
-  const came = fetched.filter(path => isHere(path) && !named.some(left => left.path === path))
-  return { ok: true, fetched: came, kept, missing, note, written, bytes, setAside: change?.setAside }
+  return back
 }
 
 function isFolder(path: string, folders: Folders): boolean {
