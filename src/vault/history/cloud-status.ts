@@ -8,7 +8,7 @@ import type { Position } from '../engine/history-records.ts'
 import { cutKelm } from '../engine/output/error-words.ts'
 import { tellLiveChanged } from '../engine/tree-changes.ts'
 import { hasDot, NO_REPOSITORY, repoIdAt } from '../engine/vault-paths.ts'
-import { clearRemoteGone, goneOnVault, markRemoteGone, whyGone } from '../projects/gone-on-vault.ts'
+import { clearRemoteGone, goneOnVault, markRemoteGone, takenDownReason, whyGone } from '../projects/gone-on-vault.ts'
 import { isPublished, projectOf, projectsNow } from '../projects/projects-file.ts'
 import { unlessSilent, unreachableWhy, vaultReachable } from '../projects/wait-for-cloud.ts'
 import { runtime } from '../turns/runtime.ts'
@@ -98,7 +98,8 @@ async function judge(root: string, position: Position, onVault: Awaited<ReturnTy
     return gone(root)
   }
   if (onVault.status === 404) return { state: 'failed', error: 'the vault has no such branch, or you cannot open it' }
-  if (onVault.status !== 200) return { state: 'failed', error: answeredWords(onVault) }
+  const takenDown = onVault.status === 403 ? await takenDownReason(root, null) : null
+  if (onVault.status !== 200) return { state: 'failed', error: takenDown ?? answeredWords(onVault) }
   const { latest } = onVault
   if (!latest) return { state: 'ahead', ahead: topNumber(position) }
   const apart = await savesApart(root, position.tip.toLowerCase(), latest)

@@ -89,6 +89,18 @@ test.each([200, 403, 404])(
   },
 )
 
+test('a project that was taken down says why', async () => {
+  const project = repoIdAt(desk.root)!
+  for (const [sentence, found] of [
+    ['after a complaint', { state: 'failed', error: 'after a complaint' }],
+    ['', { state: 'up-to-date' }],
+  ] as const) {
+    await cloud.change('take-down', { project, sentence })
+    expect(await projectFreshness(desk.root)).toMatchObject(found)
+    clearVaultJwt()
+  }
+})
+
 test('saves pushed from another copy are incoming, and a sync is pinned only to an older one', async () => {
   const second = await saveIn(laptop, 'second')
   const third = await saveIn(laptop, 'third')

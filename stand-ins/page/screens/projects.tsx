@@ -118,13 +118,13 @@ function Here({ project }: { project: Project }) {
 const CARD_LETTERS = 35
 
 /** What is to tell of a project in a few words. */
-function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, openedAt, addedAt }: Project): string {
+function stateOf({ status, detail, incoming, lastVersionAt, vaultAt, unpushedAt, openedAt, addedAt }: Project): string {
   if (status === 'importing') return 'Taking in its files'
   // Why saving failed is a long sentence, which the project itself tells.
   if (status === 'error') return detail && detail.length < CARD_LETTERS ? detail : 'can’t be saved now'
   if (status === 'conflict') return 'waits for you to choose'
   if (incoming?.length) return `${authorsOf(incoming)} sent ${count(incoming.length, 'save')}`
-  if (lastVersionAt) return `saved ${since(lastVersionAt)}`
+  if (lastVersionAt) return `saved ${since(lastVersionAt)}${vaultAt && unpushedAt ? ', not sent' : ''}`
   if (!vaultAt) return 'only on this computer'
   return `opened ${since(openedAt ?? addedAt)}`
 }
