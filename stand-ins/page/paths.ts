@@ -39,3 +39,7 @@ export function formerly(path: string, from: string | undefined): string | undef
     ? `was in ${folderOf(from) || 'the project’s own folder'}`
     : `was ${nameOf(from)}`
 }
+
+/** "called birds.md": where a file went that somebody looks for by its former name. */
+export const sinceThen = (path: string, to: string): string =>
+  nameOf(to) === nameOf(path) ? `in ${folderOf(to) || 'the project’s own folder'}` : `called ${nameOf(to)}`

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import sharp from 'sharp'
 import { afterAll, beforeAll, expect, test } from 'vitest'
@@ -310,12 +310,25 @@ test('what was said about a file that is deleted stands beside its last version'
   await asks('vaultThreadWrite', `{ path: 'old.txt' }, 'is it one?', {}`)
   rmSync(join(marsh.ann, 'old.txt'))
   await page.click('old.txt')
-  await page.sees('deleted since')
+  await page.sees('gone since')
   await page.sees('A bittern.')
   await asks('vaultSaveNow', `'', { all: true }`)
   await page.click('plan.txt')
   await page.click('old.txt')
   await page.sees('A bittern.')
+
+  // Under its new name a file leads to what was said before, and the other way round.
+  writeAt(join(marsh.ann, 'reed.txt'), 'By the ditch.\n')
+  await asks('vaultSaveNow', `'', { all: true }`)
+  await asks('vaultPushNow', '{}')
+  await asks('vaultThreadWrite', `{ path: 'reed.txt' }, 'or a rush?', {}`)
+  await page.click('reed.txt')
+  renameSync(join(marsh.ann, 'reed.txt'), join(marsh.ann, 'rush.txt'))
+  await asks('vaultSaveNow', `'', { all: true }`)
+  await page.sees('reed.txt is called rush.txt now.')
+  await page.click('Go to it')
+  await page.click('What was said when it was reed.txt')
+  await page.sees('or a rush?')
 })
 
 test('finds a file by the beginning of its tag, and one that only the cloud has', async () => {

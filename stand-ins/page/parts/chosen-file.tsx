@@ -1,15 +1,25 @@
-import type { Save } from '../bridge.ts'
+import { type Save, velloran } from '../bridge.ts'
 import { day } from '../dates.ts'
+import { isPlayed } from '../file-kinds.ts'
 import { Icon } from '../icons/icon.tsx'
-import { formerly, nameOf, onDisk } from '../paths.ts'
+import { formerly, nameOf, onDisk, sinceThen } from '../paths.ts'
 import { capital, makerOf } from '../people-names.ts'
 import { bringBack } from '../state/bring-back.ts'
 import { type Change, changed, filesOf, nowTold, unsavable, versionsOf } from '../state/changes.ts'
 import { openClash } from '../state/clash.ts'
-import { before, changes, compared, isAlone, isGone, pastUnknown } from '../state/file-versions.ts'
+import {
+  before,
+  changes,
+  compared,
+  isAlone,
+  isGone,
+  lastOfGone,
+  pastUnknown,
+  whereSince,
+} from '../state/file-versions.ts'
 import { getHere } from '../state/get-and-send.ts'
 import { opened } from '../state/open-in-program.ts'
-import { project } from '../state/place.ts'
+import { choose, project } from '../state/place.ts'
 import { saveCalled, shown, timeOf } from '../state/time-line.ts'
 import { areSame, NOT_THERE, placeForLook, type Version } from '../state/version-content.ts'
 import { type Apart, apart, line, lineCalled, MAIN } from './apart.tsx'
@@ -19,7 +29,7 @@ import { TwoVersions } from './clash.tsx'
 import { Compare } from './compare/compare.tsx'
 import type { Side } from './compare/compare-ways.tsx'
 import { useAnswer } from './loading.tsx'
-import { Empty, Refusal } from './notes.tsx'
+import { Empty, Note, Refusal } from './notes.tsx'
 
 /** The chosen file: before and after, or in two versions. */
 export function ChosenFile({ path }: { path: string }) {
@@ -36,11 +46,21 @@ function BeforeAndAfter({ path }: { path: string }) {
   const change = save ? inSave?.find(one => one.path === path) : now && { path, change: now.change, from: now.from }
   const [around, alone] = [useSides(path, change, save), useAlone(path)]
   const differing = save || now ? undefined : apart.value?.files.find(one => one.path === path)
-  const { earlier, later } = isAlone.value ? alone : differing ? besideMain(differing, apart.value!) : around
+  const last = save || now || differing ? undefined : lastOfGone.value
+  const { earlier, later } = isAlone.value
+    ? alone
+    : differing
+      ? besideMain(differing, apart.value!)
+      : last
+        ? { earlier: sideOfGone(last), later: undefined }
+        : around
   // What is here already need not come back: whoever sees their last save spoil a drawing wants the one before.
   const isHere = !now && later?.of.save === changes.value?.[0]?.signature
   const old = later?.of.save && !isHere ? later : earlier
   const missing = useMissing(old)
+  const { answer: here } = useAnswer(() => velloran.statFile(onDisk(project.value!, path)), [path, changed.value])
+  // Films play from the cloud, too.
+  const isNowhere = here === null && !isPlayed(path)
   const { answer: isAsNow } = useAnswer(
     async () => old?.of.save !== undefined && areSame(old.of, { path }).catch(() => false),
     [old?.of.path, old?.of.save, path, changed.value],
@@ -62,15 +82,54 @@ function BeforeAndAfter({ path }: { path: string }) {
           </button>
         )}
       </ChosenFileHead>
+      {last && <MovedSince path={path} />}
       <Refusal of={bringBack} />
       <Refusal of={getHere} />
       <Refusal of={opened} />
-      {missing ? (
+      {isNowhere && later?.of.save === undefined && !earlier ? (
+        <NotHere path={path} />
+      ) : missing ? (
         <Empty title={`${nameOf(path)} was not there ${inThat(missing.title)}.`} />
       ) : (
         <Compare earlier={earlier} later={later} stamp={save ? undefined : changed.value} />
       )}
     </section>
+  )
+}
+
+/** What was kept last of a file that is gone. */
+export const sideOfGone = ({ path, signature, version }: NonNullable<typeof lastOfGone.value>): Side => ({
+  of: { path, save: signature },
+  title: `Save ${version}`,
+  about: 'gone since',
+})
+
+/** In place of a file that is only in the cloud, or that nobody has any more. */
+export function NotHere({ path }: { path: string }) {
+  if (changes.value?.length === 0) return <Empty title={`${nameOf(path)} is gone.`} />
+  return (
+    <Empty title={`${nameOf(path)} is not on this computer.`}>
+      <Refusal of={getHere} />
+      <button type="button" disabled={getHere.busy.value} onClick={() => getHere(path)}>
+        {getHere.busy.value ? 'Getting it' : 'Get it here'}
+      </button>
+    </Empty>
+  )
+}
+
+/** Leads whoever looks for a file by its former name to where it is. */
+export function MovedSince({ path }: { path: string }) {
+  const { answer: to } = useAnswer(whereSince, [changes.value])
+  if (!to) return null
+  return (
+    <Note icon="file">
+      <span class="grow">
+        {nameOf(path)} is {sinceThen(path, to)} now.
+      </span>
+      <button type="button" onClick={() => choose(to)}>
+        Go to it
+      </button>
+    </Note>
   )
 }
 

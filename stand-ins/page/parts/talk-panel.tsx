@@ -8,8 +8,9 @@ import { nameOf } from '../paths.ts'
 import { agentOf, capital, nameOfAuthor, nameOfClaim } from '../people-names.ts'
 import { sentence } from '../reword-refusals.ts'
 import { draft, writeDraft } from '../state/drafts.ts'
+import { changes } from '../state/file-versions.ts'
 import { onlyReads, send } from '../state/get-and-send.ts'
-import { choose, file, project, screen } from '../state/place.ts'
+import { choose, file, go, project, screen } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import {
   agents,
@@ -48,6 +49,7 @@ export function TalkPanel({ path }: { path: string | undefined }) {
       <TalkHead title={path === undefined ? 'The whole project' : nameOf(path)} />
       {path !== undefined && <Tags path={path} />}
       {path !== undefined && <Claims path={path} />}
+      {path !== undefined && <SaidBefore path={path} />}
       <TalkPosts key={path} path={path} />
       {!isShut.value && <WritePost path={path} />}
     </aside>
@@ -141,6 +143,19 @@ export function whoIsOn(path: string): string | undefined {
 /** The same of a file that somebody else wants to themselves for a while: two may be changing it. */
 export const whoElseIsOn = (path: string): string | undefined =>
   claimOn(path)?.mine === false ? whoIsOn(path) : undefined
+
+/** What was said about a file stays with the name that it had then. */
+function SaidBefore({ path }: { path: string }) {
+  const names = new Set(changes.value?.map(one => one.path))
+  const former = [...names].filter(name => name !== path && keptOn(name).length > 0)
+  return former.map(name => (
+    <section key={name}>
+      <button type="button" onClick={() => go('talk', { file: name })}>
+        What was said when it was {nameOf(name) === nameOf(path) ? name : nameOf(name)}
+      </button>
+    </section>
+  ))
+}
 
 /** What was said about a file, or about the whole project. */
 function TalkPosts({ path }: { path: string | undefined }) {

@@ -44,6 +44,8 @@ export function Files() {
   useEffect(() => velloran.watchDir(root, again), [root])
   const { answer: rest } = useAnswer(async () => answer?.isCut && restOf(root, answer), [answer])
   const { answer: far } = useAnswer(() => farIn(root, folder.value), [root, answer])
+  // What was deleted or renamed since the last save is in no cloud alone.
+  const left = new Set(changed.value?.flatMap(({ rel, change, from }) => (change === 'D' ? rel : (from ?? []))))
 
   const wanted = filter.value.trim()
   const { inPlace, round } = useSteady(LIST, ({ inside }: Entry) => inside)
@@ -51,7 +53,7 @@ export function Files() {
     () => (answer ? inPlace(inOneList(answer, rest || undefined, far)) : []),
     [answer, rest, far, round],
   )
-  const entries = all.filter(({ name }) => has(name, wanted))
+  const entries = all.filter(({ name, inside, isFar }) => has(name, wanted) && !(isFar && left.has(inside)))
   const files = entries.filter(({ isDir }) => !isDir)
   const folders = answer?.folder === folder.value ? all.filter(({ isDir }) => isDir) : []
   if (folders.length > 0) last = { root, of: folder.value, folders }

@@ -3,20 +3,20 @@ import { useEffect } from 'preact/hooks'
 import { type Claim, velloran } from '../bridge.ts'
 import { until } from '../dates.ts'
 import { Icon } from '../icons/icon.tsx'
+import { MovedSince, NotHere, sideOfGone } from '../parts/chosen-file.tsx'
 import { ChosenFileHead } from '../parts/chosen-file-head.tsx'
 import { Compare } from '../parts/compare/compare.tsx'
 import { HowItWent } from '../parts/get-and-send.tsx'
 import { Filter, Rows } from '../parts/list.tsx'
 import { Ghosts, useAnswer } from '../parts/loading.tsx'
-import { Empty, Refusal, Unread } from '../parts/notes.tsx'
+import { Empty, Unread } from '../parts/notes.tsx'
 import { NotSent, TalkPanel } from '../parts/talk-panel.tsx'
 import { Thumbnail } from '../parts/thumbnail.tsx'
 import { nameOf, onDisk } from '../paths.ts'
 import { agentOf, capital, inOwnOrder, nameOfAuthor, nameOfClaim } from '../people-names.ts'
 import { has } from '../sort-and-find-names.ts'
 import { changed } from '../state/changes.ts'
-import { changes, isGone } from '../state/file-versions.ts'
-import { getHere } from '../state/get-and-send.ts'
+import { changes, lastOfGone } from '../state/file-versions.ts'
 import { isNarrow } from '../state/look.ts'
 import { choose, file, order, project } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
@@ -121,21 +121,18 @@ export function Talk() {
 /** What was said often outlives the file: then, its last version tells what it was about. */
 function FileTalkedAbout({ path }: { path: string }) {
   const { answer: here } = useAnswer(() => velloran.statFile(onDisk(project.value!, path)), [changed.value])
-  const last = isGone.value && changes.value?.find(({ change }) => !change.startsWith('D'))
+  const last = lastOfGone.value
   if (here) return <Compare later={{ of: { path }, title: 'Now', about: '' }} stamp={changed.value} />
   if (here === undefined || !changes.value) return <div class="grow" />
   if (last) {
-    const of = { path: last.path, save: last.signature }
-    return <Compare later={{ of, title: `Save ${last.version}`, about: 'deleted since' }} />
+    return (
+      <>
+        <MovedSince path={path} />
+        <Compare later={sideOfGone(last)} />
+      </>
+    )
   }
-  return (
-    <Empty title={`${nameOf(path)} is not on this computer.`}>
-      <Refusal of={getHere} />
-      <button type="button" disabled={getHere.busy.value} onClick={() => getHere(path)}>
-        {getHere.busy.value ? 'Getting it' : 'Get it here'}
-      </button>
-    </Empty>
-  )
+  return <NotHere path={path} />
 }
 
 const WHOLE = 'The whole project'

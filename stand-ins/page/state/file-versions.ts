@@ -2,15 +2,15 @@ import { computed, effect, signal } from '@preact/signals'
 import { velloran } from '../bridge.ts'
 import { onDisk } from '../paths.ts'
 import { messageOf } from './button-action.ts'
-import { changed } from './changes.ts'
+import { changed, filesOf } from './changes.ts'
 import { setAside } from './clash.ts'
-import { file, project } from './place.ts'
-import { at, newest, shown, step, timeOf } from './time-line.ts'
+import { choose, file, project, screen } from './place.ts'
+import { at, newest, saveOf, shown, step, timeOf } from './time-line.ts'
 
 type Told = Awaited<ReturnType<typeof velloran.vaultFileHistory>>[number]
 /** A version of the file, with the path that the file had then, and whose it was where a clash set it aside. */
 type Past = Pick<Told, 'signature' | 'version' | 'date' | 'change'> &
-  Partial<Pick<Told, 'author' | 'by' | 'agent' | 'agentName'>> & { path: string; whose?: string }
+  Partial<Pick<Told, 'author' | 'by' | 'agent' | 'agentName' | 'fromPath'>> & { path: string; whose?: string }
 
 /** The saves that changed the chosen file, newest first; undefined while they load. */
 export const changes = signal<Past[] | undefined>()
@@ -20,10 +20,30 @@ export const past = computed((): Past[] | undefined => {
   const aside = own ? setAside(file.value ?? '') : []
   return own && aside.length > 0 ? [...own, ...aside].sort((a, b) => timeOf(b) - timeOf(a)) : own
 })
-/** Whether the chosen file was deleted, and is not there now. */
+/** Whether a save left nothing at the file's place: it was deleted, or has another name since. */
+const tookAway = ({ change, fromPath }: Pick<Past, 'change' | 'fromPath'>) =>
+  change.startsWith('D') || (change.startsWith('R') && !fromPath)
+/** Whether the chosen file was deleted or moved, and is not there now. */
 export const isGone = computed(() => {
   const now = changed.value?.find(({ rel }) => rel === file.value)
-  return (now ?? changes.value?.[0])?.change.startsWith('D') === true
+  const last = now ?? changes.value?.[0]
+  return last !== undefined && tookAway(last)
+})
+/** The last version of the chosen file where it is gone. */
+export const lastOfGone = computed(() => (isGone.value ? changes.value?.find(one => !tookAway(one)) : undefined))
+
+/** Where the chosen file is now that a save moved or renamed. */
+export async function whereSince(): Promise<string | undefined> {
+  const [moved] = changes.peek() ?? []
+  if (!moved?.change.startsWith('R') || moved.fromPath) return undefined
+  const save = await saveOf(project.peek()!, moved.signature, moved.version)
+  return save && (await filesOf(save)).find(({ from }) => from === moved.path)?.path
+}
+
+// Whoever renames the file that they look at goes on looking at it.
+effect(() => {
+  const next = changed.value?.find(({ from }) => from === file.peek())
+  if (next && screen.peek() !== 'talk') choose(next.rel)
 })
 export const pastUnknown = signal<string | undefined>()
 /** Whether one steps through the versions of the chosen file alone. */
