@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { asTransfer, bringBackEnv, bringingBack, cutOffUnreached, onTransfers } from './transfers.ts'
 
 test('transfers are counted from their begin to their end, however they end', async () => {
@@ -23,8 +23,22 @@ test('a push asked for twice at once still brings back what the first one named'
 })
 
 test('a transfer that the vault has answered goes on, whatever a look for its host found', async () => {
-  const [silent, heard] = [0, 1].map(() => cutOffUnreached(Promise.resolve(false), 'push'))
+  const [silent, heard] = [0, 1].map(() => cutOffUnreached(Promise.resolve(false), 'push', async () => true))
   heard!.hear('Pushing 3 fragment(s)')
   await Promise.resolve()
-  expect([silent!.signal!.aborted, heard!.signal!.aborted]).toEqual([true, false])
+  expect([silent!.signal.aborted, heard!.signal.aborted]).toEqual([true, false])
+  for (const { end } of [silent!, heard!]) end()
+})
+
+test.each([
+  ['and whose host is gone is cut off', false, () => {}, true],
+  ['but whose host answers goes on', true, () => {}, false],
+  ['is not cut off while it says something', false, (say: () => void) => void setInterval(say, 5).unref(), false],
+])('a transfer that falls silent %s', async (_, isThere, meanwhile, isCutOff) => {
+  vi.stubEnv('VELLORAN_PACE', '0.004')
+  const cutOff = cutOffUnreached(undefined, 'sync', async () => isThere)
+  meanwhile(() => cutOff.hear('[Debug] Syncing 1/3 files'))
+  await new Promise(later => setTimeout(later, 300))
+  cutOff.end()
+  expect(cutOff.signal.aborted).toBe(isCutOff)
 })

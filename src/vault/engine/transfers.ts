@@ -1,5 +1,6 @@
 import { resolve } from 'node:path'
 import { eventList } from '../../base/event-list.ts'
+import { paced } from '../../base/pace.ts'
 import { type Verb, verbOf } from './verbs.ts'
 
 type TransferKind = 'upload' | 'download' | 'import'
@@ -87,26 +88,47 @@ const HEARD = {
   sync: /Remote latest revision|Sync from remote|Synchronizing to revision|could not read remote revision/i,
 }
 
-export type CutOff = {
-  signal: AbortSignal | undefined
-  /** Each line of the run's output: once the vault was heard the run is no longer cut off. */
+type CutOff = {
+  signal: AbortSignal
+  /** Each line of the run's output: once the vault was heard, it must fall silent before the run is cut off. */
   hear(line: string): void
+  /** The run has ended. */
+  end(): void
 }
 
-/** Stops a transfer early when the vault turns out to be out of reach and has not been heard by then. */
-export function cutOffUnreached(reach: Promise<boolean> | undefined, verb: keyof typeof HEARD): CutOff {
+/** For so long a transfer may say nothing before its vault is looked for. */
+const SILENT_MS = 15_000
+
+/**
+ * Stops a transfer whose vault turns out to be out of reach: early when it has not been heard by then, later when it has
+ * been silent for a while. The engine itself waits for many minutes. `look` tells whether the vault is there now.
+ */
+export function cutOffUnreached(
+  reach: Promise<boolean> | undefined,
+  verb: keyof typeof HEARD,
+  look: () => Promise<boolean>,
+): CutOff {
   const stop = new AbortController()
-  let heard = false
+  let isHeard = false
+  let lines = 0
+  let linesBefore = 0
   reach?.then(
     reachable => {
-      if (!reachable && !heard) stop.abort()
+      if (!reachable && !isHeard) stop.abort()
     },
     () => {},
   )
+  const looks = setInterval(async () => {
+    const isSilent = lines === linesBefore
+    linesBefore = lines
+    if (isSilent && !(await look()) && lines === linesBefore) stop.abort()
+  }, paced(SILENT_MS)).unref()
   return {
-    signal: reach && stop.signal,
+    signal: stop.signal,
     hear: line => {
-      heard ||= HEARD[verb].test(line)
+      lines++
+      isHeard ||= HEARD[verb].test(line)
     },
+    end: () => clearInterval(looks),
   }
 }

@@ -1,7 +1,7 @@
 import { kelm, kelmTransfer } from '../../engine/kelm.ts'
 import { kelmRows, lastOutputLine, outputLines } from '../../engine/output/output-lines.ts'
 import { type PushRun, pushRun, sentSoFar } from '../../engine/output/push-output.ts'
-import { type CutOff, cutOffUnreached } from '../../engine/transfers.ts'
+import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { noteUpToDate } from '../../history/incoming.ts'
 import { localRevision } from '../../history/synced-mark.ts'
@@ -65,13 +65,13 @@ export async function pushWithMerge(
     })
   transferBegins(root, repoIdAt(root))
   tellPushProgress({ path: root, phase: 'sending' })
-  const cutOff = cutOffUnreached(reach, 'push')
-  let push: PushResult = await pushOnce(root, cutOff)
-  // The engine may give a silent vault up just before the look for it does.
-  if (!push.ok && (cutOff.signal?.aborted || (push.vaultBusy && !(await reach)))) {
+  const outOfReach = (push: PushRun): PushResult => {
     tellPushProgress({ path: root, phase: 'failed', error: 'the vault is out of reach' })
     return { ...push, unreachable: true }
   }
+  let push: PushResult = await pushOnce(root, reach)
+  // The engine may give a silent vault up just before the look for it does.
+  if (push.unreachable || (!push.ok && push.vaultBusy && !(await reach))) return outOfReach(push)
 
   let merged = false
   let notSynced: SyncResult | undefined
@@ -89,7 +89,8 @@ export async function pushWithMerge(
     }
     notSynced = sync.ok ? undefined : sync
     if (notSynced?.edits) break
-    push = await pushOnce(root)
+    if (!notSynced?.unreachable) push = await pushOnce(root)
+    if (notSynced?.unreachable || push.unreachable) return outOfReach(push)
   }
   // Why the copy stays behind tells more than that it does.
   if (!push.ok && notSynced) push = pushRun({ ok: false, out: `${push.out.trimEnd()}\n${notSynced.out}` })
@@ -107,15 +108,20 @@ export async function pushWithMerge(
   return { ...push, merged, aside }
 }
 
-async function pushOnce(root: string, cutOff?: CutOff): Promise<PushRun> {
-  const run = await kelmTransfer(root, ['push', '--fast-forward-merge'], {
-    signal: cutOff?.signal,
+function pushOnce(root: string, reach?: Promise<boolean>): Promise<PushResult> {
+  return pushBy(root, ['push'], reach)
+}
+
+async function pushBy(root: string, verb: string[], reach?: Promise<boolean>): Promise<PushResult> {
+  const cutOff = cutOffUnreached(reach, 'push', () => vaultReachable(root, Date.now()))
+  const run = await kelmTransfer(root, [...verb, '--fast-forward-merge'], {
+    signal: cutOff.signal,
     onLine: line => {
-      cutOff?.hear(line)
+      cutOff.hear(line)
       pushProgressLine(root, line)
     },
-  })
-  return pushRun(run)
+  }).finally(cutOff.end)
+  return { ...pushRun(run), ...(!run.ok && cutOff.signal.aborted && { unreachable: true }) }
 }
 
 async function pushAfterParents(root: string, refused: PushRun): Promise<PushResult> {
@@ -171,9 +177,8 @@ async function pushParents(root: string, branch?: string, depth = 0): Promise<Pa
 }
 
 /** Sends a branch that the copy need not stand on, by its id or name. */
-export async function pushBranch(root: string, id: string): Promise<PushRun> {
-  const args = ['branch', 'push', id, '--fast-forward-merge']
-  return pushRun(await kelmTransfer(root, args, { onLine: line => pushProgressLine(root, line) }))
+export function pushBranch(root: string, id: string): Promise<PushRun> {
+  return pushBy(root, ['branch', 'push', id])
 }
 
 /** Tells the progress that one line of the engine's output holds. */

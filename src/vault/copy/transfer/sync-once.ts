@@ -5,6 +5,7 @@ import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { noteUpToDate } from '../../history/incoming.ts'
 import { isGoneBack, refreshVersionCount } from '../../history/position.ts'
+import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
@@ -95,7 +96,7 @@ async function runSync(
   repository: string | null,
   onlyFollow: boolean,
 ): Promise<Synced> {
-  const cutOff = cutOffUnreached(reach, 'sync')
+  const cutOff = cutOffUnreached(reach, 'sync', () => vaultReachable(root, Date.now()))
   const soFar = cameSoFar()
   const sync = () =>
     kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
@@ -108,8 +109,11 @@ async function runSync(
         if (came?.total) noteSoFar(root, { doing: 'getting', ...came })
       },
     })
-  const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell }).finally(() => noteSoFar(root))
-  return { run, unreached: cutOff.signal?.aborted ?? false }
+  const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell }).finally(() => {
+    cutOff.end()
+    noteSoFar(root)
+  })
+  return { run, unreached: cutOff.signal.aborted }
 }
 
 async function countMoved(root: string): Promise<boolean> {
