@@ -41,14 +41,16 @@ export function Agents() {
           />
         )}
         <Refusal of={turnHooks} />
-        {agents.map(({ client, name, present, silent, approval }) => {
+        {agents.map(({ client, name, present, silent, approval, switchedOff }) => {
           const why = notChanged.value.get(client) ?? silent
           if (!present || !why) return null
-          const again = () => (approval === 'pending' ? lookAgain() : turn(!hooks!.off))
+          // Only the person can change that, in the agent itself.
+          const isTheirs = !hooks!.off && (approval === 'pending' || switchedOff)
+          const again = () => (isTheirs ? lookAgain() : turn(!hooks!.off))
           return (
             <Option key={client} title={name} about={sentence(why)}>
               <button type="button" disabled={turnHooks.busy.value} onClick={again}>
-                {approval === 'pending' ? 'Look again' : 'Try again'}
+                {isTheirs ? 'Look again' : 'Try again'}
               </button>
             </Option>
           )
