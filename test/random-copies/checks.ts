@@ -6,6 +6,7 @@ import type { SaveResult } from '../../src/vault/copy/saves/asked-saves.ts'
 import type { PushOutcome } from '../../src/vault/copy/transfer/push-failure.ts'
 import { repoIdAt } from '../../src/vault/engine/vault-paths.ts'
 import { readPositionNow } from '../../src/vault/history/position.ts'
+import { neverSharedTest } from '../../src/vault/never-share/is-never-shared.ts'
 import { projectStatus } from '../../src/vault/read-verbs.ts'
 import type { SharedCopy } from '../support/shared-project.ts'
 import { branchTips, everyFile, isSecret, linesApart, readingOnce, savesBehind, type World } from './world.ts'
@@ -18,9 +19,12 @@ export async function lostLine({ written, sent }: World, copy: SharedCopy): Prom
   const here = (await readPositionNow(copy.root))?.revision
   const texts = readingOnce(copy)
   const apart = linesApart(copy)
+  const isNeverShared = neverSharedTest(copy.root)
   for (const one of unsaved) {
     const holders = [...onDisk].filter(([, lines]) => lines.includes(one.line)).map(([path]) => path)
     // What was written while a save was made may be in that save and, with another version shown, nowhere else.
+    // A rule for one place says nothing of where the file was moved.
+    if (one.isOwn && !holders.includes(one.path) && holders.some(path => !isNeverShared(path, false))) delete one.isOwn
     const places = [...new Set([...holders, one.path, ...(one.lay ?? [])])]
     one.lay = holders
     const saves = here ? places.map(path => ({ save: here, path })) : []

@@ -156,7 +156,11 @@ async function sendBranches(root: string): Promise<unknown[]> {
   if (own.length === 0) return said
   // Each began on an older one.
   own.sort(new Intl.Collator('en', { numeric: true }).compare)
-  for (const name of ['main', ...own]) said.push(name, await switchBranch(root, name), ...(await finish(root)))
+  for (const name of ['main', ...own]) {
+    // A merge that waits has to end first.
+    if (!(await switchBranch(root, name)).ok) said.push(...(await finish(root)))
+    said.push(name, await switchBranch(root, name), ...(await finish(root)))
+  }
   return [...said, await switchBranch(root, 'main')]
 }
 
