@@ -15,7 +15,7 @@ export function protect(command: Command): void {
     .option('--people <a,b>', 'these people may push main', listOption)
     .option('--badges <a,b>', 'everybody with one of these badges may', listOption)
     .option('--off', 'everybody who may write may push main again')
-    .addHelpText('after', '\nExample:\n  quarn protect plans --badges owner,admin')
+    .addHelpText('after', '\nExample:\n  quarn protect plans --badges owner')
     .action((named: string | undefined, { people, badges, off }: Options) =>
       inProject([named], async ({ root, project }) => {
         if (off && (people || badges)) return refuseCall('people and badges, or off?')

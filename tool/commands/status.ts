@@ -28,6 +28,7 @@ import { secretWords } from '../../src/vault/never-share/private-keys.ts'
 import { SUPERPOSED_FILE, tellsOfClashes } from '../../src/vault/rules/own-folders.ts'
 import { answer, count, projectShown, refuse, rows, shown } from '../answer.ts'
 import { noFilesWords, outsideWords, stillUnsharedWords } from '../left-out-words.ts'
+import { namingProject } from '../name-project-in-advice.ts'
 import { inProject } from '../project-named.ts'
 import { waitingMergeWords } from '../refusal-advice.ts'
 import { clashesOpenWords } from '../telling-of-clashes.ts'
@@ -87,7 +88,7 @@ export function status(command: Command): void {
           noFilesWords(root, name),
           outside,
           ...unsent,
-          unpushedAt && lastPush?.error ? `the last push did not get through: ${lastPush.error}` : undefined,
+          unpushedAt && lastPush?.error ? notSentWhy(lastPush.error) : undefined,
           older ? goneBackWords(name, older) : undefined,
           merging ? waitingMergeWords(name) : undefined,
           takeObeyedWords(root),
@@ -131,6 +132,11 @@ async function neverShareWords(root: string, name: string): Promise<string[]> {
         ]
       : []),
   ]
+}
+
+/** Pushes that go by themselves say first that the save was made. */
+function notSentWhy(error: string): string {
+  return `the last push did not get through: ${namingProject(error.replace(/^saved here, [^:]*: /, ''))}`
 }
 
 function place(
