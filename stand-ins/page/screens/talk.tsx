@@ -18,7 +18,7 @@ import { has } from '../sort-and-find-names.ts'
 import { changed } from '../state/changes.ts'
 import { changes, lastOfGone } from '../state/file-versions.ts'
 import { isNarrow } from '../state/look.ts'
-import { choose, file, order, project } from '../state/place.ts'
+import { choose, file, go, order, project } from '../state/place.ts'
 import { current, isFolderGone } from '../state/projects.ts'
 import {
   type AtWork,
@@ -122,6 +122,15 @@ export function Talk() {
 function FileTalkedAbout({ path }: { path: string }) {
   const { answer: here } = useAnswer(() => velloran.statFile(onDisk(project.value!, path)), [changed.value])
   const last = lastOfGone.value
+  if (here?.isDir) {
+    return (
+      <Empty title={`${nameOf(path)} is a folder.`}>
+        <button type="button" onClick={() => go('files', { folder: path })}>
+          Show its files
+        </button>
+      </Empty>
+    )
+  }
   if (here) return <Compare later={{ of: { path }, title: 'Now', about: '' }} stamp={changed.value} />
   if (here === undefined || !changes.value) return <div class="grow" />
   if (last) {

@@ -40,10 +40,16 @@ export async function whereSince(): Promise<string | undefined> {
   return save && (await filesOf(save)).find(({ from }) => from === moved.path)?.path
 }
 
+/** Some programs save by renaming a file and writing it anew. */
+const SETTLED_MS = 500
+
 // Whoever renames the file that they look at goes on looking at it.
 effect(() => {
-  const next = changed.value?.find(({ from }) => from === file.peek())
-  if (next && screen.peek() !== 'talk') choose(next.rel)
+  const before = file.peek()
+  const next = changed.value?.find(({ from }) => from === before)
+  if (!next) return
+  const soon = setTimeout(() => file.peek() === before && screen.peek() !== 'talk' && choose(next.rel), SETTLED_MS)
+  return () => clearTimeout(soon)
 })
 export const pastUnknown = signal<string | undefined>()
 /** Whether one steps through the versions of the chosen file alone. */
