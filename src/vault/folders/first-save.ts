@@ -18,7 +18,7 @@ import { asTransfer } from '../engine/transfers.ts'
 import { tellTreeChanged } from '../engine/tree-changes.ts'
 import { hasDot, repoIdAt } from '../engine/vault-paths.ts'
 import { unsentSince } from '../history/outgoing.ts'
-import { refreshVersionCount } from '../history/position.ts'
+import { readPositionNow, refreshVersionCount } from '../history/position.ts'
 import { DOT_IGNORE, writeNeverShare } from '../never-share/never-share-list.ts'
 import { suggestIgnorePreset } from '../never-share/suggest-preset.ts'
 import { recordAddress, slugFor } from '../projects/cloud-address.ts'
@@ -34,6 +34,8 @@ import { measuringFirstSave } from './measure-first-save.ts'
 
 /** What a first save is called for which nobody gave any words. */
 export const FIRST_VERSION = 'initial version'
+/** And one of a folder that has its history already, as after a move. */
+const BEFORE_ADDED = 'auto: changed before it was added'
 const AGAIN_MS = 5000
 
 /** Why a project has no save of this process's own: another one is making them. */
@@ -163,7 +165,8 @@ async function saveFirstVersion(root: string, entry: ProjectRuntime, isNew: bool
   }
   // A folder that was a project before may show another version of a clashing file than everybody has.
   await holdSwapped(root)
-  const message = takeFirstVersionMessage(root) ?? FIRST_VERSION
+  const usual = (await readPositionNow(root)) ? BEFORE_ADDED : FIRST_VERSION
+  const message = takeFirstVersionMessage(root) ?? usual
   const saved = await commitMaybeInParts(root, message, staged.files, (part, of) => {
     entry.detail = `saving first version, part ${part} of ${of}`
   })

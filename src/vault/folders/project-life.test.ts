@@ -231,6 +231,7 @@ test('a version of a clash that only this copy shows stays so when the folder is
   copy.write({ 'b.txt': 'new' })
   expect(await addFolder(copy.root, { awaitImport: true })).toEqual({ ok: true })
   expect([copy.text('a.txt'), copy.saved('a.txt'), copy.saved('b.txt')]).toEqual(['hers\n', 'his\n', 'new'])
+  expect((await messages(copy.root))[0]).toBe('auto: changed before it was added')
 })
 
 test('half a copy that is added saves no deletions of its own accord', async () => {
