@@ -19,6 +19,11 @@ test.each([
   ],
   ['it would be lost. Save and push first, or force to discard.', 'It would be lost. Save and send first.'],
   ['wait a moment. Or force to discard it.', 'Wait a moment.'],
+  ['wait a moment (or push with --wait), then offload. Or force to discard it.', 'Wait a moment.'],
+  [
+    'plan.docx is held open by another program: close it and sync again',
+    'plan.docx is held open by another program: close it, and try again.',
+  ],
   ['the vault could not take this push just now', 'The cloud could not take anything just now.'],
   [
     'nothing was sent. Your saves go up with the next push once the network is back.',

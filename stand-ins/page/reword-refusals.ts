@@ -21,6 +21,8 @@ const PLAINLY: [RegExp, string][] = [
   [/^this copy's view leaves out (.+), which no save holds .*$/s, '$1 is in no save: switch its folder on, and save'],
   [/^saved versions here have not been sent up .*$/s, 'some saves are not sent yet: send them first'],
   [/ \([^()]*\b(?:ended with|quarn) [^)]*\)/g, ''],
+  [/ \(or push with --wait\), then offload\b/, ''],
+  [/\b(close (?:it|them)) and sync again\b/, '$1, and try again'],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],
   [/\bno space left on (?:device|this disk)\b/g, 'the disk is full: make room there'],

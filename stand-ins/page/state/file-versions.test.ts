@@ -13,3 +13,16 @@ test('a save older than the versions that are told is compared with nothing newe
   }
   expect([beforeSave(8), beforeSave(2)]).toEqual([7, undefined])
 })
+
+test('whoever renames the file that they look at goes on looking at it, and nobody else is led anywhere', async () => {
+  const [{ changed }, { choose, file }] = await Promise.all([import('./changes.ts'), import('./place.ts')])
+  const change = async (...files: object[]) => {
+    changed.value = files as typeof changed.value
+    await new Promise(later => setTimeout(later, 700))
+    return file.value
+  }
+  choose(undefined)
+  expect(await change({ rel: 'new.md', change: 'A' })).toBe(undefined)
+  choose('birds.md')
+  expect(await change({ rel: 'herons.md', from: 'birds.md', change: 'M' })).toBe('herons.md')
+})

@@ -46,7 +46,7 @@ const SETTLED_MS = 500
 // Whoever renames the file that they look at goes on looking at it.
 effect(() => {
   const before = file.peek()
-  const next = changed.value?.find(({ from }) => from === before)
+  const next = changed.value?.find(({ from }) => from && from === before)
   if (!next) return
   const soon = setTimeout(() => file.peek() === before && screen.peek() !== 'talk' && choose(next.rel), SETTLED_MS)
   return () => clearTimeout(soon)
