@@ -10,7 +10,7 @@ test.each([
     "You can't read what this team says.",
   ],
   [
-    'push needs write on plans 1.2, and you are a reader. Nothing was attempted; ask whoever runs the project.',
+    'pushing main: push needs write on plans 1.2, and you are a reader. Nothing was attempted; ask whoever runs the project.',
     'You can read plans 1.2, and send nothing to it. Nothing was attempted; ask whoever runs the project.',
   ],
   [

@@ -7,6 +7,7 @@ const IN_TWO = '$1 is in two versions: choose one first'
 
 /** What stands in Velloran's own sentences for terminals and logs. Here saves are sent, and the vault is called the cloud. */
 const PLAINLY: [RegExp, string][] = [
+  [/^(pushing|switching to|returning to) [^:]+: /, ''],
   [/^overlaps a folder that is already a project$/, 'that folder lies in a project, or holds one'],
   [/^your badge on this (?:project's )?team does not open its board\b.*$/, "you can't read what this team says"],
   [/^\w+ needs write on (.+), and you are a reader(?: who manages it)?\b/, 'you can read $1, and send nothing to it'],
@@ -29,7 +30,6 @@ const PLAINLY: [RegExp, string][] = [
   [/\b([Tt])he vault\b/g, '$1he cloud'],
   [/\bin superposition\b/g, 'in two versions'],
   [/\bthis machine\b/g, 'this computer'],
-  [/^(pushing|switching to|returning to) [^:]+: /, ''],
   [/\bbranch\b/g, 'line'],
   [/\bversion('s name| called| be called)\b/g, 'line$1'],
   // The window has no way to throw unsaved work away.

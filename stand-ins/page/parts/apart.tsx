@@ -7,7 +7,7 @@ import { sentence } from '../reword-refusals.ts'
 import { action } from '../state/button-action.ts'
 import { type Change, changed, clashes, filesOf, refreshChanges } from '../state/changes.ts'
 import { areInVersions } from '../state/clash.ts'
-import { askedIfLarge, send } from '../state/get-and-send.ts'
+import { askedIfLarge, onlyReads, send } from '../state/get-and-send.ts'
 import { onceMore, oneByOne } from '../state/in-turn.ts'
 import { refreshProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
@@ -258,7 +258,9 @@ export function Lines() {
   return (
     <>
       {!isWaiting && !!apart.value?.files.length && (
-        <p class="soft under">These differ from the main line. Others get them once you bring them in.</p>
+        <p class="soft under">
+          These differ from the main line.{!onlyReads.value && ' Others get them once you bring them in.'}
+        </p>
       )}
       <Refusal of={wentTo} />
       <Refusal of={bringIn} />
@@ -274,7 +276,7 @@ export function WaysToMain() {
   const isBusy = wentTo.busy.value || bringIn.busy.value
   return (
     <div class="save">
-      {many > 0 && changed.value?.length === 0 && (
+      {many > 0 && changed.value?.length === 0 && !onlyReads.value && (
         <button type="button" class="main" disabled={isBusy} aria-busy={isBusy} onClick={() => bringIn()}>
           {bringIn.busy.value ? 'Bringing them in' : `Bring ${count(many, 'file')} into the main line`}
         </button>

@@ -77,7 +77,8 @@ function nextStep(): Next | undefined {
   // The cloud does not know a new line; all of this one is in the main line.
   const isBegun = apart.value?.own.length !== 0
   if (state === 'failed' && isBegun) {
-    return current.value?.vaultAt ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
+    const isMine = current.value?.vaultAt && !onlyReads.value
+    return isMine ? { icon: 'send', text: 'Send', act: send } : { icon: 'offline', text: 'Not sent' }
   }
   const left = unsentLines.value.map(({ name }) => inWords(name))
   if (left.length > 0) return { icon: 'offline', text: `${listed(left)} not sent` }

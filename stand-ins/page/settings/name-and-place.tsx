@@ -3,6 +3,7 @@ import { Refusal } from '../parts/notes.tsx'
 import { nameOf } from '../paths.ts'
 import { listed } from '../people-names.ts'
 import { action } from '../state/button-action.ts'
+import { onlyReads } from '../state/get-and-send.ts'
 import { openProject } from '../state/open-project.ts'
 import { go, project } from '../state/place.ts'
 import { current, otherCopies, refreshProjects } from '../state/projects.ts'
@@ -16,27 +17,31 @@ export function NameAndPlace() {
     <>
       <section>
         <h2>Name</h2>
-        <form
-          class="opt"
-          onSubmit={event => {
-            event.preventDefault()
-            const next = String(new FormData(event.currentTarget).get('name')).trim()
-            if (next !== name) void rename(next)
-          }}
-        >
-          <input
-            type="text"
-            name="name"
-            aria-label="Name of the project"
-            defaultValue={name}
-            key={name}
-            // `givenName` cuts longer ones off.
-            maxLength={60}
-          />
-          <button type="submit" disabled={rename.busy.value}>
-            {rename.busy.value ? 'Renaming it' : 'Rename it'}
-          </button>
-        </form>
+        {onlyReads.value ? (
+          <Option title={name} about="Whoever can change the project can rename it." />
+        ) : (
+          <form
+            class="opt"
+            onSubmit={event => {
+              event.preventDefault()
+              const next = String(new FormData(event.currentTarget).get('name')).trim()
+              if (next !== name) void rename(next)
+            }}
+          >
+            <input
+              type="text"
+              name="name"
+              aria-label="Name of the project"
+              defaultValue={name}
+              key={name}
+              // `givenName` cuts longer ones off.
+              maxLength={60}
+            />
+            <button type="submit" disabled={rename.busy.value}>
+              {rename.busy.value ? 'Renaming it' : 'Rename it'}
+            </button>
+          </form>
+        )}
         <Refusal of={rename} />
       </section>
       <section>

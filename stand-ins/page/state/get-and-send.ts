@@ -32,21 +32,22 @@ export const checkCloud = onceMore(() =>
         .vaultFreshness(at)
         .catch((error): Standing => ({ ...NOT_KNOWN, error: messageOf(error) }) as Standing)
       const rows = found.behind > 0 ? await savesThere(at) : []
-      return { found, rows, reads: await readsOnly(at, found) }
+      return { found, rows }
     },
-    ({ found, rows, reads }) => {
+    ({ found, rows }) => {
       standing.value = found
-      onlyReads.value = reads
+      void refreshRights()
       incoming.value = rows
     },
   ),
 )
 
-async function readsOnly(at: string, { state }: Standing): Promise<boolean> {
-  const isAnswering = !['local', 'offline', 'failed'].includes(state)
-  const known = isAnswering ? await velloran.vaultMyRung(at).catch(() => undefined) : undefined
-  return known?.ok ? known.rung === 'read' : current.peek()?.rung?.role === 'read'
-}
+const refreshRights = onceMore(() =>
+  ofProject(
+    at => velloran.vaultMyRung(at),
+    me => void (onlyReads.value = me.ok && me.rung === 'read'),
+  ),
+)
 
 /** After how long the cloud is asked again that was silent, or failed. */
 const SOON_MS: Record<string, number> = { offline: 5000, failed: 15_000 }
