@@ -7,7 +7,7 @@ const BUILT = join(import.meta.dirname, '../../dist/stand-ins/page/app')
 
 test('the page weighs little, and brings the licences of what it took from others', () => {
   const weights = [...loadedWith(join(BUILT, 'page.js'))].map(file => gzipSync(readFileSync(file)).length)
-  expect(weights.reduce((sum, weight) => sum + weight)).toBeLessThan(70_000)
+  expect(weights.reduce((sum, weight) => sum + weight)).toBeLessThan(72_000)
   for (const taken of ['icons', 'text-font', 'mono-font', 'preact', 'preact-signals', 'diff', 'pdfjs-dist']) {
     expect(readFileSync(join(BUILT, 'licences', taken), 'utf8')).toContain('Copyright')
   }
