@@ -23,6 +23,8 @@ const PLAINLY: [RegExp, string][] = [
   [/^saved versions here have not been sent up .*$/s, 'some saves are not sent yet: send them first'],
   [/ \([^()]*\b(?:ended with|quarn) [^)]*\)/g, ''],
   [/ \(or push with --wait\), then offload\b/, ''],
+  // There, Save asks whether all of that is to go.
+  [/\bsave again saying yes\b/, 'save it yourself'],
   [/\b(close (?:it|them)) and sync again\b/, '$1, and try again'],
   [/ \((E|UND_ERR_)[A-Z_]+\)/g, ''],
   [/\bE[A-Z]+: ([^,]+), \w+/g, '$1'],

@@ -43,7 +43,7 @@ export function SaveForm() {
         <small role="status">Nothing is left to save. These words wait for your next save.</small>
       ) : (
         <>
-          {current.value?.autoVersion && (
+          {current.value?.autoVersion && current.value.status !== 'error' && (
             <small class="row">
               <Icon name="save" />
               {isStaging.value && !save.busy.value
