@@ -10,8 +10,8 @@ import {
   onWait,
   type PublishProgress,
   type PushProgress,
+  type SoFar,
 } from '../src/vault/turns/progress.ts'
-import type { SoFar } from '../src/vault/turns/runtime.ts'
 import { fitted } from './terminal-width.ts'
 
 let drawn = false

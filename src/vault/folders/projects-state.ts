@@ -7,6 +7,7 @@ import { repositoriesHere } from '../projects/cloud-address.ts'
 import { lastOpenFor } from '../projects/last-opened.ts'
 import type { ProjectRecord } from '../projects/project-record.ts'
 import { loadProjects } from '../projects/projects-file.ts'
+import { type SoFar, soFarOf } from '../turns/progress.ts'
 import { type ProjectRuntime, runtime } from '../turns/runtime.ts'
 import { takeCloudNames } from './rename-project.ts'
 import { getSuggestions, type Suggestion } from './suggestions.ts'
@@ -18,10 +19,11 @@ type IncomingSave = Pick<SaveRow, 'date' | 'message' | 'author' | 'branchId' | '
   rev: number
 }
 
-type Shown = Pick<ProjectRuntime, 'status' | 'detail' | 'soFar' | 'lastVersionAt' | 'versionCount' | 'conflictFiles'>
+type Shown = Pick<ProjectRuntime, 'status' | 'detail' | 'lastVersionAt' | 'versionCount' | 'conflictFiles'>
 
 export type ProjectEntry = ProjectRecord &
   Shown & {
+    soFar: SoFar | undefined
     behindAt?: number
     hostedRefreshedAt?: number
     incoming: IncomingSave[] | null
@@ -68,6 +70,7 @@ function entryOf(record: ProjectRecord): ProjectEntry {
   return {
     ...record,
     ...shown,
+    soFar: soFarOf(record.path),
     behindAt: entry?.behindAt,
     hostedRefreshedAt: entry?.hostedAt,
     incoming: entry?.incoming?.map(incomingOf) ?? null,
@@ -82,7 +85,6 @@ function shownOf(record: ProjectRecord, entry: ProjectRuntime | undefined): Show
   return {
     status: away ? 'error' : (entry?.status ?? 'ready'),
     detail: away ?? detailSaid(entry?.detail),
-    soFar: entry?.soFar,
     lastVersionAt: entry?.lastVersionAt,
     versionCount: entry?.versionCount,
     conflictFiles: entry?.conflictFiles,

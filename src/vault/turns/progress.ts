@@ -1,6 +1,6 @@
 import { eventList } from '../../base/event-list.ts'
 import type { SentSoFar } from '../engine/output/push-output.ts'
-import { runtime, type SoFar } from './runtime.ts'
+import { cameSoFar } from '../engine/output/sync-output.ts'
 
 // How far long work is, and what it waits for. Whoever shows that loads none of the work.
 
@@ -49,15 +49,31 @@ const switchWatchers = eventList<[event: SwitchProgress]>()
 export const onSwitchProgress = switchWatchers.on
 export const tellSwitchProgress = switchWatchers.tell
 
+/** How many bytes of how many have come from the cloud, or are in the history of a folder that becomes a project. */
+export type SoFar = { doing: 'getting' | 'saving'; done: number; total: number }
+
+const soFar = new Map<string, SoFar>()
 const soFarWatchers = eventList<[soFar: SoFar]>()
 export const onSoFar = soFarWatchers.on
+export const soFarOf = (root: string): SoFar | undefined => soFar.get(root)
 
-/** Notes on a project how far the work on it is, until nothing is given: then that has ended. */
-export function noteSoFar(root: string, soFar?: SoFar): void {
-  const project = runtime.get(root)
-  if (project && soFar) project.soFar = soFar
-  else delete project?.soFar
-  if (soFar) soFarWatchers.tell(soFar)
+/** Notes how far the work on a project is, until nothing is given: then that has ended. */
+export function noteSoFar(root: string, now?: SoFar): void {
+  if (!now) return void soFar.delete(root)
+  soFar.set(root, now)
+  soFarWatchers.tell(now)
+}
+
+/** Notes from the lines of a transfer how much of what it brings to a project has come, until `end`. */
+export function notingWhatComes(root: string): { hear(line: string): void; end(): void } {
+  const cameNow = cameSoFar()
+  return {
+    hear(line) {
+      const came = cameNow(line)
+      if (came?.total) noteSoFar(root, { doing: 'getting', ...came })
+    },
+    end: () => noteSoFar(root),
+  }
 }
 
 const TELL_WAIT_AFTER_MS = 1000

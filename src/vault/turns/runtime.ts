@@ -1,16 +1,11 @@
 import type { SaveRow } from '../engine/history-records.ts'
 import type { Unsavable } from '../engine/output/unsavable.ts'
 
-/** How many bytes of how many have come from the cloud, or are in the history of a folder that becomes a project. */
-export type SoFar = { doing: 'getting' | 'saving'; done: number; total: number }
-
 /** What this process knows of a project while it runs. */
 export type ProjectRuntime = {
   status: 'ready' | 'importing' | 'error' | 'conflict'
   /** The words shown with the status. */
   detail?: string
-  /** How far the work on it is, where that is known. */
-  soFar?: SoFar
   /** An operation that must not overlap another runs on the project. */
   busy?: boolean
   /** An automatic push is owed, and tried again. */

@@ -125,6 +125,7 @@ function Importing() {
 /** In place of the list while none of the project's files is here. */
 function StillInCloud() {
   const weight = size(toGet.value?.bytes ?? undefined)
+  const { done, total = 0 } = current.value?.soFar ?? {}
   return (
     <Empty title="Its files are still in the cloud.">
       <Refusal of={getFiles} />
@@ -138,7 +139,12 @@ function StillInCloud() {
         {getFiles.busy.value ? 'Getting them' : 'Get them here'}
         {weight && `, ${weight}`}
       </button>
-      {getFiles.busy.value && <progress aria-label="On their way" />}
+      {getFiles.busy.value && (
+        <>
+          <Bar done={done} all={total} label="On their way" />
+          <small>{amount(done, total)}</small>
+        </>
+      )}
     </Empty>
   )
 }

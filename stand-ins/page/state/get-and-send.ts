@@ -122,15 +122,6 @@ export const get = actionHere(async () => {
   return pulled
 })
 
-const LOOK_AGAIN_MS = 500
-
-// How far it is stands with the project.
-effect(() => {
-  if (!get.busy.value) return
-  const looks = setInterval(refreshProjects, LOOK_AGAIN_MS)
-  return () => clearInterval(looks)
-})
-
 /** Gets something. Where that is more than the settings let come unasked, the person is asked whether to get it. */
 export async function askedIfLarge<Answer extends object>(get: (yes: boolean) => Promise<Answer>): Promise<Answer> {
   const at = project.peek()
@@ -282,6 +273,15 @@ export const getFiles = actionHere(async () => {
   await Promise.all([refreshHoldings(), refreshChanges()])
   tellOf(at, asideTold(answer), answer.leftOut && sentence(answer.leftOut))
   return answer
+})
+
+const LOOK_AGAIN_MS = 500
+
+// How far they are stands with the project.
+effect(() => {
+  if (!get.busy.value && !getFiles.busy.value) return
+  const looks = setInterval(refreshProjects, LOOK_AGAIN_MS)
+  return () => clearInterval(looks)
 })
 
 /** Brings one file or folder here that lies only in the cloud. */

@@ -7,8 +7,7 @@ import { scriptedKelm } from '../../../../test/support/scripted-kelm.ts'
 import { tempFolder } from '../../../../test/support/temp-folder.ts'
 import { kelmStream } from '../../engine/kelm.ts'
 import { projectStatusQuiet } from '../../history/project-status.ts'
-import { onSoFar } from '../../turns/progress.ts'
-import { runtime, type SoFar } from '../../turns/runtime.ts'
+import { onSoFar, type SoFar, soFarOf } from '../../turns/progress.ts'
 import { syncOnce } from './sync-once.ts'
 
 test('a run that ended with an error is no success, whatever it said before', async () => {
@@ -53,5 +52,5 @@ test('how much has come is told once, though the engine counts again what it wri
     { doing: 'getting', done, total },
     { doing: 'getting', done: total, total },
   ])
-  expect(runtime.get(root)?.soFar).toBeUndefined()
+  expect(soFarOf(root)).toBeUndefined()
 })

@@ -1,6 +1,6 @@
 import { Refusal } from '../../../base/refused.ts'
 import { kelmTransfer } from '../../engine/kelm.ts'
-import { cameSoFar, type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
+import { type SyncRun, syncRun } from '../../engine/output/sync-output.ts'
 import { cutOffUnreached } from '../../engine/transfers.ts'
 import { repoIdAt } from '../../engine/vault-paths.ts'
 import { noteUpToDate } from '../../history/incoming.ts'
@@ -9,7 +9,7 @@ import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import { drainSaveTags, saveTagsWait } from '../../tags/sticky-tags.ts'
 import { askTagsEarly, dropEarlyTags } from '../../tags/tag-link.ts'
 import { askBatchEarly, dropEarlyBatch } from '../../team/since-start.ts'
-import { noteSoFar } from '../../turns/progress.ts'
+import { notingWhatComes } from '../../turns/progress.ts'
 import { runtime } from '../../turns/runtime.ts'
 import { clearPending, pendingLanded, pendingMarked } from './accepted-push.ts'
 import { carryEdits } from './carry-edits.ts'
@@ -97,7 +97,7 @@ async function runSync(
   onlyFollow: boolean,
 ): Promise<Synced> {
   const cutOff = cutOffUnreached(reach, 'sync', () => vaultReachable(root, Date.now()))
-  const soFar = cameSoFar()
+  const coming = notingWhatComes(root)
   const sync = () =>
     kelmTransfer(root, revision ? ['--cache', 'sync', revision] : ['sync'], {
       signal: cutOff.signal,
@@ -105,13 +105,12 @@ async function runSync(
       ring: ring && repository && !revision ? { repository, save: ring } : undefined,
       onLine(line) {
         cutOff.hear(line)
-        const came = soFar(line)
-        if (came?.total) noteSoFar(root, { doing: 'getting', ...came })
+        coming.hear(line)
       },
     })
   const run = await pastObstacles(root, async () => syncRun(await sync()), { mayTell }).finally(() => {
     cutOff.end()
-    noteSoFar(root)
+    coming.end()
   })
   return { run, unreached: cutOff.signal.aborted }
 }

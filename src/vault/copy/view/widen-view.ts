@@ -25,6 +25,7 @@ import { vaultReachable } from '../../projects/wait-for-cloud.ts'
 import type { PathTest } from '../../rules/never-share-rules.ts'
 import { viewMeaning } from '../../rules/view-lines.ts'
 import { holdingCopy } from '../../turns/holding-copy.ts'
+import { notingWhatComes } from '../../turns/progress.ts'
 import { diskHashes, savedHashes } from '../files/file-hashes.ts'
 import { fileStamp } from '../files/put-in-place.ts'
 import {
@@ -195,7 +196,8 @@ async function takeIn(widening: Widening, save: string, viewFile: string, coming
 function syncWithView(root: string, save: string, viewFile: string): Promise<KelmResult> {
   const args = ['sync', save, '--view', viewFile]
   if (!isPublished(root)) return kelm(root, args, { offline: true, timeoutMs: 1_800_000 })
-  return kelmTransfer(root, args, { scopeTo: repoIdAt(root) ?? undefined })
+  const coming = notingWhatComes(root)
+  return kelmTransfer(root, args, { scopeTo: repoIdAt(root) ?? undefined, onLine: coming.hear }).finally(coming.end)
 }
 
 function moveAside(widening: Widening, paths: string[]): string[] {
