@@ -2,8 +2,10 @@ import { renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { swapSuperposition } from '../src/vault/copy/clashes/beside/swap.ts'
+import { readSwaps } from '../src/vault/copy/clashes/beside/swaps-record.ts'
 import { mergesCleanly } from '../src/vault/copy/clashes/merges-cleanly.ts'
 import { superpositionsOf } from '../src/vault/copy/clashes/open-clashes.ts'
+import { resolveConflict } from '../src/vault/copy/clashes/resolve-conflict.ts'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import type { SettleChoice } from '../src/vault/copy/clashes/settle-choice.ts'
 import { resolveThree } from '../src/vault/copy/clashes/three-way-view.ts'
@@ -225,3 +227,33 @@ test.each(['this copy', 'the vault'])(
     expect([desk, train].map(copy => copy.read('a.txt'))).toEqual(['on the train', 'on the train'])
   },
 )
+
+test.each([
+  ['kept in two versions, too', undefined],
+  ['settled by his own text', 'mine'],
+  ['settled by hers', 'theirs'],
+] as const)('a version that two people change where it is shown is %s, without marked lines', async (_, choice) => {
+  const [ann, bob] = (await sharedProject(cloud, `Twice ${choice}`, { 'a.txt': 'first\n' }, 'Ann', 'Bob')) as [
+    SharedCopy,
+    SharedCopy,
+  ]
+  ann.write('a.txt', 'ann\n')
+  bob.write('a.txt', 'bob\n')
+  await save(ann)
+  await save(bob)
+  await get(ann)
+  expect(await ann.does(root => swapSuperposition(root, 'a.txt', { to: 'bob' }))).toMatchObject(done)
+  ann.write('a.txt', 'bob, says ann\n')
+  await save(ann)
+  bob.write('a.txt', 'bob, says bob\n')
+  // No save would take another version beside this one.
+  if (choice) bob.write('.quarnignore', `${bob.read('.quarnignore')}*-2.txt\n`)
+  expect(await bob.does(root => saveNow(root))).toMatchObject({ saved: true })
+  expect(await bob.does(pushNow)).toMatchObject({ ok: !choice })
+  if (choice) expect(await bob.does(root => resolveConflict(root, choice))).toMatchObject(done)
+  expect(bob.read('a.txt')).toBe(choice === 'theirs' ? 'bob, says ann\n' : 'bob, says bob\n')
+  bob.write('more.txt', 'more')
+  await save(bob)
+  expect(bob.read('.velloran/versions/a~bob.txt')).toBe(bob.read('a.txt'))
+  expect([ann, bob].map(({ root }) => readSwaps(root).kept)).toEqual([undefined, undefined])
+})

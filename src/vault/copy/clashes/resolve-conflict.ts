@@ -21,7 +21,7 @@ import { pushClashSave } from '../transfer/auto-push.ts'
 import { awaitOurPush } from '../transfer/await-our-push.ts'
 import { mergeRecords } from './beside/join-records.ts'
 import { keepAsOwn } from './beside/kept-copies.ts'
-import { stopShowing } from './beside/shown-version.ts'
+import { showUnmarked, stopShowing } from './beside/shown-version.ts'
 import { parseRecord, writeSuperposed } from './beside/superposition-record.ts'
 import { readSwaps, writeSwaps } from './beside/swaps-record.ts'
 import { editedSinceMerge, holdsMarks } from './merging/conflict-markers.ts'
@@ -81,9 +81,15 @@ export function resolveConflict(root: string, choice: ResolveChoice): Promise<Re
 }
 
 async function settleFiles(root: string, files: readonly ClashFile[], choice: ResolveChoice): Promise<void> {
+  const sideOf = ({ here, other }: ClashFile) => (choice === 'file' ? null : choice === 'mine' ? here : other)
+  const versions = files.flatMap(file => {
+    const from = sideOf(file)
+    return from ? [{ from, to: file.path }] : []
+  })
+  for (let typed = showUnmarked(root, versions); typed; typed = showUnmarked(root, versions)) keepAsOwnFile(root, typed)
   for (const file of files) {
     if (file.path === SUPERPOSED_FILE) joinRecords(root, file)
-    else if (choice !== 'file') await takeSide(root, file, choice === 'mine' ? file.here : file.other)
+    else if (choice !== 'file') await takeSide(root, file, sideOf(file))
     // The engine takes a file off its list only when it was unstaged and then staged by name.
     await unstageByName(root, [file.path])
     await hereElseOnVault(root, offline => stageByName(root, [file.path], { offline }))

@@ -140,6 +140,17 @@ export function writeUnedited(root: string, to: string, text: string | Uint8Arra
   }
 }
 
+/** The same as `replaceUnedited` with a copy of the file. */
+export function copyUnedited(root: string, from: string, to: string, seen: string): boolean {
+  const scratch = tmpIn(root, 'copy')
+  try {
+    copyFileSync(from, scratch)
+    return replaceUnedited(root, scratch, to, seen)
+  } finally {
+    dropTmp(scratch)
+  }
+}
+
 /** Puts a file, or nothing, in place of a text that looked so; false where somebody has typed there since. */
 export type Replace = (from: string | null, to: string, seen: string) => boolean
 

@@ -1,11 +1,11 @@
-import { copyFileSync, existsSync } from 'node:fs'
+import { existsSync } from 'node:fs'
 import { basename, join, relative } from 'node:path'
 import { fileSha256, sameBytes } from '../../../../base/file-sha256.ts'
 import { fewAtATime, inSteps, pause } from '../../../../base/pause.ts'
 import { recordedPidAlive } from '../../../../base/process-alive.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
 import { type FileAt, keptTo } from '../../files/file-at.ts'
-import { fileStamp, moveInto, replaceUnedited } from '../../files/put-in-place.ts'
+import { copyUnedited, fileStamp, moveInto, replaceUnedited } from '../../files/put-in-place.ts'
 import { dropTmp, isScratch, tmpIn, withScratch } from '../../files/scratch.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
 import { dropBesideCopy, placeInside } from './copies-beside.ts'
@@ -113,7 +113,7 @@ function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry
     const shown = insideCopy(root, path, 'a superposed path')
     const place = entry.versions.some(version => version.at === swap.at) ? swap.at : undefined
     const aside = place && insideCopy(root, place, "a set-aside version's place")
-    const putAgain = aside && unedited && existsSync(aside) && copyOver(root, aside, shown, unedited)
+    const putAgain = aside && unedited && existsSync(aside) && copyUnedited(root, aside, shown, unedited)
     if (putAgain || (aside && sameBytes(shown, aside))) return
     // A process that was killed while versions took turns there may have left another one than it noted.
     const other = entry.versions.find(({ at }) => at && sameBytes(shown, join(root, at)))?.at
@@ -125,16 +125,6 @@ function showAgain(root: string, path: string, swap: PathSwap, entry: ClashEntry
     console.warn(`[superposition] ${root}: the swaps were not put back after the sync: ${(error as Error).message}`)
   }
   delete swap.at
-}
-
-function copyOver(root: string, from: string, to: string, seen: string): boolean {
-  const scratch = tmpIn(root, 'copy')
-  try {
-    copyFileSync(from, scratch)
-    return replaceUnedited(root, scratch, to, seen)
-  } finally {
-    dropTmp(scratch)
-  }
 }
 
 function endSwap(

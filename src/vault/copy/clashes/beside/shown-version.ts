@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { sameBytes } from '../../../../base/file-sha256.ts'
 import { statAt } from '../../../../base/files-and-folders.ts'
@@ -6,7 +7,7 @@ import { Refusal } from '../../../../base/refused.ts'
 import { shellWord } from '../../../../base/shell-word.ts'
 import { insideCopy } from '../../../../base/stored-path.ts'
 import { isMineId, myIdentityIds } from '../../../../install/author.ts'
-import { copyInto, exchange, fileStamp, replaceUnedited } from '../../files/put-in-place.ts'
+import { copyInto, copyUnedited, exchange, fileStamp, replaceUnedited } from '../../files/put-in-place.ts'
 import { dropTmp } from '../../files/scratch.ts'
 import { type ClashEntry, type OtherVersion, readSuperposed } from './superposition-record.ts'
 import { liveSwaps, type PathSwap, readSwaps, type SwapsRecord, writeSwaps } from './swaps-record.ts'
@@ -137,6 +138,23 @@ export function stopShowing(root: string, paths: readonly string[]): void {
   if (shown.length === 0) return
   for (const swap of shown) delete swap.at
   writeSwaps(root, swaps)
+}
+
+/**
+ * A version that two people changed has marked lines in it, also where it is shown: they would pass for an edit of it. Shows the
+ * text there that it is to have, before it has that. Answers a path at which somebody has typed since.
+ */
+export function showUnmarked(root: string, versions: readonly { from: string; to: string }[]): string | undefined {
+  const texts = new Map(versions.map(({ from, to }) => [to, from]))
+  const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at = '' }]) => {
+    const text = texts.get(at)
+    return text === undefined ? [] : [{ path, place: join(root, path), marked: join(root, at), text }]
+  })
+  return shown.find(({ place, marked, text }) => {
+    const seen = fileStamp(place)
+    if (!existsSync(place) || sameBytes(place, text)) return false
+    return !sameBytes(place, marked) || !copyUnedited(root, text, place, seen)
+  })?.path
 }
 
 /** Puts another text, or none, where a version is shown. What was typed there until the last moment stays that version's. */

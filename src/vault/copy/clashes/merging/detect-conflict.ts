@@ -3,11 +3,6 @@ import { isPublished } from '../../../projects/projects-file.ts'
 import { noteStatus, type ProjectRuntime } from '../../../turns/runtime.ts'
 import { superposeClash } from './superpose-clash.ts'
 
-type DetectOptions = {
-  /** After a forward sync the files hold edits that no save has: the clash is only marked. */
-  markOnly?: boolean
-}
-
 /** A merge that waits for the person. The engine may name no file of it. */
 export type WaitingClash = { found: 'waiting'; files: string[]; words: string }
 
@@ -19,12 +14,8 @@ export type Clash =
   | WaitingClash
 
 /** Looks for a clash that an engine merge left, and keeps it side by side when it can be. */
-export async function detectConflict(
-  root: string,
-  runtime: ProjectRuntime,
-  options: DetectOptions = {},
-): Promise<Clash> {
-  const clash = await lookForClash(root, options)
+export async function detectConflict(root: string, runtime: ProjectRuntime): Promise<Clash> {
+  const clash = await lookForClash(root)
   noteClash(runtime, clash)
   return clash
 }
@@ -32,11 +23,11 @@ export async function detectConflict(
 /** How the refusal ends while a merge waits. */
 export const BOTH_CHANGED = 'changed here and on the other side'
 
-async function lookForClash(root: string, { markOnly }: DetectOptions): Promise<Clash> {
+async function lookForClash(root: string): Promise<Clash> {
   const status = await copyStatus(root, { offline: !isPublished(root) })
   const files = status.clashing
   if (!status.mergeWaits) return { found: 'none' }
-  if (files.length > 0 && !markOnly) {
+  if (files.length > 0) {
     const superposed = await superposeClash(root, status)
     if (superposed.ok) return { found: 'kept', paths: superposed.paths }
     console.warn(`[superposition] ${root}: ${superposed.error}`)

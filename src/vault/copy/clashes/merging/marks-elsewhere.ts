@@ -4,7 +4,7 @@ import { unsavedHere } from '../../../history/project-status.ts'
 import { SUPERPOSED_FILE, tellsOfClashes } from '../../../rules/own-folders.ts'
 import { savedHere } from '../../files/unsaved-edits.ts'
 import { addKept } from '../beside/kept-copies.ts'
-import { type KeptCopy, readSwaps } from '../beside/swaps-record.ts'
+import { type KeptCopy, readSwaps, shownFiles } from '../beside/swaps-record.ts'
 import { markedIn } from './conflict-markers.ts'
 import { type ClashFile, otherSave } from './waiting-merge.ts'
 
@@ -15,7 +15,9 @@ import { type ClashFile, otherSave } from './waiting-merge.ts'
 export async function marksElsewhere(root: string, files: readonly ClashFile[]): Promise<KeptCopy[]> {
   const clashing = files.filter(({ path }) => path !== SUPERPOSED_FILE)
   if (clashing.length === 0) return []
-  const known = new Set([...files, ...(readSwaps(root).kept ?? [])].map(({ path }) => path))
+  const swaps = readSwaps(root)
+  // Where a version is shown that is in two versions itself, its marked lines stand there, too.
+  const known = new Set([...[...files, ...(swaps.kept ?? [])].map(({ path }) => path), ...shownFiles(swaps)])
   const found: KeptCopy[] = []
   let other: string | null | undefined
   for (const { rel, change } of (await unsavedHere(root)) ?? []) {

@@ -13,7 +13,7 @@ import { allOrNone, fileStamp } from '../../files/put-in-place.ts'
 import { dropTmp } from '../../files/scratch.ts'
 import { commitVersion } from '../../saves/commit/commit.ts'
 import { commitRefusal } from '../../saves/commit/commit-refusal.ts'
-import { stopShowing } from '../beside/shown-version.ts'
+import { showUnmarked, stopShowing } from '../beside/shown-version.ts'
 import { writeSuperposed } from '../beside/superposition-record.ts'
 import { restoreSwaps } from '../beside/swaps-after-run.ts'
 import { editedSinceMerge } from './conflict-markers.ts'
@@ -63,6 +63,8 @@ export async function superposeClash(root: string, status: Merging): Promise<Sup
     await flushToDisk(plan.writes.map(({ from }) => from))
     await holdMarksElsewhere(root, elsewhere)
     stopShowing(root, plan.paths)
+    const typed = showUnmarked(root, plan.writes)
+    if (typed) throw new Error(`${typed} was edited here since the merge; the clash waits`)
     await withAllKeptHome(root, () => putInPlace(root, plan.writes, stamps))
     const saveBoth = async () => {
       for (const path of plan.ownFiles.keys()) rmSync(join(root, path), { force: true })
