@@ -112,7 +112,9 @@ async function publish(asked: Asked, placing: Placing): Promise<void> {
   const intent = await intentOf(placing)
   if (typeof intent === 'string') return refuse(intent)
   const placement = await placementNames(root)
-  if (!intent.team && placement?.choose) {
+  // No team could take one that cannot be sent again.
+  const isGone = project.cloudDeletedAt !== undefined || project.remoteGoneAt !== undefined
+  if (!isGone && !intent.team && placement?.choose) {
     return refuse(`which team does it go to? Say --team with one of ${placement.choose.map(shown).join(', ')}`)
   }
   if (placing.as) takeAddress(root, placing.as)

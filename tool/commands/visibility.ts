@@ -2,7 +2,7 @@ import type { Command } from 'commander'
 import { currentShareCredential } from '../../src/vault/cloud/credential.ts'
 import { shareLink } from '../../src/vault/cloud/share-links.ts'
 import { SIGN_IN_FIRST } from '../../src/vault/cloud/vault-requests.ts'
-import { hostedAccess, setVisibility } from '../../src/vault/index.ts'
+import { hostedAccess, projectPeople, setVisibility } from '../../src/vault/index.ts'
 import { slugFor } from '../../src/vault/projects/cloud-address.ts'
 import { isPublished, projectOf, projectsNow } from '../../src/vault/projects/projects-file.ts'
 import { unlessSilent, vaultReachable } from '../../src/vault/projects/wait-for-cloud.ts'
@@ -29,11 +29,9 @@ async function read(root: string): Promise<{ ok: true; publicLink: boolean } | {
   const access = await unlessSilent(root, hostedAccess(root))
   if (access) return { ok: true, ...access }
   if (currentShareCredential() === '') return { ok: false, error: SIGN_IN_FIRST }
-  const isThere = await vaultReachable(root)
-  return {
-    ok: false,
-    error: isThere ? 'the cloud does not say who may open it' : 'the cloud cannot be reached right now',
-  }
+  if (!(await vaultReachable(root))) return { ok: false, error: 'the cloud cannot be reached right now' }
+  const read = await projectPeople(root)
+  return { ok: false, error: read.ok ? 'the cloud does not say who may open it' : read.error }
 }
 
 function privateWords(root: string): string {

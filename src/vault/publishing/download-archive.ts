@@ -10,6 +10,7 @@ import { type Refused, refused } from '../../base/refused.ts'
 import { renameOver } from '../../base/replace-file.ts'
 import { textOfAnswer, tryLater } from '../cloud/ask-cloud.ts'
 import { clientHeaders } from '../cloud/client-identity.ts'
+import { REMOTE_GONE } from '../cloud/no-cloud-words.ts'
 import {
   parseShareUrl,
   type ShareLink,
@@ -22,6 +23,7 @@ import { insideProjectRefusal } from '../folders/folder-refusal.ts'
 import { outgoing } from '../history/outgoing.ts'
 import { readSaves } from '../history/read-saves.ts'
 import { slugFor } from '../projects/cloud-address.ts'
+import { whyGone } from '../projects/gone-on-vault.ts'
 import { projectOf, projectsNow } from '../projects/projects-file.ts'
 
 type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
@@ -34,14 +36,21 @@ type ArchiveWish = Omit<ArchiveOptions, 'save'> & {
 export async function archiveProject(root: string, wish: ArchiveWish): Promise<Archived> {
   const record = projectOf(projectsNow(), root)
   if (!record) return refused('project not found')
-  if (!(record.vaultAt || record.hostedUrl) || record.cloudDeletedAt || record.remoteGoneAt) {
+  // Nothing of it can be sent there again.
+  if (record.cloudDeletedAt || record.remoteGoneAt) return { ...refused(await whyGone(record.path)), code: REMOTE_GONE }
+  if (!(record.vaultAt || record.hostedUrl)) {
     return refused('an archive is read from the hosted project: push it first (`quarn push`)')
   }
   const out = resolve(wish.out)
   const inside = insideProjectRefusal(record.path, out, 'archive')
   if (inside) return refused(inside)
   const number = /^v?(\d+)$/i.exec(String(wish.save ?? '').trim())?.[1]
-  if (number === undefined) return archiveLink(shareLink(slugFor(record.path)), { ...wish, out })
+  if (number === undefined) {
+    const newest = await archiveLink(shareLink(slugFor(record.path)), { ...wish, out })
+    // A cloud copy that was brought back shows nothing before the next push.
+    const isSilent = !newest.ok && newest.code === 'not_found' && wish.save === undefined
+    return isSilent ? refused('the cloud does not show its files yet: push it first (`quarn push`)') : newest
+  }
   const save = await saveNumbered(record.path, Number(number))
   if (!save) {
     return refused(`no save ${number} on the branch this copy is on: \`quarn log\` lists them`)

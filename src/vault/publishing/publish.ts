@@ -28,7 +28,7 @@ import { currentBranchOf } from '../history/branches.ts'
 import { readPosition, readPositionNow } from '../history/position.ts'
 import { readBranchList } from '../history/read-branches.ts'
 import { chooseAddress, slugFor } from '../projects/cloud-address.ts'
-import { takeUpRestored } from '../projects/gone-on-vault.ts'
+import { takeUpRestored, whyGone } from '../projects/gone-on-vault.ts'
 import { folderNameFor } from '../projects/new-project-folder.ts'
 import type { PublishIntent } from '../projects/project-record.ts'
 import { changeProject, type ProjectRecord, recordAt } from '../projects/projects-file.ts'
@@ -48,7 +48,7 @@ type Published = { ok: true; region?: Region } | Refused
 /** Sends a project to the vault, making its cloud copy when it has none. */
 export async function publishToVault(root: string, given: PublishIntent = {}): Promise<Published> {
   await takeUpRestored(root)
-  const asked = publishable(root, given)
+  const asked = await publishable(root, given)
   if (!asked.ok) return asked
   const published = await holdingCopy(root, project => publishInTurn(root, project, given))
   return published ?? refused(BUSY)
@@ -56,7 +56,7 @@ export async function publishToVault(root: string, given: PublishIntent = {}): P
 
 async function publishInTurn(root: string, project: ProjectRuntime, given: PublishIntent): Promise<Published> {
   // The wait may have been for another publish of this project.
-  const now = publishable(root, given)
+  const now = await publishable(root, given)
   if (!now.ok) return now
   if (!rootReachable(root)) return refused("this project's folder is not reachable right now")
   noteStatus(project, 'importing', 'publishing')
@@ -68,13 +68,14 @@ async function publishInTurn(root: string, project: ProjectRuntime, given: Publi
 }
 
 /** The project's record as it is now, when it can be published as asked. */
-function publishable(root: string, given: PublishIntent): { ok: true; record: ProjectRecord } | Refused {
+async function publishable(root: string, given: PublishIntent): Promise<{ ok: true; record: ProjectRecord } | Refused> {
   const record = recordAt(root)
   if (!record) return refused('project not found')
   if (record.cloudDeletedAt || record.remoteGoneAt) {
-    const ways =
-      'A deleted cloud copy cannot be reconnected: `quarn republish` publishes this project again as a new copy, `quarn disconnect` keeps it local.'
-    return { ...refused(`${REMOTE_GONE_WORDS} ${ways}`), code: REMOTE_GONE }
+    const why = await whyGone(root)
+    const what = why === REMOTE_GONE_WORDS ? 'A deleted cloud copy' : 'A project that others closed to you'
+    const ways = `${what} cannot be reconnected: \`quarn republish\` publishes this project again as a new copy, \`quarn disconnect\` keeps it local.`
+    return { ...refused(`${why} ${ways}`), code: REMOTE_GONE }
   }
   const { region } = intentFor(record, given)
   if (record.vaultAt && isRegion(record.region) && region && region !== record.region) {
