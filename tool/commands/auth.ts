@@ -56,13 +56,17 @@ async function loginWithKey(): Promise<void> {
   else await signIn(key)
 }
 
+const NO_WAY_THERE =
+  'the cloud that this key opens does not answer: its computer has to be on, and from another one the `ssh` line of the invitation has to run'
+
 async function joinWithKey(): Promise<void> {
   const joined = joinCloud((await hiddenLine('The key that you were given (it is not shown): ')).trim())
   if (!joined) return refuse('that is no key of an invitation: copy all of it')
-  await signIn(joined.key, async () => {
+  const keep = async () => {
     joined.keep()
     await renewService()
-  })
+  }
+  await signIn(joined.key, keep, NO_WAY_THERE)
   if (process.exitCode || !existsSync(addressFile()) || !projectsNow().projects.some(({ vaultAt }) => vaultAt)) return
   advise('what you sent to your own cloud gets nothing new meanwhile: `quarn auth logout` takes you back there')
 }
@@ -73,8 +77,13 @@ async function renewService(): Promise<void> {
   if (stopped.ok && stopped.stopped) await serviceStart(process.argv[1]!)
 }
 
-async function signIn(credential: string, signedInWith = async () => {}): Promise<void> {
+/** `silent`: what to say where the cloud does not answer. */
+async function signIn(credential: string, signedInWith = async () => {}, silent?: string): Promise<void> {
   const signedIn = await signInWith(credential)
   if (signedIn.ok) await signedInWith()
-  answer(signedIn, ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`)
+  const isSilent = !signedIn.ok && signedIn.error.includes('cannot be reached')
+  answer(
+    isSilent && silent ? { ok: false, error: silent } : signedIn,
+    ({ name, email }) => `signed in as ${shown(name)} <${shown(email)}>`,
+  )
 }

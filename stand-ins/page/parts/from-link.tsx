@@ -25,6 +25,7 @@ export function FromLink({ asked }: { asked?: true }) {
       class="link"
       onSubmit={event => {
         event.preventDefault()
+        for (const one of [joinCloud, lookAtLink, takeLink]) one.forget()
         void (isKey ? joinCloud(link) : seen ? takeLink(link) : lookAtLink(link))
       }}
     >
@@ -65,15 +66,14 @@ export function FromLink({ asked }: { asked?: true }) {
   )
 }
 
-/** It opens the cloud on somebody else's computer. */
-const KEY = /^\s*\d{1,5}-\w+_[0-9a-f]{64}\s*$/
+/** It opens the cloud on somebody else's computer. One that was not copied to its end is told of as such. */
+const KEY = /^\s*\d{1,5}-\w{40,}\s*$/
 
 /** What lies behind a link, before it is taken. */
 const preview = signal<{ link: string; name: string; files: number; bytes: number } | undefined>()
 
 const lookAtLink = action(async (link: string) => {
   preview.value = undefined
-  takeLink.forget()
   const answer = await velloran.vaultPreviewLink(link.trim())
   if (!answer.ok) return isAddress(link) ? takeLink(link) : answer
   preview.value = { link, name: answer.name, files: answer.leaves.length, bytes: answer.bytes }
