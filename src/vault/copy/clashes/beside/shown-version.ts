@@ -148,7 +148,8 @@ export function showUnmarked(root: string, versions: readonly { from: string; to
   const texts = new Map(versions.map(({ from, to }) => [to, from]))
   const shown = Object.entries(liveSwaps(root).paths).flatMap(([path, { at = '' }]) => {
     const text = texts.get(at)
-    return text === undefined ? [] : [{ path, place: join(root, path), marked: join(root, at), text }]
+    if (text === undefined) return []
+    return [{ path, place: insideCopy(root, path, 'a superposed path'), marked: join(root, at), text }]
   })
   return shown.find(({ place, marked, text }) => {
     const seen = fileStamp(place)
