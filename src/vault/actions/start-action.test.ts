@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { startCloud } from '../../../test/support/cloud.ts'
 import { hostedProject } from '../../../test/support/hosted-project.ts'
 import { newPerson } from '../../../test/support/person.ts'
-import { vaultSaves } from '../copy/moves/settle-first.ts'
+import { vaultSaves } from '../copy/moves/shared-line.ts'
 import { commandsOfRun } from './start-action.ts'
 
 const cloud = await startCloud()
