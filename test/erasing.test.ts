@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as wait } from 'node:timers/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { settleSuperposition } from '../src/vault/copy/clashes/settle.ts'
 import { textAtRevision } from '../src/vault/copy/files/file-at.ts'
@@ -59,6 +60,24 @@ test('a restored save and a restored file reach the others', async () => {
   expect(await ann.does(root => restoreFile(root, 'b.txt', second))).toEqual({ ok: true })
   await bob.does(root => syncNow(root))
   expect(['a.txt', 'b.txt'].map(bob.read)).toEqual(['a1', 'b'])
+})
+
+test('what is erased while a save of it is still being sent stays in no cloud', async () => {
+  await ann.does(root => syncNow(root))
+  ann.write('plan.txt', 'not for others')
+  expect(await ann.does(root => saveNow(root))).toMatchObject({ saved: true })
+  const { revision } = (await ann.does(readPosition))!
+  await cloud.clear()
+  await cloud.rule({ path: '/land', times: 1, delayMs: 60_000 })
+  const pushing = ann.does(pushNow)
+  await expect.poll(cloud.requests).toContainEqual(expect.objectContaining({ path: expect.stringMatching('/land$') }))
+  const erasing = ann.does(root => obliterateFile(root, ['plan.txt']))
+  await wait(1000)
+  await cloud.goOn()
+  expect(await pushing).toMatchObject({ ok: true })
+  expect(await erasing).toMatchObject({ ok: true, pushed: true })
+  expect(await bob.does(root => syncNow(root))).toMatchObject({ ok: true })
+  expect(await bob.does(root => textAtRevision(root, 'plan.txt', revision))).toBeNull()
 })
 
 test.each<[string, (root: string, save: string) => Promise<unknown>]>([

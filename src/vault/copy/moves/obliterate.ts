@@ -17,12 +17,14 @@ import { publishedId } from '../../projects/repo-id.ts'
 import { unreachedRefusal } from '../../projects/wait-for-cloud.ts'
 import { tellsOfClashes } from '../../rules/own-folders.ts'
 import { pathInProject } from '../../rules/path-in-project.ts'
+import { TURN_WAIT_MS } from '../../turns/holding-copy.ts'
+import { sendingAlone } from '../../turns/sending.ts'
 import { isErasedAt } from '../files/file-at.ts'
 import { unsettledWords } from '../standing/settled.ts'
 import { pushNow } from '../transfer/push-now.ts'
 import { type Obliterated, obliterateHere } from './obliterate-here.ts'
 import { obliterateOnVault } from './obliterate-on-vault.ts'
-import { obliterateTold, sharedTextWords } from './obliterate-report.ts'
+import { type ObliterateReport, obliterateTold, sharedTextWords } from './obliterate-report.ts'
 
 const OURS = new Set([DOT_IGNORE, MANIFEST_FILE])
 
@@ -41,10 +43,10 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   const repository = publishedId(root)
   const refusal = whyNotThese(root, paths) ?? (await whyNotNow(root, paths, repository !== null))
   if (refusal) return refusal
-  const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
-  if (!vault.ok) return vault
-  const { report } = vault
-  const here = await obliterateHere(root, paths, report)
+  // What is sent meanwhile would bring the vault the texts of saves that it has not seen.
+  const erased = await sendingAlone(root, () => eraseInBoth(root, repository, paths), TURN_WAIT_MS)
+  if (!erased) return refused(STILL_SENDING)
+  const { report, here } = erased
   if (!here.ok) return here
   const { told, noPurgerOnly } = obliterateTold(report, paths)
   const ofCopy = repository
@@ -57,6 +59,20 @@ async function obliterateFileOnce(folder: string, named: readonly string[]): Pro
   if (push.ok) return { ...done, pushed: true, ...(noPurgerOnly ? { code: 'no_purger' } : {}) }
   const error = `obliterated and saved here, but the push failed: ${push.error || push.outcome}; push again`
   return { ...done, ok: false, code: 'push_failed', error }
+}
+
+const STILL_SENDING = 'saves of this copy are still being sent: nothing was erased; try again once they are'
+
+/** Erases the files in the vault, then here. */
+async function eraseInBoth(
+  root: string,
+  repository: string | null,
+  paths: string[],
+): Promise<{ here: Obliterated; report?: ObliterateReport | undefined }> {
+  const vault = repository ? await obliterateOnVault(repository, paths) : { ok: true as const, report: undefined }
+  if (!vault.ok) return { here: vault }
+  const { report } = vault
+  return { report, here: await obliterateHere(root, paths, report) }
 }
 
 /** Files that can be erased are named one by one, and lie where a save would delete them. */
